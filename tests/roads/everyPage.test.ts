@@ -14,6 +14,10 @@ interface Equipped {
   /** The line is back, and they press "加载失败，点击重试"; undefined when it isn't there. */
   again(patience: number): Promise<Reading | undefined>
   leave(): Promise<void>
+  /** What pages have left on the phone for one another. */
+  left(): Record<string, string>
+  /** All phones go on from there: where an answer came late, another page would say something else. */
+  take(left: Record<string, string>): void
 }
 
 /** The app asks as ever but changes nothing at the office, and has no line for messages: an account has but one. */
@@ -97,6 +101,12 @@ const equip = () => {
       isAway = false
       await moved(() => history.back())
     },
+    left: () => Object.fromEntries(Object.entries(localStorage).filter(([key]) => key.startsWith('office.'))),
+    take(left) {
+      for (const key of Object.keys(equipped.left())) if (!(key in left)) localStorage.removeItem(key)
+      for (const [key, text] of Object.entries(left)) localStorage.setItem(key, text)
+      dispatchEvent(new StorageEvent('storage'))
+    },
   }
   Object.assign(window, { equipped })
 }
@@ -123,6 +133,9 @@ const equippedPhone = async (zone?: string) => {
       page.evaluate(given => (window as unknown as Window).equipped.visit(...given), given),
     again: (patience: number) =>
       page.evaluate(patience => (window as unknown as Window).equipped.again(patience), patience),
+    left: () => page.evaluate(() => (window as unknown as Window).equipped.left()),
+    take: (left: Record<string, string>) =>
+      page.evaluate(left => (window as unknown as Window).equipped.take(left), left),
     async leave() {
       await page.evaluate(() => (window as unknown as Window).equipped.leave())
       // Some pages lead on by themselves.
@@ -179,6 +192,8 @@ test('each page reads the same in another time zone, and says so when the office
     const [here, far, cut] = users
     let before: Reading | undefined
     const look = async (path: string, query: object, patience: number) => {
+      const left = await here.left()
+      await Promise.all([far.take(left), cut.take(left)])
       const read = await Promise.all([
         here.visit(path, query, patience),
         far.visit(path, query, patience),
