@@ -61,6 +61,19 @@ export default ts.config(
       ],
     },
   },
+  {
+    files: ['tests/roads/**'],
+    rules: {
+      'no-restricted-syntax': [
+        'error',
+        {
+          selector:
+            "CallExpression[callee.name='expect'] > AwaitExpression > CallExpression[callee.property.name=/^(count|is[A-Z].*|innerText|textContent|inputValue|getAttribute|allInnerTexts|allTextContents)$/]",
+          message: 'a busy phone shows it later: await expect.poll(() => …) looks until then',
+        },
+      ],
+    },
+  },
   rooms(
     ['model/**'],
     ['~/app/**', '~/server/**', 'vue', 'node:*', 'fastify*'],

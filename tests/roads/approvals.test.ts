@@ -66,7 +66,7 @@ const setMoment = async (page: Page, label: string, moment: string) => {
   const sheet = page.getByRole('dialog', { name: label })
   // Who plans the next January and forgets the year mustn't get the last one.
   const first = sheet.locator('.van-picker-column').first().getByRole('button').first()
-  expect(await first.innerText()).toBe(String(new Date(Date.now() - 270 * 86_400_000).getFullYear()))
+  await expect.poll(() => first.innerText()).toBe(String(new Date(Date.now() - 270 * 86_400_000).getFullYear()))
   for (const [at, part] of moment.split(/\D/).entries())
     await sheet.locator('.van-picker-column').nth(at).getByText(part, { exact: true }).dispatchEvent('click')
   await sheet.getByRole('button', { name: '确定' }).click()
@@ -105,7 +105,7 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
   await home(me, '新申请')
   await press(me, '请假')
   await top(me).getByText('9.0小时').waitFor()
-  expect(await top(me).getByLabel('请假事由').inputValue()).toBe('回家')
+  await expect.poll(() => top(me).getByLabel('请假事由').inputValue()).toBe('回家')
 
   await press(me, '提交')
   await says(me, '审批人不能为空')
@@ -128,7 +128,7 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
   await says(me, '提交成功')
   await top(me).getByText('已提交', { exact: true }).click()
   await card(me, `${day} 09:00`).getByText('待处理').waitFor()
-  expect(await card(me, `${day} 09:00`).count()).toBe(1)
+  await expect.poll(() => card(me, `${day} 09:00`).count()).toBe(1)
 })
 
 test('the first agrees on the notice, the second in the detail, each in their turn', async () => {
@@ -136,7 +136,7 @@ test('the first agrees on the notice, the second in the detail, each in their tu
   await file(applicant, 23, repair('一号调音台'), [first, second])
   await home(second, '我审批的')
   await card(second, '二号升降台').waitFor()
-  expect(await card(second, '一号调音台').count()).toBe(0)
+  await expect.poll(() => card(second, '一号调音台').count()).toBe(0)
 
   await notices(first)
   await notice(first, '一号调音台').getByRole('button', { name: '同意' }).click()
@@ -153,7 +153,7 @@ test('the first agrees on the notice, the second in the detail, each in their tu
   await home(applicant, '已提交')
   await card(applicant, '一号调音台').click()
   await top(applicant).getByText('尽快处理').waitFor()
-  expect(await top(applicant).getByRole('button', { name: '撤回' }).count()).toBe(0)
+  await expect.poll(() => top(applicant).getByRole('button', { name: '撤回' }).count()).toBe(0)
 })
 
 test('who filed it urges and takes it back; the approver finds nothing left to press', async () => {
@@ -167,7 +167,7 @@ test('who filed it urges and takes it back; the approver finds nothing left to p
   await press(applicant, '催办')
   await says(applicant, '催办成功')
   await notice(approver, '催办').waitFor()
-  expect(await notice(approver, '催办').getByRole('button').count()).toBe(0)
+  await expect.poll(() => notice(approver, '催办').getByRole('button').count()).toBe(0)
   await press(applicant, '撤回')
   await says(applicant, '撤回成功')
   await card(applicant, '追光灯').getByText('手动撤销').waitFor()
@@ -176,7 +176,7 @@ test('who filed it urges and takes it back; the approver finds nothing left to p
   await asks.waitFor({ state: 'detached' })
   await home(approver, '我审批的')
   await card(approver, '二号升降台').waitFor()
-  expect(await card(approver, '追光灯').count()).toBe(0)
+  await expect.poll(() => card(approver, '追光灯').count()).toBe(0)
 })
 
 test('a document is signed before it is decided; the back key closes the signature, not the page', async () => {

@@ -296,7 +296,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await logIn(one, '13800000003')
     await top(one).getByText('系统消息').waitFor()
     await one.waitForTimeout(1000)
-    expect(await one.locator('body').innerText()).not.toContain('只为你')
+    await expect.poll(() => one.locator('body').innerText()).not.toContain('只为你')
   },
 
   async 'a computer beside the phone leaves it logged in'({ behind }) {
@@ -316,12 +316,12 @@ test('without a script of ours a browser that is too old is told so, and one who
   const outdated = page.getByText('请更新浏览器')
   await page.goto('/')
   await page.getByRole('tab', { name: '账号密码' }).waitFor()
-  expect(await outdated.isVisible()).toBe(false)
+  await expect.poll(() => outdated.isVisible()).toBe(false)
 
   await page.route('**/assets/*.js', route => route.abort())
   await page.reload()
   const again = page.getByRole('link', { name: '点击重试' })
-  expect(await again.isVisible()).toBe(false)
+  await expect.poll(() => again.isVisible()).toBe(false)
   await page.evaluate(() => document.getAnimations().forEach(wait => wait.finish()))
   await page.unroute('**/assets/*.js')
   await again.click()

@@ -126,7 +126,7 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   await press(one, '更多')
   await press(one, '语音通话')
   await one.getByText('需要相关权限').waitFor()
-  expect(await one.locator('.call').count()).toBe(0)
+  await expect.poll(() => one.locator('.call').count()).toBe(0)
 })
 
 test('calls that cross, come at a bad time, or are taken back end for everybody', async () => {
@@ -295,7 +295,7 @@ test('push-to-talk, where it is switched on: heard while the finger is down, and
   // One at a time.
   await hold(other)
   await one.waitForTimeout(1500)
-  expect(await top(other).getByRole('button', { name: '正在对讲' }).count()).toBe(0)
+  await expect.poll(() => top(other).getByRole('button', { name: '正在对讲' }).count()).toBe(0)
   await other.mouse.up()
   await one.mouse.up()
   await top(one).getByRole('button', { name: '按住对讲' }).waitFor()

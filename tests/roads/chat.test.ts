@@ -38,7 +38,7 @@ test('two people chat: unread, read, quoted, recalled', async () => {
   await top(other).getByText('九点').click()
   await other.getByRole('button', { name: '发送' }).click()
   await top(one).getByText('马骏: 彩排几点开始？').waitFor()
-  expect(await field(other).inputValue()).toBe('')
+  await expect.poll(() => field(other).inputValue()).toBe('')
 
   await top(one).locator('.bubble', { hasText: '彩排几点开始？' }).click({ button: 'right' })
   await one.getByRole('button', { name: '撤回' }).click()
@@ -103,12 +103,12 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await other.getByRole('heading', { name: '彩排小组' }).waitFor()
   await other.getByRole('button', { name: '详情' }).click()
   await top(other).getByText('退出群聊').waitFor()
-  expect(await top(other).getByRole('button', { name: '移除成员' }).count()).toBe(0)
+  await expect.poll(() => top(other).getByRole('button', { name: '移除成员' }).count()).toBe(0)
 
   await one.getByRole('button', { name: '解散群聊' }).click()
   await top(other).getByText('马骏解散了群组').waitFor()
   await top(one).getByText('系统消息').waitFor()
-  expect(await top(one).getByText('彩排小组').count()).toBe(0)
+  await expect.poll(() => top(one).getByText('彩排小组').count()).toBe(0)
 })
 
 test('pictures, files and voice arrive and open', async () => {
@@ -373,7 +373,7 @@ test('several messages go on in the order of the chat, or go, whatever comes mea
   await one.getByRole('button', { name: '删除' }).click()
   await one.getByRole('menuitem', { name: '删除' }).click()
   await bubble('第一幕').waitFor({ state: 'detached' })
-  expect(await bubble('第四幕').count()).toBe(0)
+  await expect.poll(() => bubble('第四幕').count()).toBe(0)
 
   await begin('新来的')
   await one.goBack()
@@ -433,7 +433,7 @@ test('what comes while a second window has the messages stays in the first one, 
   const bubbles = async () => (await top(other).locator('.bubble').allTextContents()).slice(-7)
   const all = ['两个窗口', '甲', '乙', '丙', '丁', '戊', '己']
   await expect.poll(bubbles).toEqual(all)
-  expect(await field(other).inputValue()).toBe('没说完')
+  await expect.poll(() => field(other).inputValue()).toBe('没说完')
   await other.reload()
   await expect.poll(bubbles).toEqual(all)
 })

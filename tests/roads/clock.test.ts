@@ -68,7 +68,7 @@ test('the clock follows the windows of a rule while it stays open, into the next
   await top(page).getByRole('tab', { name: '外出打卡' }).click()
   await top(page).getByRole('tab', { name: '上下班打卡' }).click()
   await says('2026-12-01T15:05:30', '请18:00后打卡')
-  expect(await disc(page).innerText()).toContain('18:05')
+  await expect.poll(() => disc(page).innerText()).toContain('18:05')
   isWorkday = false
   await says('2026-12-01T21:01:00', '今天好好休息无需打卡哟~')
 })
@@ -208,7 +208,7 @@ test('a punch whose answer was lost is made once', async () => {
   await disc(page).click()
   await top(page).getByText('外出打卡成功').waitFor()
   await top(page).getByRole('button', { name: '重新打卡' }).click()
-  expect(await disc(page).innerText()).toContain('第2次外出')
+  await expect.poll(() => disc(page).innerText()).toContain('第2次外出')
 })
 
 test('a fault of the last month is re-clocked from its list, once', async () => {

@@ -110,14 +110,14 @@ test('a department invites somebody, who finds themselves there after their yes'
   await boss.goto('/pages/addressList/addressList')
   await press(boss, '市场营销部')
   await top(boss).getByText('品牌组').waitFor()
-  expect(await top(boss).getByText('彭思远').count()).toBe(0)
+  await expect.poll(() => top(boss).getByText('彭思远').count()).toBe(0)
 })
 
 test('who is given a function finds its entry at once', async () => {
   const [boss, keeper] = [await as(manager), await as('13900000013')]
   await keeper.getByRole('button', { name: '工作台' }).click()
   await top(keeper).getByText('物品核销').waitFor()
-  expect(await top(keeper).getByText('物品管理').count()).toBe(0)
+  await expect.poll(() => top(keeper).getByText('物品管理').count()).toBe(0)
   await boss.getByRole('button', { name: '工作台' }).click()
   await top(boss).getByText('职能分配').click()
   await press(boss, '选择分配对象')
@@ -156,5 +156,5 @@ test('after a change of company the address book is the new one, without the las
   await says(me, '切换成功')
   await me.getByRole('button', { name: '通讯录' }).click()
   await top(me).getByText('景区运营部').waitFor()
-  expect(await top(me).getByPlaceholder('搜索').inputValue()).toBe('')
+  await expect.poll(() => top(me).getByPlaceholder('搜索').inputValue()).toBe('')
 })

@@ -59,13 +59,15 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await press(owner, '确认添加')
   await says(owner, '请输入联系方式！')
   await top(owner).getByLabel('联系方式').fill('0571-87123456')
-  expect(await top(owner).getByLabel('联系方式').inputValue(), 'a landline has one digit more').toBe('057187123456')
+  await expect
+    .poll(() => top(owner).getByLabel('联系方式').inputValue(), { message: 'a landline has one digit more' })
+    .toBe('057187123456')
   await top(owner).getByLabel('联系方式').fill('135880011223')
   await says(owner, '最多11位')
   await top(owner).getByLabel('联系方式').fill('+86 135 8800 1122')
-  expect(await top(owner).getByLabel('联系方式').inputValue(), 'pasted with country code and spaces').toBe(
-    '13588001122',
-  )
+  await expect
+    .poll(() => top(owner).getByLabel('联系方式').inputValue(), { message: 'pasted with country code and spaces' })
+    .toBe('13588001122')
   await top(owner).getByText('性别').click()
   await owner.getByRole('radio', { name: '男' }).click()
   await owner.getByRole('dialog').getByRole('button', { name: '确定' }).click()
@@ -73,7 +75,7 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await says(owner, '添加成功！')
   await open(owner, '客户联系')
   await top(owner).getByText('沈灯光').waitFor()
-  expect(await top(owner).locator('.figures').innerText()).toMatch(/1\s*客户总数\s*1\s*今日新增/)
+  await expect.poll(() => top(owner).locator('.figures').innerText()).toMatch(/1\s*客户总数\s*1\s*今日新增/)
 
   for (let at = 0; at < 11; at++) await post(owner, 'custom/own/add', { name: `客户${at}`, phone: '1' })
   await leave(owner, manager)
@@ -139,5 +141,5 @@ test('a manager sees what was sold; nobody else finds the way there', async () =
 
   await other.getByRole('button', { name: '工作台' }).click()
   await top(other).getByText('客户联系', { exact: true }).waitFor()
-  expect(await top(other).getByText('数据中心').count()).toBe(0)
+  await expect.poll(() => top(other).getByText('数据中心').count()).toBe(0)
 })

@@ -179,7 +179,7 @@ test('a shared space and an album belong to their members, who remove only what 
   await bring(member, note('音响表.pdf'))
   await press(member, '设置灯位图.pdf')
   await member.getByRole('menuitem', { name: '转发' }).waitFor()
-  expect(await member.getByRole('menuitem', { name: '移除' }).count()).toBe(0)
+  await expect.poll(() => member.getByRole('menuitem', { name: '移除' }).count()).toBe(0)
   await member.getByRole('button', { name: '取消' }).click()
   await pick(member, '设置音响表.pdf', '移除')
   await member.getByRole('alertdialog').getByText('是否删除该文件').waitFor()

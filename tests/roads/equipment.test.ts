@@ -91,5 +91,5 @@ test('a figure passes its limit, somebody is told, looks, and sees to it', async
   await top(me).getByText('集水坑', { exact: true }).click()
   await top(me).getByRole('tab', { name: '报警记录' }).click()
   await top(me).getByText('已处理').waitFor()
-  expect(await top(me).getByText('大于水位值-报警').count()).toBe(1)
+  await expect.poll(() => top(me).getByText('大于水位值-报警').count()).toBe(1)
 })

@@ -161,7 +161,7 @@ test('a forced update ends in the new app', async () => {
   await tab(page, '消息').click()
   await looked
   await page.waitForTimeout(300)
-  expect(await update.count()).toBe(0)
+  await expect.poll(() => update.count()).toBe(0)
 })
 
 test('who turns back from the login of an ended session is asked again; after a logout no key leads back', async () => {
@@ -200,7 +200,7 @@ test('who turns back from the login of an ended session is asked again; after a 
   await form.waitFor()
   await page.goForward()
   await page.waitForTimeout(500)
-  expect(await page.locator('.page').count()).toBe(1)
+  await expect.poll(() => page.locator('.page').count()).toBe(1)
 })
 
 test('what was marked on a page is let go when the next one opens', async () => {
@@ -208,11 +208,11 @@ test('what was marked on a page is let go when the next one opens', async () => 
   const marked = () => page.evaluate(() => getSelection()!.type)
   await tab(page, '通讯录').click()
   await page.getByText('企业通讯录', { exact: true }).evaluate(text => getSelection()!.collapse(text, 0))
-  expect(await marked()).toBe('Caret')
+  await expect.poll(() => marked()).toBe('Caret')
   // A click would take it away by itself.
   await page.getByText('市场营销部').dispatchEvent('click')
   await page.getByText('品牌组').waitFor()
-  expect(await marked()).toBe('None')
+  await expect.poll(() => marked()).toBe('None')
 })
 
 test('two quick taps open one page', async () => {
@@ -220,7 +220,7 @@ test('two quick taps open one page', async () => {
   await tab(page, '个人中心').click()
   await page.getByText('设置', { exact: true }).dblclick()
   await page.getByText('隐私政策').waitFor()
-  expect(await page.locator('.page:not(.tab)').count()).toBe(1)
+  await expect.poll(() => page.locator('.page:not(.tab)').count()).toBe(1)
 })
 
 /** A thumb's, however busy the machine: each tap counts as made in time, and finds what is there by then. */
@@ -311,7 +311,7 @@ test('a form that was sent never opens again by itself, however early the phone 
   await says(page, '提交成功')
   await page.reload()
   await top(page).getByRole('button', { name: /^周报/ }).waitFor()
-  expect(await text.count()).toBe(0)
+  await expect.poll(() => text.count()).toBe(0)
 })
 
 test('what was typed waits for the next time its form is opened, until it is emptied', async () => {
@@ -330,9 +330,9 @@ test('what was typed waits for the next time its form is opened, until it is emp
   await done.fill('装台，调灯')
   await leave()
   await open()
-  expect(await done.inputValue()).toBe('装台，调灯')
+  await expect.poll(() => done.inputValue()).toBe('装台，调灯')
   await done.fill('')
   await leave()
   await open()
-  expect(await done.inputValue()).toBe('')
+  await expect.poll(() => done.inputValue()).toBe('')
 })

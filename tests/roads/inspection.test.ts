@@ -168,7 +168,7 @@ test('two walk it by its labels; what is reported reaches whom it is copied to',
   await says(two, '打卡成功')
   await toPoints(two)
   await row(two, '天台').getByText('周子昂').waitFor()
-  expect(await top(two).getByRole('button', { name: '汇报' }).count()).toBe(0)
+  await expect.poll(() => top(two).getByRole('button', { name: '汇报' }).count()).toBe(0)
   await scan(two, labels.后门)
   await checkIn(two, 0)
   await toPoints(two)
@@ -262,7 +262,7 @@ test('in a cellar check-ins wait on the phone, and go out by themselves', async 
     await toPoints(me)
     await row(me, name).getByText('待上传').waitFor()
   }
-  expect(await top(me).getByRole('button', { name: '3条打卡待上传' }).isDisabled()).toBe(true)
+  await expect.poll(() => top(me).getByRole('button', { name: '3条打卡待上传' }).isDisabled()).toBe(true)
 
   const context = me.context()
   await me.close()

@@ -119,7 +119,7 @@ test('a course is built and published, learned through a cut network, and follow
   }
   await press(boss, '发布')
   const course = top(boss).getByRole('button', { name: /安全第一课/ })
-  expect(await course.innerText()).toMatch(/已发布\s*1\s*课程章节数\s*1\s*课程视频总数\s*1\s*课程图文总数/)
+  await expect.poll(() => course.innerText()).toMatch(/已发布\s*1\s*课程章节数\s*1\s*课程视频总数\s*1\s*课程图文总数/)
   await course.click()
   await answer(boss, '保存', '课程已发布不支持修改')
 

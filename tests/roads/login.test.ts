@@ -38,7 +38,7 @@ test('the form says what is missing, the office what is wrong', async () => {
   await says(page, '请勾选协议')
   await logIn(page, '13900000005', 'wrong-word')
   await expect.poll(() => alerts(page)).not.toEqual([])
-  expect(await page.getByRole('button', { name: '登录', exact: true }).isVisible()).toBe(true)
+  await expect.poll(() => page.getByRole('button', { name: '登录', exact: true }).isVisible()).toBe(true)
   await logIn(page, '13800000008')
   await says(page, '账号已被禁用')
 })
@@ -56,7 +56,7 @@ test('the portal shows what somebody may use', async () => {
   const staff = await as('13900000006')
   await staff.getByRole('button', { name: '工作台' }).click()
   await staff.getByText('打卡', { exact: true }).waitFor()
-  expect(await staff.getByText('职能分配').count()).toBe(0)
+  await expect.poll(() => staff.getByText('职能分配').count()).toBe(0)
 })
 
 test('an ended session leads to the login and back to where the user was', async () => {

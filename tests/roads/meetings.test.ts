@@ -78,7 +78,7 @@ test('two want the same room: who is approved has it, the other reads why not', 
     await slot(phone, '09:00-09:30').click()
     await slot(phone, '10:00-10:30').click()
     await says(phone, '请选择连续的时间段！')
-    expect(await top(phone).getByRole('button', { name: '确认选中' }).count()).toBe(0)
+    await expect.poll(() => top(phone).getByRole('button', { name: '确认选中' }).count()).toBe(0)
     await slot(phone, '09:30-10:00').click()
     await press(phone, '确认选中 09:00-10:30')
     await row(phone, '09:00-10:30').waitFor()
@@ -95,8 +95,8 @@ test('two want the same room: who is approved has it, the other reads why not', 
   await chooseDay(second, '道具间')
   const taken = slot(second, '09:30-10:00')
   await taken.getByText('周子昂').waitFor()
-  expect(await taken.isDisabled()).toBe(true)
-  expect(await slot(second, '10:30-11:00').isEnabled()).toBe(true)
+  await expect.poll(() => taken.isDisabled()).toBe(true)
+  await expect.poll(() => slot(second, '10:30-11:00').isEnabled()).toBe(true)
 })
 
 test('a booking afterwards: more people, another time, an answer, and somebody who leaves', async () => {
@@ -140,7 +140,7 @@ test('a booking afterwards: more people, another time, an answer, and somebody w
   await top(guest).getByRole('button', { name: '已接受' }).waitFor()
   await open(leaver, '吊杆检修协调')
   await press(leaver, '更多')
-  expect(await leaver.getByRole('menuitem', { name: '编辑' }).count()).toBe(0)
+  await expect.poll(() => leaver.getByRole('menuitem', { name: '编辑' }).count()).toBe(0)
   await action(leaver, '离开日程')
   await says(leaver, '删除成功！')
   // The organizer's open page hears of it.

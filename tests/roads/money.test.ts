@@ -112,16 +112,18 @@ test('money is planned along the stages of a project, changed, compared and repo
   await fill(planner, '项目资金', '123456789')
   await says(planner, '最多8位')
   await fill(planner, '项目资金', '52,000.50')
-  expect(await top(planner).getByRole('textbox', { name: '项目资金' }).last().inputValue(), 'pasted with a comma').toBe(
-    '52000.50',
-  )
+  await expect
+    .poll(() => top(planner).getByRole('textbox', { name: '项目资金' }).last().inputValue(), {
+      message: 'pasted with a comma',
+    })
+    .toBe('52000.50')
   await fill(planner, '项目资金', '52000.5')
   await top(planner).getByRole('button', { name: '财务基准上报' }).dblclick()
   await says(planner, '成功！')
 
   await list(boss, 'Finance')
   await top(boss).getByText('灯光预算').first().waitFor()
-  expect(await top(boss).getByText('灯光预算').count()).toBe(1)
+  await expect.poll(() => top(boss).getByText('灯光预算').count()).toBe(1)
   await act(boss, '灯光预算', '财务基准审批')
   await answer(boss, '驳回', '请输入审批意见！')
   await answer(boss, '同意', '同意成功！')
@@ -292,7 +294,11 @@ test('a day of performances is logged and counted', async () => {
   await press(page, '明细添加')
   await top(page).getByText('灯火').waitFor()
   await press(page, '明细创建')
-  expect(await top(page).getByRole('textbox', { name: '演出名称' }).inputValue(), 'the next one begins anew').toBe('')
+  await expect
+    .poll(() => top(page).getByRole('textbox', { name: '演出名称' }).inputValue(), {
+      message: 'the next one begins anew',
+    })
+    .toBe('')
   await page.goBack()
   await top(page).getByText('灯火').waitFor()
   await page.goBack()

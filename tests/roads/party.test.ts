@@ -57,7 +57,7 @@ test('a form is designed, filled in by whom it names, and counted', async () => 
   await filler.getByText('系统消息').click()
   await tap(filler, '您有新的表单需要填写')
   await top(filler).getByText('查看详情').first().click()
-  expect(await top(filler).getByRole('tab').count(), 'only managers design and count').toBe(0)
+  await expect.poll(() => top(filler).getByRole('tab').count(), { message: 'only managers design and count' }).toBe(0)
   await row(filler, '观影报名').getByText('未填').waitFor()
   await row(filler, '观影报名').click()
   await press(filler, '提交')

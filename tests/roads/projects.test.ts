@@ -92,7 +92,7 @@ test('a project is filed, decided, planned, reported on and compared', async () 
   await button(leader, '驳回').click()
   await says(leader, '拒绝意见不能为空')
   await pass(leader)
-  expect(await top(leader).getByText('剧场开放日').count()).toBe(1)
+  await expect.poll(() => top(leader).getByText('剧场开放日').count()).toBe(1)
   // Whoever filed it has the list open and hears of it.
   await top(one)
     .getByRole('button', { name: /剧场开放日 审批通过/ })

@@ -30,7 +30,7 @@ test('a report goes to somebody, who reads it, and its writer sees so', async ()
   await top(one).getByRole('tab', { name: '看汇报' }).click()
   await top(one).getByRole('tab', { name: '我提交的' }).click()
   await top(one).getByText('调试返听音箱').first().waitFor()
-  expect(await top(one).getByText('调试返听音箱').count()).toBe(1)
+  await expect.poll(() => top(one).getByText('调试返听音箱').count()).toBe(1)
   await top(one).getByText('调试返听音箱').click()
   await top(one)
     .getByText(/已阅读 · /)
@@ -53,7 +53,7 @@ test('a late report stays one when the phone loads its page again', async () => 
   await page.waitForTimeout(500)
   await page.reload()
   await top(page).getByRole('textbox', { name: '汇报内容' }).waitFor()
-  expect(await top(page).getByRole('button', { name: '汇报周期' }).innerText()).toBe(late)
+  await expect.poll(() => top(page).getByRole('button', { name: '汇报周期' }).innerText()).toBe(late)
 })
 
 test('what was begun for a day that another phone has reported is not found in the report of today', async () => {
@@ -80,7 +80,7 @@ test('what was begun for a day that another phone has reported is not found in t
   await page.evaluate(drafts => drafts.forEach(([key, text]) => localStorage.setItem(key, text)), drafts)
   await open()
   await top(page).getByText(/^本期/).waitFor()
-  expect(await done.inputValue()).toBe('')
+  await expect.poll(() => done.inputValue()).toBe('')
 })
 
 test('a late report is put right, even if another phone has done so meanwhile', async () => {
@@ -140,7 +140,7 @@ test('a late report is put right, even if another phone has done so meanwhile', 
   await top(page).getByRole('tab', { name: '看汇报' }).click()
   await top(page).getByRole('tab', { name: '我提交的' }).click()
   await top(page).getByText('拆灯').waitFor()
-  expect(await top(page).getByText('已被替换').count()).toBe(2)
+  await expect.poll(() => top(page).getByText('已被替换').count()).toBe(2)
 })
 
 test('what the warehouse hands out is collected with the code on the phone', async () => {
@@ -248,7 +248,7 @@ test('who changes what a colleague has changed meanwhile sees it, and loses noth
   const save = () => top(page).getByRole('button', { name: '保存' }).click()
   await save()
   await top(page).getByText('已被他人修改为“99.00”').waitFor()
-  expect(await top(page).getByRole('textbox', { name: '单位' }).inputValue()).toBe('盒')
+  await expect.poll(() => top(page).getByRole('textbox', { name: '单位' }).inputValue()).toBe('盒')
   await save()
   await price.waitFor({ state: 'detached' })
   await top(page).getByText('5号电池').first().click()
@@ -257,5 +257,5 @@ test('who changes what a colleague has changed meanwhile sees it, and loses noth
     ['品牌', '双鹿'],
     ['单位', '盒'],
   ])
-    expect(await top(page).getByRole('textbox', { name }).inputValue()).toBe(value)
+    await expect.poll(() => top(page).getByRole('textbox', { name }).inputValue()).toBe(value)
 })

@@ -132,7 +132,7 @@ test('a manager makes a rule, is told what is missing, and nobody gets two', asy
 
   await openRule(page, '运营固定班')
   await row(page, '更多设置').click()
-  expect(await top(page).getByRole('switch').getAttribute('aria-checked')).toBe('true')
+  await expect.poll(() => top(page).getByRole('switch').getAttribute('aria-checked')).toBe('true')
   await page.goBack()
   await row(page, '节假日与特殊日期').click()
   await top(page).getByText('设备检修').waitFor()
@@ -208,7 +208,7 @@ test('shifts over midnight, a cycle of them, and who works them next week', asyn
   await tap(page, /^早夜休/)
   const cells = top(page).getByRole('button', { name: /^宋嘉宁 / })
   const week = ['早班', '夜班', '休息', '早班', '夜班', '休息', '早班']
-  expect(await cells.allInnerTexts()).toEqual(week)
+  await expect.poll(() => cells.allInnerTexts()).toEqual(week)
   await press(page, '提交')
   await says(page, '保存成功')
   await expect.poll(() => top(page).locator('.fresh').count()).toBe(0)

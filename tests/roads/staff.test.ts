@@ -81,7 +81,7 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
 
   await other.goto(`/subpkg/pages/personnel/payrolldetail?id=${id}`)
   await says(other, '权限不足')
-  expect(await top(other).getByText('工资详情').count()).toBe(0)
+  await expect.poll(() => top(other).getByText('工资详情').count()).toBe(0)
 })
 
 test('a long list keeps its rows while it scrolls', async () => {
@@ -142,7 +142,7 @@ test('a bulletin reaches those whom it names', async () => {
   await says(reader, '点赞成功')
   await work(outsider, '公告')
   await top(outsider).getByText('元旦假期值班安排').waitFor()
-  expect(await card(outsider).count()).toBe(0)
+  await expect.poll(() => card(outsider).count()).toBe(0)
 
   await card(manager).click({ delay: 700 })
   await press(manager, '删除')
@@ -177,7 +177,7 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
   await press(me, '保存')
   await says(me, '保存成功！')
   await row(me, '教育经历').getByText('上海戏剧学院').waitFor()
-  expect(await row(me, '教育经历').getByText('上海戏剧学院').count()).toBe(1)
+  await expect.poll(() => row(me, '教育经历').getByText('上海戏剧学院').count()).toBe(1)
 
   const account = '622202110000234567'
   await row(me, '社保账号').click()
