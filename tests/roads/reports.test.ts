@@ -1,5 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises'
-import type { Route } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { phones, says, top } from '../phone'
 
@@ -128,11 +126,7 @@ test('a late report is put right, even if another phone has done so meanwhile', 
     })
   }, body)
   // The new state arrives after the second try has begun.
-  const late = async (route: Route) => {
-    await sleep(2000)
-    await route.continue()
-  }
-  await page.route(/report\/template\//, late, { times: 1 })
+  await page.route(/report\/template\//, route => setTimeout(() => route.continue(), 2000), { times: 1 })
   await replace()
   await says(page, '上一份汇报已不能替换，请重新提交')
   await replace()
