@@ -8,12 +8,17 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 
+/** In pieces: made in one, the largest file holds up the office, which lives in this process. */
+function* formWith(name: string, bytes: Buffer) {
+  yield Buffer.from(`--end\r\nContent-Disposition: form-data; name="file"; filename="${name}"\r\n\r\n`)
+  for (let at = 0; at < bytes.length; at += 65_536) yield bytes.subarray(at, at + 65_536)
+  yield Buffer.from('\r\n--end--\r\n')
+}
 const upload = async (token: string, bytes: Buffer, name = '图.png') => {
-  const body = new FormData()
-  body.append('file', new Blob([new Uint8Array(bytes)]), name)
-  return (
-    await fetch(`${office.address}/im/media`, { method: 'POST', headers: { authorization: `Bearer ${token}` }, body })
-  ).json()
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'multipart/form-data; boundary=end' }
+  const body = Readable.toWeb(Readable.from(formWith(name, bytes))) as ReadableStream
+  const given = { method: 'POST', headers, body, duplex: 'half' }
+  return (await fetch(`${office.address}/im/media`, given)).json()
 }
 
 /** As a picture in a page of the browser that belongs to this token. */
