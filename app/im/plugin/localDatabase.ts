@@ -29,11 +29,14 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
   let timer: ReturnType<typeof setTimeout> | undefined
   let opened = Promise.resolve()
   let openings = 0
-  /** While another window writes the database, what is written here has ids and blocks far from those there. */
+  /** Everything that the database holds is in memory. */
+  let isWhole = false
+  /** Until then, and while another window writes the database, what is written here has ids and blocks far from those there. */
+  const isGuest = () => otherWindow.isActive || !isWhole
   let [ownFrom, ownNext] = [0, 0]
   const isOwn = (id: number) => id >= ownFrom && id < ownNext
   local.newId = () => {
-    if (!otherWindow.isActive) return local.place.nextId++
+    if (!isGuest()) return local.place.nextId++
     // Ids have 31 bits.
     if (!ownNext) ownFrom = ownNext = together * Math.floor(2 ** 23 * (1 + Math.random()))
     return ownNext++
@@ -67,12 +70,12 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
   const write = async () => {
     clearTimeout(timer)
     timer = undefined
-    if (otherWindow.isActive) {
+    if (isGuest()) {
       const own = [...(dirty.get('messages') ?? [])].filter(block => isOwn(Number(block) * together))
       dirty = new Map(own.length ? [['messages', new Set(own)]] : [])
     }
     if (!database || !dirty.size) return
-    if (!otherWindow.isActive) mark('state', 'place')
+    if (!isGuest()) mark('state', 'place')
     const round = dirty
     dirty = new Map()
     try {
@@ -94,7 +97,21 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     }
   }
 
-  const fill = async (from: IDBPDatabase, isWanted: () => boolean) => {
+  /** What the user wrote as a guest, to be added to the records that come. */
+  const takeWritten = () => {
+    const settings = [...local.settings.values()].filter(({ untold }) => untold)
+    const unsent = [...local.unsent.values()].filter(({ id }) => isOwn(id))
+    return () => {
+      settings.forEach(local.putSetting)
+      for (const kept of unsent)
+        if (!local.messages.has(kept.id)) {
+          local.chatOf(kept.chatId)
+          local.addMessage({ ...kept })
+        }
+    }
+  }
+
+  const fill = async (from: IDBPDatabase, isWanted: () => boolean, addWritten: () => void) => {
     const all = from.transaction(shelves)
     const read = (shelf: Shelf) => all.objectStore(shelf).getAll()
     const [messages, chats, users, groups, members, settings, reads, state] = await Promise.all([
@@ -103,6 +120,8 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       ...shelves.slice(1).map(read),
     ])
     if (!isWanted()) return
+    const addLatest = takeWritten()
+    local.clear(local.userId)
     const map = <T>(blocks: [string, T][][]) => new Map(blocks.flat())
     const records = {
       chats: map(chats),
@@ -121,6 +140,11 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     }
     for (const { list } of local.chats.values()) if (list.length > 1) list.sort(order)
     trim()
+    addWritten()
+    addLatest()
+    isWhole = true
+    if (!otherWindow.isActive) ownFrom = ownNext = 0
+    filled()
   }
 
   const trim = () => {
@@ -143,30 +167,17 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
 
     /** Goes on from what the other window has written; only what the user wrote here meanwhile comes along. */
     reopen() {
-      const settings = [...local.settings.values()].filter(({ untold }) => untold)
-      const unsent = [...local.unsent.values()].filter(({ id }) => isOwn(id))
-      ownFrom = ownNext = 0
-      dirty = new Map()
-      return localDatabase.open(
-        local.userId,
-        () => {
-          settings.forEach(local.putSetting)
-          // What a full phone didn't save.
-          for (const kept of unsent)
-            if (!local.messages.has(kept.id)) {
-              local.chatOf(kept.chatId)
-              local.addMessage({ ...kept })
-            }
-        },
-        loadFiles,
-      )
+      isWhole = false
+      return localDatabase.open(local.userId, takeWritten(), loadFiles)
     },
 
     /** Empties the records in memory at once, and fills it from this user's database. */
-    open(userId: string, add = () => {}, bringFiles?: () => Promise<void>) {
+    open(userId: string, addWritten = () => {}, bringFiles?: () => Promise<void>) {
       void write()
       database?.close()
       database = undefined
+      isWhole = false
+      ownFrom = ownNext = 0
       dirty = new Map()
       local.clear(userId)
       const own = ++openings
@@ -174,14 +185,15 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       const load = async () => {
         if (!('indexedDB' in globalThis)) return
         const found = await openDatabase(userId)
-        await bringFiles?.().catch(console.error)
-        await fill(found, isWanted)
         if (!isWanted()) return found.close()
         database = found
-        add()
-        filled()
+        await bringFiles?.().catch(console.error)
+        if (isWanted()) await fill(found, isWanted, addWritten)
       }
-      return (opened = load().catch(error => console.error('messages are not at hand', error)))
+      return (opened = load().catch(error => {
+        if (isWanted()) database = undefined
+        console.error('messages are not at hand', error)
+      }))
     },
 
     /** Takes everything off this device but the marks of what was deleted here, which must not come back. */

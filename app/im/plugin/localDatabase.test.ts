@@ -1,0 +1,75 @@
+import 'fake-indexeddb/auto'
+import { afterEach, expect, test } from 'vitest'
+import { otherWindow } from './activeWindow'
+import { createLocalDatabase } from './localDatabase'
+import { createLocalRecords } from './localRecords'
+
+const key = { type: 0, target: 'them', line: 0 }
+const openWindow = (userId: string) => {
+  const local = createLocalRecords()
+  const database = createLocalDatabase(local, () => {})
+  const write = (text: string) => {
+    const id = local.newId()
+    const content = { type: 1, searchableContent: text }
+    local.addMessage({
+      id,
+      uid: '',
+      chatId: local.chat(key).id,
+      from: userId,
+      content,
+      time: Date.now(),
+      status: 0,
+      direction: 0,
+      key: text,
+    })
+  }
+  return {
+    database,
+    write,
+    opened: database.open(userId),
+    texts: () => local.findChat(key)?.list.map(({ content }) => content.searchableContent),
+    waiting: () => [...local.unsent.keys()],
+  }
+}
+afterEach(() => {
+  otherWindow.isActive = false
+})
+
+test('what was written just before the messages came to this window survives a reload at once', async () => {
+  const before = openWindow('a')
+  await before.opened
+  before.write('早')
+  await before.database.write()
+
+  otherWindow.isActive = true
+  before.write('这里也是')
+  otherWindow.isActive = false
+  void before.database.reopen()
+
+  const after = openWindow('a')
+  await after.opened
+  expect(after.texts()).toEqual(['早', '这里也是'])
+  expect(after.waiting()).toEqual(['早', '这里也是'])
+})
+
+test('what is written while the messages are still being read stays, here and on the device', async () => {
+  const before = openWindow('b')
+  await before.opened
+  before.write('早')
+  await before.database.write()
+
+  const now = openWindow('b')
+  now.write('一上来就写')
+  await now.opened
+  expect(now.texts()).toEqual(['早', '一上来就写'])
+  await now.database.write()
+  const reopened = now.database.reopen()
+  now.write('又写')
+  await reopened
+  expect(now.texts()).toEqual(['早', '一上来就写', '又写'])
+  expect(now.waiting()).toEqual(now.texts())
+  await now.database.write()
+  const after = openWindow('b')
+  await after.opened
+  expect(after.texts()).toEqual(now.texts())
+})
