@@ -178,6 +178,8 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await other.reload()
     await arrives(one, '这里也是')
     await arrives(other, '这里也是')
+    await choosePhoto(second)
+    await expect.poll(() => one.getByRole('button', { name: '查看图片' }).count()).toBe(2)
   },
 
   async 'two windows and a call: it is begun in either, goes on while the other is seen, and rings where somebody looks'({

@@ -262,6 +262,8 @@ export const createConnection = ({
       }
     },
 
+    /** Resolves when all messages of this device are in memory. */
+    opened: localDatabase.opened,
     /** Resolves when messages may leave. */
     connected: (until: number) =>
       new Promise<void>((resolve, reject) => {

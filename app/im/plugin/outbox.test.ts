@@ -4,6 +4,9 @@ import { isLocal, keepFile, readFile } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
 import { breakAll, messages, network, openDevices, pause, send, single, words } from '~/tests/devices'
 import type { MessagingPlugin } from '.'
+import type { PluginContext } from './context'
+import { createLocalRecords } from './localRecords'
+import { createOutbox } from './outbox'
 
 /** How long each file takes, by its name; 'lost' never gets through, 'away' not at once, 'refused' is refused. */
 let tries: string[] = []
@@ -94,3 +97,31 @@ test('a message that failed because its answer was lost, sent again, is the same
   await send(a, toB, '好')
   await vi.waitFor(() => expect(words(messages(b, toA)).slice(before)).toEqual(['在吗', '好']), 5000)
 }, 15_000)
+
+test('a photo that is made ready while the messages come to this window stays with its message', async () => {
+  const local = createLocalRecords()
+  local.clear('me')
+  let open = () => {}
+  const opened = new Promise<void>(resolve => (open = resolve))
+  const connection = {
+    opened: () => opened,
+    connected: () => new Promise(() => {}),
+    status: () => -1,
+    serverDelta: () => 0,
+    now: Date.now,
+    bringHere() {},
+  }
+  const context = { local, connection, inbox: { nextKey: () => 'key' }, emit() {}, call() {} }
+  const outbox = createOutbox(context as unknown as PluginContext)
+  const localMediaPath = keepFile(new Blob(['a photo']), '舞台.png')
+  outbox.sendMessage(single('them'), JSON.stringify({ type: 3, localMediaPath }), [], 0)
+  const [written] = local.messages.values()
+
+  local.clear('me')
+  await vi.waitFor(() => expect(written.content.type).toBe(5))
+  local.chatOf(written.chatId)
+  local.addMessage({ ...written })
+  open()
+  await pause()
+  expect(readFile(localMediaPath)).toBeDefined()
+})

@@ -65,17 +65,19 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
     return data.data.url
   }
 
-  /** Gives a message its new content; the file that it no longer names goes, unless another one waits with it. */
+  /** Unless another message waits with it, or the window that has the messages now may need it. */
+  const letGoOf = async (path?: string) => {
+    if (!isLocal(path)) return
+    // A message that has just come to this window isn't among the others yet.
+    await connection.opened()
+    if (!otherWindow.isActive && ![...local.unsent.values()].some(({ content }) => content.localMediaPath === path))
+      dropFile(path)
+  }
+  /** The file that its former content named goes. */
   const change = (kept: KeptMessage, content: WirePayload) => {
     const path = kept.content.localMediaPath
     local.updateMessage(kept, { content })
-    // The window that has the messages now may still need it.
-    if (
-      !otherWindow.isActive &&
-      isLocal(path) &&
-      ![...local.unsent.values()].some(other => other.content.localMediaPath === path)
-    )
-      dropFile(path)
+    void letGoOf(path)
   }
 
   const deliver = async (kept: KeptMessage, { progress, success, fail }: Callbacks = {}) => {
