@@ -66,6 +66,8 @@ const nameOf = ({ method, routeOptions }: FastifyRequest) => `${method} ${routeO
 /** So long a body may take, and a file may fall silent. */
 const patience = 30_000
 const silence = 60_000
+/** On a slow line the rest of a refused film takes minutes. */
+const longestRest = 300_000
 const [tooLong, longestForStrangers] = ['/too-long', 16_384]
 /** No page asks so many things at the same time. */
 const mostAtOnce = 500
@@ -199,17 +201,20 @@ export const buildServer = async (office: Office) => {
     })
     // Handlers read it as it comes.
     place.addContentTypeParser('application/octet-stream', (_request, _body, next) => next(null))
-    place.addHook('onRequest', (request, _, next) => {
+    place.addHook('onRequest', (request, reply, next) => {
+      const { raw } = request
       const token = bearer(request)
       if (!office.sessions.find(token) && !office.im.tokens.find(token)) refuse('登录过期，请重新登录', codes.ended)
-      clearTimeout(bodies.get(request.raw))
-      request.raw.setTimeout?.(silence)
+      clearTimeout(bodies.get(raw))
+      // A phone may not fall silent; a slow disk may, while what the phone has sent waits.
+      raw.setTimeout?.(silence, () => (raw.readableLength ? raw.setTimeout(silence) : raw.destroy()))
+      reply.raw.on('timeout', () => {})
       next()
     })
-    // Who is still sending reads no answer: the rest is taken first, for a while, and thrown away.
+    // Who is still sending reads no answer: the rest is taken first, and thrown away.
     place.setErrorHandler(async (error, request, reply) => {
       request.raw.unpipe().resume()
-      await finished(request.raw, { signal: AbortSignal.timeout(10_000) }).catch(() => {})
+      await finished(request.raw, { signal: AbortSignal.timeout(longestRest) }).catch(() => {})
       return reply.code(200).header('connection', 'close').send(failure(error, request))
     })
   })

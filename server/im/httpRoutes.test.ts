@@ -1,5 +1,10 @@
+import { once } from 'node:events'
+import { IncomingMessage } from 'node:http'
+import { connect } from 'node:net'
 import { Readable } from 'node:stream'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { text } from 'node:stream/consumers'
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { drawnAsJpeg } from '~/server/core/data/thumbnails'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
@@ -8,15 +13,19 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 
-/** In pieces: made in one, the largest file holds up the office, which lives in this process. */
-function* formWith(name: string, bytes: Buffer) {
+const tokenOf = (mobile: string) => office.office.im.tokens.issue(office.account(mobile).id, 'phone', 2)
+/** Never whole in memory, and a turn for the office after each piece: it lives in this process. */
+async function* formWith(name: string, bytes: Buffer, times: number) {
   yield Buffer.from(`--end\r\nContent-Disposition: form-data; name="file"; filename="${name}"\r\n\r\n`)
-  for (let at = 0; at < bytes.length; at += 65_536) yield bytes.subarray(at, at + 65_536)
+  for (let n = 0; n < times; n++) {
+    await setImmediate()
+    yield bytes
+  }
   yield Buffer.from('\r\n--end--\r\n')
 }
-const upload = async (token: string, bytes: Buffer, name = '图.png') => {
+const upload = async (token: string, bytes: Buffer, { name = '图.png', times = 1 } = {}) => {
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'multipart/form-data; boundary=end' }
-  const body = Readable.toWeb(Readable.from(formWith(name, bytes))) as ReadableStream
+  const body = Readable.toWeb(Readable.from(formWith(name, bytes, times))) as ReadableStream
   const given = { method: 'POST', headers, body, duplex: 'half' }
   return (await fetch(`${office.address}/im/media`, given)).json()
 }
@@ -33,17 +42,52 @@ const open = async (token: string, url: string) => {
 }
 
 test('media: up to 100 MiB, for those whose account is open', async () => {
-  const { id } = office.account('13800000001')
-  const token = office.office.im.tokens.issue(id, 'phone', 2)
-  const largest = 100 * 1024 * 1024
-  const reply = await upload(token, Buffer.alloc(largest, 1))
+  const token = tokenOf('13800000001')
+  const piece = Buffer.alloc(64 * 1024, 1)
+  const reply = await upload(token, piece, { times: 1600 })
   expect(reply).toMatchObject({ code: 0 })
   const back = await open(token, reply.data.url)
-  expect((await back.arrayBuffer()).byteLength).toBe(largest)
-  expect((await upload(token, Buffer.alloc(largest + 1))).code).not.toBe(0)
+  let come = 0
+  for await (const { length } of back.body!) come += length
+  expect(come).toBe(100 * 1024 * 1024)
+  expect((await upload(token, piece, { times: 1601 })).code).not.toBe(0)
   expect((await upload('made up', Buffer.alloc(1))).code).not.toBe(0)
-  const disabled = office.office.im.tokens.issue(office.account('13800000008').id, 'phone', 2)
-  expect((await upload(disabled, Buffer.alloc(1))).code).not.toBe(0)
+  expect((await upload(tokenOf('13800000008'), Buffer.alloc(1))).code).not.toBe(0)
+})
+
+test('a slow disk loses no file; who is refused on a slow line hears why; who falls silent is let go', async () => {
+  // A minute takes 200 ms.
+  const quick = 300
+  const { setTimeout: wait } = IncomingMessage.prototype
+  vi.spyOn(IncomingMessage.prototype, 'setTimeout').mockImplementation(function (this: IncomingMessage, ms, tell) {
+    return wait.call(this, ms / quick, tell)
+  })
+  const { timeout } = AbortSignal
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => timeout(Math.ceil(ms / quick)))
+  const { keep } = office.office.files
+  vi.spyOn(office.office.files, 'keep').mockImplementation(async (...given) => {
+    await sleep(800)
+    return keep(...given)
+  })
+  expect((await upload(tokenOf('13800000001'), Buffer.alloc(1000))).code).toBe(0)
+
+  const begin = (mobile: string) => {
+    const line = connect(Number(new URL(office.address).port))
+    line.write(
+      'POST /im/media HTTP/1.1\r\nHost: x\r\nContent-Type: multipart/form-data; boundary=end\r\n' +
+        `Content-Length: 10000\r\nAuthorization: Bearer ${tokenOf(mobile)}\r\n\r\n`,
+    )
+    return line
+  }
+  const refused = begin('13800000008')
+  for (let sent = 0; sent < 10; sent++) {
+    refused.write('a'.repeat(1000))
+    await sleep(30)
+  }
+  // As a browser, which reads when it has sent all.
+  expect(await text(refused)).toContain('"msg":"账号已被禁用"')
+
+  await once(begin('13800000001'), 'close')
 })
 
 test('pictures by name and of groups hold no foreign code and load nothing', async () => {
@@ -107,7 +151,7 @@ test('a file of a chat opens to those who see a message that names it, and goes 
   await a.ask('recall', { uid })
   expect(await opens()).toEqual([true, true, true, false])
   // A long record is a file of its own.
-  const long = (await upload(b.token, Buffer.from(JSON.stringify(record)), 'record.data')).data.url
+  const long = (await upload(b.token, Buffer.from(JSON.stringify(record)), { name: 'record.data' })).data.url
   const { uid: asFile } = await send(b, d, '2', { type: 11, remoteMediaUrl: long })
   expect(await opens()).toEqual([true, true, true, true])
   await b.ask('recall', { uid: passedOn })
