@@ -24,6 +24,7 @@ const openWindow = (userId: string) => {
     })
   }
   return {
+    local,
     database,
     write,
     opened: database.open(userId),
@@ -72,4 +73,14 @@ test('what is written while the messages are still being read stays, here and on
   const after = openWindow('b')
   await after.opened
   expect(after.texts()).toEqual(now.texts())
+})
+
+test('what was deleted just before a logout stays away after the next login', async () => {
+  const before = openWindow('c')
+  await before.opened
+  before.local.clearChat(before.local.chat(key), 5)
+  await before.database.erase()
+  const after = openWindow('c')
+  await after.opened
+  expect(after.local.gone.talks.get(before.local.chat(key).id)).toBe(5)
 })

@@ -199,6 +199,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     /** Takes everything off this device but the marks of what was deleted here, which must not come back. */
     async erase() {
       const { userId } = local
+      void write()
       openings++
       database?.close()
       database = undefined
