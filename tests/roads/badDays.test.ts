@@ -180,6 +180,8 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await arrives(other, '这里也是')
     await choosePhoto(second)
     await expect.poll(() => one.getByRole('button', { name: '查看图片' }).count()).toBe(2)
+    await press(other, '返回')
+    await chatWith(other, '谢天宇', '姚远')
   },
 
   async 'two windows and a call: it is begun in either, goes on while the other is seen, and rings where somebody looks'({

@@ -221,6 +221,21 @@ export const createConnection = ({
     isBusy,
   })
 
+  /** Resolves when messages may leave. */
+  const connected = (until: number) =>
+    new Promise<void>((resolve, reject) => {
+      if (status === 1) return resolve()
+      const go = () => {
+        clearTimeout(timer)
+        resolve()
+      }
+      const timer = setTimeout(() => {
+        waiting.delete(go)
+        reject(new LineError(refusal.notConnected))
+      }, until - Date.now())
+      waiting.add(go)
+    })
+
   return {
     line,
     tries,
@@ -234,6 +249,11 @@ export const createConnection = ({
     },
     /** Somebody writes or calls here: the messages come from the other window. */
     bringHere: activeWindow.bringHere,
+    /** The same, for what needs the office's answer. */
+    cameHere(patience: number) {
+      activeWindow.bringHere()
+      return connected(Date.now() + patience)
+    },
     offerToOthers: activeWindow.offerToOthers,
     origin,
     clientId,
@@ -264,20 +284,7 @@ export const createConnection = ({
 
     /** Resolves when all messages of this device are in memory. */
     opened: localDatabase.opened,
-    /** Resolves when messages may leave. */
-    connected: (until: number) =>
-      new Promise<void>((resolve, reject) => {
-        if (status === 1) return resolve()
-        const go = () => {
-          clearTimeout(timer)
-          resolve()
-        }
-        const timer = setTimeout(() => {
-          waiting.delete(go)
-          reject(new LineError(refusal.notConnected))
-        }, until - Date.now())
-        waiting.add(go)
-      }),
+    connected,
 
     /** The last user's messages are there before anybody has connected. */
     openLast: async () => {

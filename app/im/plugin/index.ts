@@ -1,6 +1,7 @@
 import { type Answer, type AskName, type Question, refusal, type Welcome } from '~/model/im/wire'
 import { pickFiles } from '~/app/frame/device'
 import { keepFile } from '~/app/frame/files'
+import { otherWindow } from './activeWindow'
 import { createCalls } from './calls'
 import { createConnection } from './connection'
 import { codeOf, type Done, type PluginContext } from './context'
@@ -17,7 +18,10 @@ import { createUserSettings } from './userSettings'
 
 export { mostTries } from './connection'
 export type { Done } from './context'
-export { otherWindow } from './activeWindow'
+export { otherWindow }
+
+/** Pages ask these by themselves; all else somebody has pressed, in the window where they are. */
+const looks = new Set<AskName>(['users', 'searchUsers', 'members', 'watch', 'message', 'search'])
 
 type Handler = (event: { args: unknown[] }) => void
 
@@ -32,13 +36,17 @@ export const createPlugin = (
   let handler: Handler = () => {}
   const emit = (name: string, ...values: unknown[]) => queueMicrotask(() => handler({ args: [name, ...values] }))
   const call = (callback: Done | undefined, ...values: unknown[]) => queueMicrotask(() => callback?.(...values))
+  const askHere = async <Name extends AskName>(name: Name, question: Question<Name>) => {
+    if (otherWindow.isActive && !looks.has(name)) await connection.cameHere(10_000)
+    return connection.line.ask(name, question)
+  }
   const ask = <Name extends AskName>(
     name: Name,
     question: Question<Name>,
     success?: (answer: Answer<Name>) => void,
     fail?: Done,
   ) =>
-    void connection.line.ask(name, question).then(
+    void askHere(name, question).then(
       answer => call(success, answer),
       error => call(fail, codeOf(error)),
     )

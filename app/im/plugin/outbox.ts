@@ -205,13 +205,11 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
 
     /** Under its old key: the office may have it, and only its answer was lost. */
     resendMessage(id: number): void {
-      if (otherWindow.isActive) {
-        connection.bringHere()
-        return void connection.connected(Date.now() + patience).then(
+      if (otherWindow.isActive)
+        return void connection.cameHere(patience).then(
           () => outbox.resendMessage(id),
           () => {},
         )
-      }
       const kept = local.messages.get(id)
       if (kept?.status !== MessageStatus.SendFailure || isCall(kept.content.type)) return
       local.takeOut(kept)

@@ -83,6 +83,12 @@ export const loadFavContacts = () => {
     ? getUserInfos(ids, '').map(user => Object.assign(user, { _category: '☆ 星标朋友' }))
     : []
 }
+/** They come with the connection. Without one, or where another window has it, those whom this phone knows have to do. */
+export const needContacts = () => {
+  if (contact.friendList.length) return
+  loadFriends()
+  loadFavContacts()
+}
 export const loadFavGroups = () => {
   contact.favGroupList = qln.getFavGroupList()
 }

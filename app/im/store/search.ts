@@ -2,6 +2,7 @@ import { Conversation, type UserInfo, UserSearchType } from '~/model/im'
 import qln from '../client'
 import { getConversationInfo } from './conversations'
 import { _patchMessage } from './openChat'
+import { needContacts } from './people'
 import { spelling } from './pinyin'
 import { type ShownUser, state } from './state'
 
@@ -101,6 +102,7 @@ export const setSearchQuery = (
       conversationSearchResult: [],
       userSearchResult: [],
     })
+  needContacts()
   if (options.contact) search.contactSearchResult = filterContact(query)
   if (options.group) search.groupSearchResult = filterGroupConversation(query)
   if (options.conversation) {

@@ -20,6 +20,7 @@ const pick = async <Result>(
   event: string,
   { successCB, ...given }: Given<Result>,
 ) => {
+  store.needContacts()
   const { favContactList, friendList } = store.state.contact
   const opened = await openPage(path)
   if (!opened) return

@@ -163,10 +163,7 @@ export const createCalls = (context: PluginContext, post: Post) => {
     },
     /** Opens the devices for the call that follows; without one they close soon. */
     async check(audioOnly: boolean, patience?: number) {
-      if (otherWindow.isActive) {
-        connection.bringHere()
-        await connection.connected(Date.now() + 5000).catch(() => {})
-      }
+      if (otherWindow.isActive) await connection.cameHere(5000).catch(() => {})
       return devices.check(!audioOnly, () => !!current && current.session.state !== 2, patience)
     },
 
