@@ -207,7 +207,9 @@ export const buildServer = async (office: Office) => {
       if (!office.sessions.find(token) && !office.im.tokens.find(token)) refuse('登录过期，请重新登录', codes.ended)
       clearTimeout(bodies.get(raw))
       // A phone may not fall silent; a slow disk may, while what the phone has sent waits.
-      raw.setTimeout?.(silence, () => (raw.readableLength ? raw.setTimeout(silence) : raw.destroy()))
+      raw.setTimeout?.(silence, () =>
+        raw.readableLength && !reply.raw.writableEnded ? raw.setTimeout(silence) : raw.destroy(),
+      )
       reply.raw.on('timeout', () => {})
       next()
     })

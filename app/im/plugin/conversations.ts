@@ -5,7 +5,7 @@ import { chatIdOf } from './localRecords'
 import type { UserSettings } from './userSettings'
 
 /** The operations on conversations; one travels as the JSON text of its key. */
-export const conversationOperations = ({ local }: PluginContext, userSettings: UserSettings) => {
+export const conversationOperations = ({ local, connection }: PluginContext, userSettings: UserSettings) => {
   const json = JSON.stringify
   const keyOf = (conv: string) => JSON.parse(conv) as ConversationKey
   const chatOf = (conv: string) => local.chat(keyOf(conv))
@@ -47,6 +47,7 @@ export const conversationOperations = ({ local }: PluginContext, userSettings: U
       userSettings.readAll(chat)
       local.updateChat(chat, { timestamp: 0, hidden: Math.max(last, 1) })
       if (alsoMessages) local.clearChat(chat, last)
+      connection.bringHere()
     },
     setConversationTop: (conv: string, top: number, success?: Done, _fail?: Done) =>
       userSettings.put(Scope.ConversationTop, chatIdOf(keyOf(conv)), top ? String(top) : '', success),

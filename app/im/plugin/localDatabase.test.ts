@@ -75,6 +75,28 @@ test('what is written while the messages are still being read stays, here and on
   expect(after.texts()).toEqual(now.texts())
 })
 
+test('what was read and deleted beside the window that has the messages stays so when they come', async () => {
+  const before = openWindow('d')
+  await before.opened
+  const { local } = before
+  const conversation = { type: 1, target: 'group', line: 0 }
+  for (const [at, uid] of ['1', '2', '3'].entries())
+    local.addMessage(
+      local.keptOf({ uid, conversation, from: 'them', content: { type: 1, searchableContent: uid }, time: at + 1 }),
+    )
+  await before.database.write()
+
+  otherWindow.isActive = true
+  const chat = local.chat(conversation)
+  local.deleteHere(chat.list[1])
+  local.updateChat(chat, { readTime: 3, untold: true })
+  otherWindow.isActive = false
+  await before.database.reopen()
+  const now = local.chat(conversation)
+  expect(now.list.map(({ uid }) => uid)).toEqual(['1', '3'])
+  expect(now).toMatchObject({ readTime: 3, untold: true })
+})
+
 test('what was deleted just before a logout stays away after the next login', async () => {
   const before = openWindow('c')
   await before.opened

@@ -97,8 +97,10 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     }
   }
 
-  /** What the user wrote as a guest, to be added to the records that come. */
+  /** What the user wrote, read and deleted as a guest, to be done again with the records that come. */
   const takeWritten = () => {
+    const { gone } = local
+    const read = [...local.chats.values()].filter(({ untold }) => untold)
     const settings = [...local.settings.values()].filter(({ untold }) => untold)
     const unsent = [...local.unsent.values()].filter(({ id }) => isOwn(id))
     return () => {
@@ -108,6 +110,17 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
           local.chatOf(kept.chatId)
           local.addMessage({ ...kept })
         }
+      for (const uid of gone.uids) {
+        const kept = local.gone.uids.has(uid) ? undefined : local.uids().get(uid)
+        if (kept) local.deleteHere(kept)
+      }
+      for (const [id, until] of gone.talks)
+        if (until > (local.gone.talks.get(id) ?? 0)) local.clearChat(local.chatOf(id), until)
+      for (const { id, readTime, hidden } of read) {
+        const chat = local.chatOf(id)
+        if (readTime > chat.readTime)
+          local.updateChat(chat, { readTime, hidden: Math.max(hidden, chat.hidden), beyond: undefined, untold: true })
+      }
     }
   }
 

@@ -295,6 +295,7 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
     deleteMessage(id: number) {
       const kept = local.messages.get(id)
       if (kept) local.deleteHere(kept)
+      connection.bringHere()
       return !!kept
     },
     insertMessage(
@@ -326,6 +327,7 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
     clearMessages(conv: string) {
       const chat = local.chat(keyOf(conv))
       local.clearChat(chat, chat.list.at(-1)?.time ?? 0)
+      connection.bringHere()
     },
     clearMessagesByTime: (conv: string, time: number) => local.clearChat(local.chat(keyOf(conv)), Number(time)),
   }

@@ -85,6 +85,7 @@ export const loadFavContacts = () => {
 }
 /** They come with the connection. Without one, or where another window has it, those whom this phone knows have to do. */
 export const needContacts = () => {
+  if (!contact.selfUserInfo) loadSelf()
   if (contact.friendList.length) return
   loadFriends()
   loadFavContacts()
