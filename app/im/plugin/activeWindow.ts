@@ -34,11 +34,17 @@ export const createActiveWindow = ({ back, letGo, isBusy }: Events) => {
   /** Whoever takes twice takes it from themselves. */
   let isSeizing = false
   let free = () => {}
+  /** Why this window has asked, while it waits for an answer. */
+  let asked: Word | undefined
+  /** Whoever asks while the messages are on their way here. */
+  let next: [id: number, why: Word] | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const say = (word: Word, to = ownId) => channel.postMessage([word, to])
+  const say = (word: Word, to = ownId, why?: Word) => channel.postMessage([word, to, why])
   const ask = (why: Word) => {
     if (!otherWindow.isActive) return
+    asked = why
+    next = undefined
     say(why)
     clearTimeout(timer)
     // A window that the browser has put to sleep doesn't answer.
@@ -52,19 +58,24 @@ export const createActiveWindow = ({ back, letGo, isBusy }: Events) => {
   }
 
   const giveTo = async (id: number, why: Word) => {
+    if (asked) next = [id, why]
     if (otherWindow.isActive || !claimed) return
     const isNeededHere = (why === 'look' && !document.hidden) || (why !== 'tap' && isBusy())
-    if (isNeededHere) return say('kept', id)
-    await letGo()
+    if (isNeededHere) return say('kept', id, why)
+    const saved = letGo()
+    // What somebody types from now on isn't among what is saved.
     otherWindow.isActive = true
+    await saved
     say('given', id)
   }
-  channel.onmessage = ({ data: [word, id] }: MessageEvent<[Word, number]>) => {
+  channel.onmessage = ({ data: [word, id, why] }: MessageEvent<[Word, number, Word?]>) => {
     if (word === 'free') askIfSeen()
     else if (word !== 'given' && word !== 'kept') void giveTo(id, word)
-    else if (id === ownId) {
+    // Whoever looked, and then wrote, hears twice.
+    else if (id === ownId && (word === 'given' || why === asked)) {
       clearTimeout(timer)
       if (word === 'given') seize()
+      else asked = next = undefined
     }
   }
   document.addEventListener('visibilitychange', () => {
@@ -75,7 +86,10 @@ export const createActiveWindow = ({ back, letGo, isBusy }: Events) => {
   const become = () => {
     const isBack = otherWindow.isActive
     otherWindow.isActive = isSeizing = false
+    asked = undefined
     if (isBack) back()
+    if (next) void giveTo(...next)
+    next = undefined
   }
   const hold = () => {
     if (!claimed) {
