@@ -1,5 +1,6 @@
 import { UserSettingScope as Scope } from '~/model/im/constants'
 import type { ConversationKey } from '~/model/im/wire'
+import { otherWindow } from './activeWindow'
 import type { Done, PluginContext } from './context'
 import { chatIdOf } from './localRecords'
 import type { UserSettings } from './userSettings'
@@ -46,6 +47,8 @@ export const conversationOperations = ({ local, connection }: PluginContext, use
       const last = chat.list.at(-1)?.time ?? 0
       userSettings.readAll(chat)
       local.updateChat(chat, { timestamp: 0, hidden: Math.max(last, 1) })
+      // By this it comes along when the messages do.
+      if (otherWindow.isActive) chat.untold = true
       if (alsoMessages) local.clearChat(chat, last)
       connection.bringHere()
     },

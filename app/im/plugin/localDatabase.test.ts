@@ -84,9 +84,12 @@ test('what was read and deleted beside the window that has the messages stays so
     local.addMessage(
       local.keptOf({ uid, conversation, from: 'them', content: { type: 1, searchableContent: uid }, time: at + 1 }),
     )
+  const removed = { type: 0, target: 'removed', line: 0 }
+  local.updateChat(local.chat(removed), { timestamp: 9 })
   await before.database.write()
 
   otherWindow.isActive = true
+  local.updateChat(local.chat(removed), { timestamp: 0, hidden: 1, untold: true })
   const chat = local.chat(conversation)
   local.deleteHere(chat.list[1])
   local.updateChat(chat, { readTime: 3, untold: true })
@@ -95,6 +98,7 @@ test('what was read and deleted beside the window that has the messages stays so
   const now = local.chat(conversation)
   expect(now.list.map(({ uid }) => uid)).toEqual(['1', '3'])
   expect(now).toMatchObject({ readTime: 3, untold: true })
+  expect(local.isListed(local.chat(removed))).toBe(false)
 })
 
 test('what was deleted just before a logout stays away after the next login', async () => {

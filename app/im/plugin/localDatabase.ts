@@ -118,8 +118,8 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
         if (until > (local.gone.talks.get(id) ?? 0)) local.clearChat(local.chatOf(id), until)
       for (const { id, readTime, hidden } of read) {
         const chat = local.chatOf(id)
-        if (readTime > chat.readTime)
-          local.updateChat(chat, { readTime, hidden: Math.max(hidden, chat.hidden), beyond: undefined, untold: true })
+        if (readTime > chat.readTime) local.updateChat(chat, { readTime, beyond: undefined, untold: true })
+        if (hidden > chat.hidden) local.updateChat(chat, { hidden, timestamp: 0 })
       }
     }
   }
