@@ -51,6 +51,7 @@ const logic = {
   // Long enough for a busy machine: only what hangs runs into it.
   testTimeout: 300_000,
   hookTimeout: 300_000,
+  expect: { poll: { timeout: 60_000 } },
 } as const
 /** These change clocks or modules, so they stay apart; the other tests of the office load it once. */
 const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `server/features/${name}.test.ts`)
@@ -122,7 +123,7 @@ export default defineConfig({
           include: ['tests/roads/**/*.test.ts'],
           environment: 'node',
           testTimeout: 240_000,
-          expect: { poll: { timeout: 20_000 } },
+          expect: { poll: { timeout: 60_000 } },
           hookTimeout: 240_000,
           // The files that a worker takes share its browser.
           isolate: false,

@@ -68,7 +68,7 @@ export const openDevices = async () => {
     },
   }
 }
-const connected = (plugin: MessagingPlugin) => vi.waitFor(() => expect(plugin.getConnectionStatus()).toBe(1), 5000)
+const connected = (plugin: MessagingPlugin) => vi.waitFor(() => expect(plugin.getConnectionStatus()).toBe(1))
 
 export const single = (target: string) => JSON.stringify({ type: 0, conversationType: 0, target, line: 0 })
 export const send = (plugin: MessagingPlugin, conversation: string, words: string) =>

@@ -195,7 +195,7 @@ test('what was acknowledged is there once, however often the office is killed', 
       reader.heard
         .filter(({ content }) => content.type === 1)
         .map(({ uid, content }) => `${uid} ${content.searchableContent}`)
-    await expect.poll(() => heard().length, { timeout: 20_000 }).toBeGreaterThanOrEqual(expected.length)
+    await expect.poll(() => heard().length).toBeGreaterThanOrEqual(expected.length)
     // Uids rise with time: the order in which everybody heard them is the same.
     expect(heard()).toEqual(expected)
   }

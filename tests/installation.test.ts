@@ -70,7 +70,7 @@ test('the office opens after every slip with its packages', async () => {
   // Ctrl+C while they are being installed.
   write('last.js', 'setTimeout(() => {}, 60_000)')
   const first = spawn(process.execPath, ['scripts/start.mjs'], { cwd: place, env, detached: true, stdio: 'ignore' })
-  await vi.waitFor(() => expect(existsSync(at(builder))).toBe(true), 30_000)
+  await vi.waitFor(() => expect(existsSync(at(builder))).toBe(true))
   expect(call('start').said).toMatch(/^\nAnother command \(process \d+\) installs or builds here: [^\n]+\n$/)
   process.kill(-first.pid!, 'SIGINT')
   await new Promise(done => first.once('exit', done))

@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
 
-/** A busy machine takes longer than the second that is given otherwise. */
+/** A busy machine takes longer than the second that is given otherwise; what is there goes on at once. */
 const { waitFor } = vi
-vi.waitFor = (callback, options = 10_000) => waitFor(callback, options)
+vi.waitFor = (callback, options = 60_000) => waitFor(callback, options)

@@ -1,5 +1,12 @@
 import { readFileSync } from 'node:fs'
-import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import {
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  chromium,
+  type Page,
+  type Route,
+} from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect } from 'vitest'
 import { openBuiltOffice } from './built'
 
@@ -63,7 +70,11 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
     // Elsewhere nobody can look: the phones of a road that failed tell what they showed.
     if (task.result?.state === 'fail')
       for (const page of contexts.flatMap(context => context.pages()))
-        console.log(page.url(), await page.locator('body').innerText({ timeout: 3000 }).catch(String))
+        console.log(
+          page.url(),
+          await page.locator('body').innerText({ timeout: 3000 }).catch(String),
+          await alerts(page).catch(String),
+        )
     // What nobody looks at any more costs time all the same.
     if (!kept) await putAway()
   })
@@ -130,6 +141,12 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
       return page
     },
   }
+}
+
+/** Lets a request wait: whoever closes the page meanwhile hears of no error. */
+export const late = (ms: number) => async (route: Route) => {
+  await new Promise(resolve => setTimeout(resolve, ms))
+  await route.continue()
 }
 
 /** The page that has the screen; those below it are still there. */

@@ -16,13 +16,14 @@ export const openProxy = async (office: string) => {
     for (const end of ends) end.destroy()
   }
   let says: 'all' | 'refusals' | 'nothing' = 'all'
+  let delay = 0
   const server = createServer(phone => {
     know(phone)
     if (says === 'refusals') refusal.emit('connection', phone)
     if (says !== 'all') return
     const line = connect(Number(port), hostname)
     know(line)
-    phone.pipe(line).pipe(phone)
+    setTimeout(() => phone.pipe(line).pipe(phone), delay)
     phone.on('close', () => line.destroy())
     line.on('close', () => phone.destroy())
   })
@@ -38,6 +39,11 @@ export const openProxy = async (office: string) => {
     silence({ all = false } = {}) {
       says = all ? 'nothing' : 'all'
       for (const end of ends) end.unpipe().pause()
+    },
+    /** From now on each line needs so many ms for its first word. */
+    slow(ms: number) {
+      delay = ms
+      cut()
     },
     back() {
       says = 'all'

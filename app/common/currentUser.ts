@@ -35,7 +35,7 @@ const renew = async () => {
   const token = storage.get('token')
   const [person, session] = await Promise.all([personnelApi.queryperson(), refreshToken()])
   // Meanwhile the user may have gone to another organization.
-  if (storage.get('token') !== token) return
+  if (storage.get('token') !== (session.code ? token : session.data.token)) return
   if (!person.code) storage.set('isRealName', person.data.isRealName === 1)
   if (session.code) return
   refreshed(session.data)

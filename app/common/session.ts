@@ -4,7 +4,7 @@ import { dropDrafts } from './form/drafts'
 import type { Id } from '~/model/api/service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 
-/** The session keys are written and cleared here alone. */
+/** The session keys are written and cleared here alone; only `refreshToken` changes the token. */
 
 /** The message client comes after the first screen; whoever needs it waits for it. */
 export const messaging = () => import('~/app/im').then(it => it.client)
@@ -37,10 +37,9 @@ export const loggedIn = (reply: LoginReply): boolean => {
 
 /** After the token was refreshed for an organization. */
 export const refreshed = (
-  reply: { token: string; roles: string[]; organization?: OrganizationRecord },
+  reply: { roles: string[]; organization?: OrganizationRecord },
   organization = reply.organization,
 ) => {
-  storage.set('token', reply.token)
   storage.set('roles', reply.roles)
   if (!organization) return
   storage.set('OrganizingId', organization.id)
@@ -50,11 +49,11 @@ export const refreshed = (
 
 /** The user works for another organization from now on: of the earlier one only what they have half typed waits for their return. */
 export const switched = (
-  reply: { token: string; roles: string[]; userId: Id },
+  reply: { roles: string[]; userId: Id },
   organizationId: Id,
   organization?: OrganizationRecord,
 ) => {
-  const kept = ['imLoginResponse', 'deviceToken'].map(key => [key, storage.get(key)] as const)
+  const kept = ['token', 'imLoginResponse', 'deviceToken'].map(key => [key, storage.get(key)] as const)
   storage.clear()
   for (const [key, value] of kept) storage.set(key, value)
   storage.set('userId', reply.userId)

@@ -25,7 +25,7 @@ test('a new token is asked for the session, or for the organization and the join
   const asked: (Query | undefined)[] = []
   sendWith(async (_line, _path, data) => {
     asked.push(data)
-    return { code: 0, msg: '', data: null }
+    return { code: 0, msg: '', data: { token: 'next' } }
   })
   storage.set('OrganizingId', 7)
   await util.refresh()
@@ -35,6 +35,30 @@ test('a new token is asked for the session, or for the organization and the join
     'organizationId=7&deviceToken=&projectId=1',
     'organizationId=9&deviceToken=d&projectId=1&joinMessageId=3',
   ])
+})
+
+test('a token that was replaced buys no other: whoever asks meanwhile does so with the next one', async () => {
+  const asked: unknown[][] = []
+  sendWith(async (_line, _path, data) => {
+    const token = storage.get<string>('token')
+    asked.push([token, (data as { organizationId: number }).organizationId])
+    await new Promise(resolve => setTimeout(resolve, 5))
+    return { code: 0, msg: '', data: { token: `${token}+` } }
+  })
+  storage.set('token', 'a')
+  const background = util.refresh().then(() => {})
+  const press = util.refresh(7).then(() => storage.set('OrganizingId', 7))
+  await Promise.all([background, press, util.refresh()])
+  expect(asked).toEqual([
+    ['a', undefined],
+    ['a+', 7],
+    ['a++', 7],
+  ])
+  const late = util.refresh()
+  await vi.waitFor(() => expect(asked).toHaveLength(4))
+  storage.remove('token')
+  await late
+  expect(storage.get('token'), 'after a logout').toBeUndefined()
 })
 
 test('the months around a day', () => {

@@ -38,12 +38,9 @@ const keepPage = async reply => {
 const patience = 4000
 
 const open = async event => {
-  const asked = Promise.resolve(event.preloadResponse)
-    .then(early => early ?? fetch(event.request))
-    .then(reply => {
-      event.waitUntil(keepPage(reply.clone()).catch(() => {}))
-      return reply
-    })
+  const asked = Promise.resolve(event.preloadResponse).then(early => early ?? fetch(event.request))
+  // On a slow line it comes when the kept one is long open.
+  event.waitUntil(asked.then(reply => keepPage(reply.clone())).catch(() => {}))
   const reply = await Promise.race([asked.catch(() => {}), new Promise(resolve => setTimeout(resolve, patience))])
   // A proxy answers for an office that is away.
   return reply?.status < 500 ? reply : ((await caches.match('/')) ?? asked)

@@ -149,7 +149,7 @@ test('many who read in a group are told together', async () => {
   const { time } = await a.ask('send', { key: '1', conversation, content: words('看到请回复') })
   await Promise.all(readers.map(({ ask }) => ask('read', { conversation, time })))
   const told = () => a.said.flatMap(it => (it.say === 'reads' ? [it.reads] : []))
-  await expect.poll(() => told().flat().length, { timeout: 2000 }).toBe(12)
+  await expect.poll(() => told().flat().length).toBe(12)
   expect(told()).toHaveLength(1)
   expect(new Set(told()[0].map(([, until]) => until))).toEqual(new Set([time]))
 })
@@ -162,10 +162,10 @@ test('colleagues know of each other; a stranger learns no number and sees nobody
       .flatMap(say => (say.say === 'online' ? say.states : []))
       .map(({ userId, states }) => `${userId} ${states[0].state}`)
   const late = await device('13800000005')
-  await expect.poll(() => states(a), { timeout: 2000 }).toContain(`${late.id} 0`)
-  await expect.poll(() => states(late), { timeout: 2000 }).toContain(`${a.id} 0`)
+  await expect.poll(() => states(a)).toContain(`${late.id} 0`)
+  await expect.poll(() => states(late)).toContain(`${a.id} 0`)
   late.close()
-  await expect.poll(() => states(a), { timeout: 2000 }).toContain(`${late.id} 1`)
+  await expect.poll(() => states(a)).toContain(`${late.id} 1`)
   expect(states(stranger)).toEqual([])
 
   await expect.poll(() => heard(a)).toContain(late.id)
@@ -186,7 +186,7 @@ test('colleagues know of each other; a stranger learns no number and sees nobody
   const { id, imId } = office.account('13800000009')
   staff.memberships.add({ ...staff.memberships.first({ userId: office.account('13800000003').id })!, userId: id })
   staff.changed(id)
-  await expect.poll(() => heard(a), { timeout: 2000 }).toContain(imId)
+  await expect.poll(() => heard(a)).toContain(imId)
   expect(heard(stranger)).toContain(a.id)
 })
 
@@ -380,7 +380,6 @@ test('colleagues of one name are told apart, for colleagues alone, as long as th
   await expect
     .poll(
       () => a.said.flatMap(it => (it.say === 'users' ? it.users : [])).findLast(({ uid }) => uid === one.imId)?.extra,
-      { timeout: 3000 },
     )
     .toBe(first)
   await stranger.ask('searchUsers', { word: one.mobile, type: 0, page: 0 })

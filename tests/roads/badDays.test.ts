@@ -61,7 +61,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await page.reload()
     await opens('公告')
   },
-  async 'a release brings its own pictures'({ behind }) {
+  async 'a release brings its own pictures, on a slow line too'({ proxy, behind }) {
     const page = await behind('13900000021')
     await worksOffline(page)
     const picture = '/static/icon.svg'
@@ -73,6 +73,8 @@ const days: Record<string, (day: Day) => Promise<void>> = {
       await cache.put('/', new Response('<div id="app"></div>'))
     }, picture)
     expect(await known()).toBe('old')
+    // What is kept shows first.
+    proxy.slow(5000)
     await page.reload()
     await expect.poll(known).not.toBe('old')
   },

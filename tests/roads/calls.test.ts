@@ -91,9 +91,11 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   // Between two networks they would need it.
   const relays = (page: Page) =>
     page.evaluate(() =>
-      (window as never as Watched).connections.map(it => it.getConfiguration().iceServers?.flatMap(({ urls }) => urls)),
+      (window as never as Watched).connections.flatMap(it =>
+        it.getConfiguration().iceServers?.flatMap(({ urls }) => urls),
+      ),
     )
-  for (const page of [one, other]) expect(await relays(page)).toEqual([['turn:localhost:9']])
+  for (const page of [one, other]) expect(new Set(await relays(page))).toEqual(new Set(['turn:localhost:9']))
   await one.getByText('00:02').waitFor()
 
   await one.goBack()

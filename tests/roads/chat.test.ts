@@ -1,7 +1,7 @@
 import { strToU8, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { chatWith, field, say } from '../chatting'
-import { phones, top, watchNotices, worksOffline } from '../phone'
+import { late, phones, top, watchNotices, worksOffline } from '../phone'
 
 const { as } = phones()
 // Nobody else's test logs these in: a second phone would end the first.
@@ -116,7 +116,7 @@ test('pictures, files and voice arrive and open', async () => {
   await chatWith(one, '谢天宇')
   const fetched: string[] = []
   one.on('request', request => void fetched.push(decodeURI(request.url())))
-  await one.route('**/im/media', route => setTimeout(() => route.continue(), 1000))
+  await one.route('**/im/media', late(1000))
   await one.getByRole('button', { name: '更多', exact: true }).click()
   const [album] = await Promise.all([
     one.waitForEvent('filechooser'),

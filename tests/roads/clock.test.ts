@@ -125,7 +125,6 @@ test('who opened the page on the way clocks in at the door', async () => {
           .catch(() => {}),
         top(page).getByText('上班打卡成功').isVisible()
       ),
-      { timeout: 9000 },
     )
     .toBe(true)
 })

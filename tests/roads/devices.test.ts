@@ -118,18 +118,15 @@ test('a limit raises an alarm, which the device remembers', async () => {
     .first()
     .waitFor()
   await expect
-    .poll(
-      async () => {
-        await top(me).getByRole('tab', { name: '历史记录' }).click()
-        await top(me).getByRole('tab', { name: '报警记录' }).click()
-        await top(me)
-          .getByText(/大于水位值-报警|暂无报警记录/)
-          .first()
-          .waitFor()
-        return top(me).getByText('大于水位值-报警').count()
-      },
-      { timeout: 30_000 },
-    )
+    .poll(async () => {
+      await top(me).getByRole('tab', { name: '历史记录' }).click()
+      await top(me).getByRole('tab', { name: '报警记录' }).click()
+      await top(me)
+        .getByText(/大于水位值-报警|暂无报警记录/)
+        .first()
+        .waitFor()
+      return top(me).getByText('大于水位值-报警').count()
+    })
     .toBe(1)
   await top(me).getByText('未处理').waitFor()
 })

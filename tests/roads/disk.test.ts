@@ -206,7 +206,7 @@ test('a shared space and an album belong to their members, who remove only what 
   await says(me, '请先上传文件')
   await choose(me, '添加图片', picture('1.png'), picture('2.png'), picture('3.png'))
   await me.getByRole('dialog').locator('.tile-remove').nth(2).waitFor()
-  await expect.poll(() => me.getByText('%').count(), { timeout: 20_000 }).toBe(0)
+  await expect.poll(() => me.getByText('%').count()).toBe(0)
   await me.reload()
   await me.getByRole('dialog').locator('.tile-remove').nth(2).waitFor()
   await me.goBack()

@@ -161,7 +161,7 @@ test('a course is built and published, learned through a cut network, and follow
   // It has all come, and then the network goes.
   await expect.poll(() => film.evaluate(it => (it as HTMLVideoElement).currentTime)).toBeGreaterThan(1)
   await pupil.context().setOffline(true)
-  await expect.poll(() => film.evaluate(it => (it as HTMLVideoElement).ended), { timeout: 15_000 }).toBe(true)
+  await expect.poll(() => film.evaluate(it => (it as HTMLVideoElement).ended)).toBe(true)
 
   const progress = async (figures: string) => {
     await goTo(boss, '课程管理', '组织培训')

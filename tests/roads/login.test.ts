@@ -109,9 +109,11 @@ test('whoever logs out finds the form, in other windows and after a restart, too
 
 test('whoever has left the company is told so, and nothing of theirs stays', async () => {
   const page = await as('13900000008')
-  await page.route('**/api/v1/user/person*', route =>
-    route.fulfill({ json: { code: 10014, msg: '您已离职', data: null } }),
-  )
+  // They hear of it where the back key has somewhere to go.
+  await page.route('**/api/v1/user/person*', async route => {
+    await page.getByText('隐私政策').waitFor()
+    await route.fulfill({ json: { code: 10014, msg: '您已离职', data: null } })
+  })
   await page.getByRole('button', { name: '个人中心' }).click()
   await page.getByText('设置', { exact: true }).click()
   await page.getByText('您已离职请重新登录').waitFor()

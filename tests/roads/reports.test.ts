@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { phones, says, top } from '../phone'
+import { late, phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const [writer, reader, keeper] = ['13900000013', '13900000014', '13800000001']
@@ -126,7 +126,7 @@ test('a late report is put right, even if another phone has done so meanwhile', 
     })
   }, body)
   // The new state arrives after the second try has begun.
-  await page.route(/report\/template\//, route => setTimeout(() => route.continue(), 2000), { times: 1 })
+  await page.route(/report\/template\//, late(2000), { times: 1 })
   await replace()
   await says(page, '上一份汇报已不能替换，请重新提交')
   await replace()

@@ -51,7 +51,7 @@ test('photos and texts arrive in the order in which they were sent, whichever is
   const paths = [sendPhoto('300'), sendPhoto('5'), sendPhoto('refused'), sendPhoto('away')]
   void send(a, toB, '看第三页')
   expect(words(messages(a, toB))).toEqual(['300', '5', 'refused', 'away', '看第三页'])
-  await vi.waitFor(() => expect(words(messages(b, toA))).toEqual(['300', '5', 'away', '看第三页']), 5000)
+  await vi.waitFor(() => expect(words(messages(b, toA))).toEqual(['300', '5', 'away', '看第三页']))
   expect(words(messages(a, toB))).toEqual(['300', '5', 'refused', 'away', '看第三页'])
   expect(words(messages(a, toB).filter(({ status }) => status === 2))).toEqual(['refused'])
   // What has arrived isn't kept here as well; what failed can be sent again.
@@ -93,9 +93,9 @@ test('a message that failed because its answer was lost, sent again, is the same
 
   network.isDeaf = false
   devices.connect(b, '13800000002')
-  await vi.waitFor(() => expect(messages(a, toB).at(-1)).toMatchObject({ messageId, status: 1 }), 5000)
+  await vi.waitFor(() => expect(messages(a, toB).at(-1)).toMatchObject({ messageId, status: 1 }))
   await send(a, toB, '好')
-  await vi.waitFor(() => expect(words(messages(b, toA)).slice(before)).toEqual(['在吗', '好']), 5000)
+  await vi.waitFor(() => expect(words(messages(b, toA)).slice(before)).toEqual(['在吗', '好']))
 }, 15_000)
 
 test('a photo that is made ready while the messages come to this window stays with its message', async () => {

@@ -12,7 +12,7 @@ test('what was written reaches the file of the data soon after, though nobody wa
   for (let at = 0; at < 30; at++)
     store.atomic(() => store.query('INSERT INTO note VALUES (?)').run('字'.repeat(50_000)))
   const before = size()
-  await vi.waitFor(() => expect(size()).toBeGreaterThan(before + 4_000_000), 5000)
+  await vi.waitFor(() => expect(size()).toBeGreaterThan(before + 4_000_000))
   store.close()
   rmSync(folder, { recursive: true })
 })

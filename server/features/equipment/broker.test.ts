@@ -41,14 +41,14 @@ test('a topic that the broker doesn’t like keeps no other device away', async 
         say('say/gates', { number: 'right', accessStatus: 1 })
         return [...new Set(heard.map(([name]) => name))].sort()
       },
-      { timeout: 20_000, interval: 200 },
+      { interval: 200 },
     )
     .toEqual(['door', 'right'])
   await expect
-    .poll(() => lines.mock.calls.map(([text]) => String(text)), { timeout: 20_000 })
+    .poll(() => lines.mock.calls.map(([text]) => String(text)))
     .toEqual(expect.arrayContaining([expect.stringContaining('"say/odd"'), expect.stringContaining('"say/forbidden"')]))
   heard.length = 0
-  await expect.poll(() => (say('say/door', {}), heard.length), { timeout: 10_000 }).toBeGreaterThan(0)
+  await expect.poll(() => (say('say/door', {}), heard.length)).toBeGreaterThan(0)
   for (const one of [device('door'), device('left', { pubTopic: 'say/gates', subTopic: 'hear/gates' })])
     expect(adapter.wish(one, { accessStatus: 0 })).toBe(true)
   // A number says whom it is for, where several hear.

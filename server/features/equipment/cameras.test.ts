@@ -156,7 +156,7 @@ describe.runIf(hasTool)('a camera behind a login', () => {
     for (const { leave } of all.slice(1)) leave()
     await all[0].bytes(200_000)
     all[0].leave()
-    await vi.waitFor(() => expect(camera.watching()).toBe(0), 15_000)
+    await vi.waitFor(() => expect(camera.watching()).toBe(0))
   })
 
   test('whoever gives up waiting takes the picture from nobody', async () => {
@@ -195,7 +195,7 @@ describe.runIf(hasTool)('a camera behind a login', () => {
     expect(await first.ends()).toBe(false)
     await second.bytes(20_000)
     second.leave()
-    await vi.waitFor(() => expect(camera.watching()).toBe(0), 15_000)
+    await vi.waitFor(() => expect(camera.watching()).toBe(0))
   })
 
   test('a wrong password is called so, and stays out of the log', async () => {
@@ -226,7 +226,7 @@ describe.runIf(hasTool)('a camera behind a login', () => {
     const end = again.ends()
     await other.close()
     await end
-    await vi.waitFor(() => expect(back.watching()).toBe(0), 5000)
+    await vi.waitFor(() => expect(back.watching()).toBe(0))
     await back.close()
   })
 })

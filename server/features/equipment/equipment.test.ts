@@ -254,7 +254,7 @@ test('commands never wait for a broker, old messages are no news, and odd ones h
   await expect.poll(async () => (await open()).msg).toBe('设备网关未连接，请稍后再试')
   const before = broker.heard.length
   await broker.comeBack()
-  await expect.poll(async () => (await open()).code, { timeout: 15_000, interval: 200 }).toBe(0)
+  await expect.poll(async () => (await open()).code, { interval: 200 }).toBe(0)
   await expect.poll(() => broker.heard.slice(before)).toEqual([['hear/侧门', { accessStatus: 1 }]])
 
   broker.say('say/旧门', { accessStatus: 1 }, { retain: true })

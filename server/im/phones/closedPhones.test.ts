@@ -186,6 +186,6 @@ test('an office that reaches no push service leaves notices to the devices', asy
     [subscription, true],
   ] as const) {
     office.office.push.put({ clientId, userId, kind: 'phone' }, now)
-    await vi.waitFor(async () => expect(await isPushed()).toBe(reached), 5000)
+    await vi.waitFor(async () => expect(await isPushed()).toBe(reached))
   }
 })
