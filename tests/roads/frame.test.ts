@@ -65,13 +65,9 @@ test('an app that is older than the office goes on at the page whose code is gon
   await tab(page, '个人中心').click()
   const gone = '**/assets/SettingsPage*.js'
   await page.route(gone, route => route.fulfill({ status: 404 }))
-  await page.route(/:\d+\/$/, async route => {
-    const reply = await route.fetch()
-    await route.fulfill({
-      response: reply,
-      body: (await reply.text()).replace(/\/assets\/index-[^"]+\.js/, '/assets/index-newer.js'),
-    })
-  })
+  const served = await (await page.request.get('/')).text()
+  const newer = served.replace(/\/assets\/index-[^"]+\.js/, '/assets/index-newer.js')
+  await page.route(/:\d+\/$/, route => route.fulfill({ contentType: 'text/html', body: newer }))
   const reloaded = page.waitForEvent('load')
   const missed = page.waitForResponse(/SettingsPage/)
   await page.getByText('设置', { exact: true }).click()

@@ -236,7 +236,7 @@ test('a fault keeps its point closed until its repairer has mended it', async ()
   await row(two, '配电间').getByText('已维修').waitFor()
 
   // The row stands there as it was last seen until the office answers.
-  await one.route(/inspect-tasks.*points/, late(2000))
+  await one.route(/inspect-tasks.*points/, late(1000))
   await goTo(one, '巡检', '夜巡')
   await row(one, '配电间').click()
   await top(one).getByText('请按照要求，仔细填写表单').waitFor()
