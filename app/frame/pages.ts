@@ -97,7 +97,8 @@ let bringOthers: (() => Promise<unknown>) | undefined
 const afterOthers = async <T>(open: () => Promise<T>) => {
   if (!bringOthers) return
   try {
-    await bringOthers()
+    // The first try may be an older one, begun on a worse line.
+    await bringOthers().catch(bringOthers)
   } catch {
     return void toast('网络错误，请稍后重试！', 2000)
   }

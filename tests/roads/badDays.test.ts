@@ -175,8 +175,6 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await look(second, true)
     await say(second, '两个都开着')
     await arrives(one, '两个都开着')
-    // It moves the list.
-    await other.getByText('消息已在另一个窗口打开').waitFor()
     await top(other).locator('.messages-open').first().click()
     await say(other, '这里也是')
     await other.reload()

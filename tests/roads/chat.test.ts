@@ -420,8 +420,12 @@ test('what comes while a second window has the messages stays in the first one, 
 
   const second = await other.context().newPage()
   await second.goto('/')
+  const list = () => top(second).locator('.messages-open').first().boundingBox()
+  await second.getByText('消息已在另一个窗口打开').waitFor()
+  const stands = await list()
   await second.getByText('消息已在另一个窗口打开').click()
   await second.getByText('消息已在另一个窗口打开').waitFor({ state: 'detached' })
+  expect(await list()).toEqual(stands)
   for (const text of ['甲', '乙', '丙']) await say(one, text)
   await second.getByText('丙', { exact: true }).waitFor()
   await field(other).fill('没说完')

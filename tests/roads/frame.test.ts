@@ -125,7 +125,12 @@ test('a kept address opens its page, or leads on where that needs more than the 
 test('whoever is logged in, but gets no further on a weak line, is offered another try', async () => {
   const page = await phone({ worker: false })
   const inside = /assets\/afterLogin-/
-  await page.route(inside, route => route.abort())
+  // The first request fails after the login that it began before.
+  const begun = Date.now()
+  await page.route(inside, async route => {
+    await new Promise(resolve => setTimeout(resolve, begun + 2000 - Date.now()))
+    await route.abort()
+  })
   // Works for two companies: there is a page to come before the first tab.
   await logIn(page, '13800000005')
   const again = page.getByRole('button', { name: '加载失败，点击重试' })
