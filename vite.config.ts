@@ -125,6 +125,8 @@ export default defineConfig({
           testTimeout: 240_000,
           expect: { poll: { timeout: 60_000 } },
           hookTimeout: 240_000,
+          // Pages in a call crash the browser itself now and then; what the app does to it happens twice.
+          retry: { count: 1, condition: /(Page|Target) crashed/ },
           // The files that a worker takes share its browser.
           isolate: false,
           // Each has a browser and an office: with fewer cores, phones wait for each other.

@@ -216,7 +216,7 @@ test('a fault of the last month is re-clocked from its list, once', async () => 
   const { startDate } = getMonthStartAndEndDates(dayAfter(`${today.slice(0, 7)}-01`, -1))
   await open(page)
   // The clock's page knows the rule that says who may re-clock.
-  await disc(page).waitFor()
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('office.currentRule'))).toBeTruthy()
   await page.goto(`/subpkg3/pages/statistics/statistics?type=1&date=${startDate.slice(0, 7)}`)
   const mend = async () => {
     await top(page)
