@@ -53,6 +53,11 @@ const logic = {
   hookTimeout: 300_000,
   expect: { poll: { timeout: 60_000 } },
 } as const
+/** Where it is ten in the morning now: what the roads do today would end at midnight. */
+const morning = () => {
+  const ahead = ((46 - new Date().getUTCHours()) % 24) - 12
+  return `Etc/GMT${ahead > 0 ? '-' : '+'}${Math.abs(ahead)}`
+}
 /** These change clocks or modules, so they stay apart; the other tests of the office load it once. */
 const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `server/features/${name}.test.ts`)
 
@@ -121,6 +126,7 @@ export default defineConfig({
         test: {
           name: 'roads',
           include: ['tests/roads/**/*.test.ts'],
+          env: { TZ: morning() },
           environment: 'node',
           testTimeout: 240_000,
           expect: { poll: { timeout: 60_000 } },

@@ -12,7 +12,7 @@ export const openBuiltOffice = async () => {
       PORT: '0',
       DATA_DIR: data,
       DEMO_PASSWORD: 'halvo-demo',
-      TIME_ZONE: 'Asia/Shanghai',
+      TIME_ZONE: process.env.TZ,
       TURN_URI: 'turn:localhost:9',
       TURN_SECRET: 'relay',
     },

@@ -1,4 +1,5 @@
 import type { Envelope } from '~/model/api/service'
+import { formatDate } from '~/model/rules/dates'
 
 type Row = Record<string, unknown> & { id: number }
 type Query = Record<string, unknown>
@@ -41,9 +42,10 @@ export const openingsOf = ({ get, organization }: Asks) => {
   const bare = () => Promise.resolve({})
   const having = (query: Query) => () => Promise.resolve(query)
 
-  const day = (days = 0) => new Date(Date.now() + 8 * 3_600_000 + days * 86_400_000).toISOString().slice(0, 10)
+  const day = (days = 0) => formatDate(new Date(Date.now() + days * 86_400_000))
   const [today, month] = [day(), day().slice(0, 7)]
-  const span = { startDate: `${today} 00:00:00`, endDate: `${today} 23:59:59` }
+  /** Some days of it were worked, whatever day it is. */
+  const recently = { startDate: `${day(-14)} 00:00:00`, endDate: `${today} 23:59:59` }
   const party = { partyBuildingType: 1 }
   const disk = { diskType: 1 }
   const levels = (name: unknown) => [
@@ -91,7 +93,7 @@ export const openingsOf = ({ get, organization }: Asks) => {
   const template = () => one('report/template/list')
   const period = async () => ({
     id: (await template()).id,
-    detail: await one('statistics/report/type/list', { ...span, templateId: (await template()).id }),
+    detail: await one('statistics/report/type/list', { templateId: (await template()).id }),
   })
   const leave = { name: '请假', applicationType: 11, jobCategory: 1 }
 
@@ -305,7 +307,10 @@ export const openingsOf = ({ get, organization }: Asks) => {
       'agreement/agreement': bare,
       'statistics/statistics': having({ type: 1, date: month, isTeam: 1, selectType: 0 }),
       'statistics/clockDetail': async () => ({
-        item: ((await one('attendance/area/me', span)).attendanceDetails as Row[])[0],
+        item: (
+          (await one('attendance/area/me', recently, row => (row.attendanceDetails as Row[]).length))
+            .attendanceDetails as Row[]
+        )[0],
         id: 1,
         type: 'true',
       }),

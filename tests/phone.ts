@@ -88,7 +88,7 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
     whole = always,
     worker = mayWork,
     address = office.address,
-    zone = 'Asia/Shanghai',
+    zone = process.env.TZ,
     state = undefined as BrowserContextOptions['storageState'],
   } = {}) => {
     const executable = (!whole && process.env.CHROMIUM_SHELL) || process.env.CHROMIUM || '/usr/bin/chromium'

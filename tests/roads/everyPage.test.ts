@@ -114,6 +114,8 @@ type Window = { equipped: Equipped }
 
 const account = '13800000001'
 const home = '/pages/my/my'
+/** Where it is another day than at the office. */
+const far = new Date().getTimezoneOffset() < 0 ? 'Etc/GMT+12' : 'Pacific/Kiritimati'
 let state: Awaited<ReturnType<ReturnType<Page['context']>['storageState']>>
 const { as, phone, office } = phones()
 
@@ -188,15 +190,15 @@ test('each page reads the same in another time zone, and says so when the office
   }
   const found: string[] = []
   const walk = async () => {
-    const users = await Promise.all([equippedPhone(), equippedPhone('Pacific/Kiritimati'), equippedPhone()])
-    const [here, far, cut] = users
+    const users = await Promise.all([equippedPhone(), equippedPhone(far), equippedPhone()])
+    const [here, abroad, cut] = users
     let before: Reading | undefined
     const look = async (path: string, query: object, patience: number) => {
       const left = await here.left()
-      await Promise.all([far.take(left), cut.take(left)])
+      await Promise.all([abroad.take(left), cut.take(left)])
       const read = await Promise.all([
         here.visit(path, query, patience),
-        far.visit(path, query, patience),
+        abroad.visit(path, query, patience),
         cut.visit(path, query, patience, true),
       ])
       // Figures that change from one reading to the next, as of devices, say nothing.
@@ -207,7 +209,7 @@ test('each page reads the same in another time zone, and says so when the office
       const pressed = compare('', plain, away).length ? await cut.again(patience) : away
       const again = pressed && as(pressed)
       const said = [
-        ...compare('in Kiritimati', plain, there),
+        ...compare('on another day', plain, there),
         ...(again ? compare('read again', plain, again) : compare('without an answer', plain, away)),
         ...users.flatMap(({ errors }) => errors.splice(0)),
       ]
@@ -217,7 +219,8 @@ test('each page reads the same in another time zone, and says so when the office
     for (let next; (next = waiting.shift());) {
       const [path, opening] = next
       if (typeof opening === 'string') continue
-      const query = await opening()
+      const query = await opening().catch((error: Error) => void found.push(`${path} ${error.message}`))
+      if (!query) continue
       let said = await look(path, query, 250)
       // A busy phone takes longer to draw, and the clock goes on: what is wrong stays wrong.
       for (const patience of [1000, 3000]) if (said.length) said = await look(path, query, patience)
