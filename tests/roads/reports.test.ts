@@ -243,6 +243,8 @@ test('who changes what a colleague has changed meanwhile sees it, and loses noth
   await save()
   await top(page).getByText('已被他人修改为“99.00”').waitFor()
   await expect.poll(() => top(page).getByRole('textbox', { name: '单位' }).inputValue()).toBe('盒')
+  // The list behind the form comes later than the next tap.
+  await page.route('**/api/v1/material/list**', late(5000))
   await save()
   await price.waitFor({ state: 'detached' })
   await top(page).getByText('5号电池').first().click()

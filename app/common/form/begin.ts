@@ -59,10 +59,13 @@ interface Beginning {
   record: Values
   /** From before a reload of this page (`here`), or from a page like it that was closed (`before`). */
   draft?: { here?: Open; before?: Left }
+  /** What has been saved since the record was read. */
+  saved?: () => Values | undefined
 }
 
 /** What a form shows, and what was opened: the values from which its changes count. */
-export const begin = ({ fields, record, draft: { here, before } = {} }: Beginning) => {
+export const begin = ({ fields, record, draft: { here, before } = {}, saved }: Beginning) => {
+  const start = () => ({ ...startOf(fields, record), ...saved?.() })
   /** Written over a record that has been changed during the reload: it goes on as if its page had been closed. */
   const old =
     here?.then && here.revision !== record.revision
@@ -71,8 +74,8 @@ export const begin = ({ fields, record, draft: { here, before } = {} }: Beginnin
   const restored = old ? undefined : here
   const left: Left | undefined = old ?? (restored ? undefined : before)
   // What others change during a reload isn't what somebody typed here.
-  const opened: Values = { ...startOf(fields, record), ...restored?.then }
+  const opened: Values = { ...start(), ...restored?.then }
   // Made anew: lists that are typed into must not be those of `opened`.
-  const shown: Values = { ...startOf(fields, record), ...stillTyped(fields, left, opened), ...restored?.values }
+  const shown: Values = { ...start(), ...stillTyped(fields, left, opened), ...restored?.values }
   return { shown, opened, restored, left }
 }

@@ -34,6 +34,7 @@ import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { begin, changesOf, isShared, type Left, type Open, startOf, stillTyped } from './begin'
 import { drafts } from './drafts'
+import { justSaved } from './justSaved'
 
 /** What is on its way to the office: a form waits for it. */
 export interface Sending {
@@ -46,6 +47,8 @@ interface Options {
   record?: object
   /** It stands at the office as it is, though it has no id of its own here. */
   stands?: boolean
+  /** It is a row of the list behind the form, as that was read last. */
+  listed?: boolean
   /** Sends the organization and the project with it. */
   here?: boolean
   /** false: what is typed here never lies on the phone; 'reload': no longer than the page is open. */
@@ -99,7 +102,7 @@ export const heldUpBy = (sending: Iterable<Sending>) => {
 
 /** A form's values by the description of its fields: checks, drafts that survive a reload, and one `send` from the press until the page has left. */
 export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}) => {
-  const { record, stands = !!record && 'id' in record, here, draft = true, about, hints = false } = options
+  const { record, stands = !!record && 'id' in record, listed, here, draft = true, about, hints = false } = options
   const page = usePage()
   const { press, leave } = useSubmit()
   const fields = computed(() => toValue(described))
@@ -125,7 +128,18 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       )
     : undefined
   const { revision } = base.value as Pick<Open, 'revision'>
-  const { shown, opened, restored, left: earlier } = begin({ fields: fields.value, record: base.value, draft: draftOf })
+  const saved = listed && record ? justSaved(page.route.path, record) : undefined
+  const {
+    shown,
+    opened,
+    restored,
+    left: earlier,
+  } = begin({
+    fields: fields.value,
+    record: base.value,
+    draft: draftOf,
+    saved: saved?.changes,
+  })
   let [before, left, then] = [opened, earlier, restored?.then]
   once = draftOf?.before?.once
   const typed = () => stillTyped(fields.value, left, before)
@@ -335,6 +349,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
           renewed = Promise.resolve(again?.()).finally(() => (renewed = undefined))
           return isExplained(code) || toast(msg)
         }
+        saved?.keep(changesOf(fields.value, values, startOf(fields.value, { ...record })))
         toast(done ?? msg)
         draftOf?.drop()
         await leave(after, go)
