@@ -19,6 +19,8 @@ export const useSubmit = () => {
         busy = false
       }
     },
+    /** They may have gone elsewhere while something was asked. */
+    isHere: () => topPage() === page,
     /** Leaves the user time to read; whoever has closed the page by then stays where they are. */
     leave: (after: number, go: () => unknown = backPages) =>
       new Promise<void>(resolve => {

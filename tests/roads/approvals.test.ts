@@ -4,7 +4,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { formatDate } from '~/model/rules/dates'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
-import { phones, says, top } from '../phone'
+import { late, phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
@@ -218,4 +218,17 @@ test('whoever decides second, on an old page, is told so and sees how it stands'
   arrive()
   await top(other).getByRole('button', { name: '同意' }).waitFor({ state: 'detached' })
   await top(other).locator('.state').getByText('驳回').waitFor()
+})
+
+test('a tap that comes before the office’s answer opens its form as soon as that is there', async () => {
+  const page = await as(tech)
+  await page.route('**/application/template/me**', late(1500), { times: 1 })
+  await page.goto('/subpkg1/pages/clockIn/applyFor')
+  await press(page, '请假')
+  await top(page).getByText('请假类型').waitFor()
+  await page.route('**/api/v1/meeting/room?**', late(3000))
+  await page.goto('/subpkgApprove/pages/exaMine/exaMine')
+  await press(page, '会议室预定')
+  await top(page).getByText('会议室名称').waitFor()
+  await page.unroute('**/api/v1/meeting/room?**')
 })

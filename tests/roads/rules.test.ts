@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { phones, says, top } from '../phone'
+import { late, phones, says, top } from '../phone'
 
 const { as } = phones()
 const manager = '13800000001'
@@ -178,6 +178,8 @@ test('shifts over midnight, a cycle of them, and who works them next week', asyn
   await says(page, '添加成功')
 
   await openRule(page, '三班倒')
+  // The next tap comes sooner than the answer.
+  await page.route('**/shift/cycle/list**', late(2000), { times: 1 })
   await row(page, '排班设置').click()
   await row(page, '排班周期').click()
   await top(page).getByLabel('设置周期名称').fill('早夜休')
