@@ -5,6 +5,8 @@ import { createLocalDatabase } from './localDatabase'
 import { createLocalRecords } from './localRecords'
 
 const key = { type: 0, target: 'them', line: 0 }
+/** Each message is later than the last, as on the phone, though a whole test may fit in a millisecond. */
+let time = Date.now()
 const openWindow = (userId: string) => {
   const local = createLocalRecords()
   const database = createLocalDatabase(local, () => {})
@@ -17,7 +19,7 @@ const openWindow = (userId: string) => {
       chatId: local.chat(key).id,
       from: userId,
       content,
-      time: Date.now(),
+      time: ++time,
       status: 0,
       direction: 0,
       key: text,
