@@ -57,6 +57,12 @@ export const openDevices = async () => {
       await connected(plugin)
       return plugin
     },
+    /** The goodbye ends the tokens of this device: only then can it be given the next one. */
+    async logOut(plugin: MessagingPlugin) {
+      const { id } = office.office.staff.accounts.first({ imId: plugin.getUserId() })!
+      plugin.disconnect(true, true)
+      await vi.waitFor(() => expect(office.office.im.tokens.isGood(id, plugin.getClientId())).toBe(false))
+    },
     /** The page goes away and comes back: another engine over the same database. */
     async reload(plugin: MessagingPlugin) {
       await pause()

@@ -8,13 +8,13 @@ import type { PluginContext } from './context'
 import { createLocalRecords } from './localRecords'
 import { createOutbox } from './outbox'
 
-/** How long each file takes, by its name; 'lost' never gets through, 'away' not at once, 'refused' is refused. */
+/** How long each file takes, by its name; what is 'lost' never gets through, 'away' not at once, 'refused' is refused. */
 let tries: string[] = []
 vi.mock('~/app/frame/http', async original => ({
   ...(await original<object>()),
   async sendFile(url: string, file: File, { headers }: { headers: Record<string, string> }) {
     tries.push(file.name)
-    if (file.name === 'lost') throw new TransferError('network')
+    if (file.name.startsWith('lost')) throw new TransferError('network')
     if (file.name === 'away' && tries.filter(name => name === 'away').length < 2)
       return { status: 502, data: 'Bad Gateway' }
     if (file.name === 'refused') return { status: 500, data: { code: 500 } }
@@ -61,12 +61,16 @@ test('photos and texts arrive in the order in which they were sent, whichever is
 
 test('an upload that fails again and again is tried at growing intervals, and a deleted one no more', async () => {
   tries = []
+  const triesOf = (name: string) => tries.filter(it => it === name).length
+  const begun = performance.now()
   sendPhoto('lost')
-  await pause(1500)
-  expect(tries).toHaveLength(2)
+  sendPhoto('lost too')
+  await vi.waitFor(() => expect(triesOf('lost')).toBe(2))
+  a.deleteMessage(messages(a, toB).at(-2)!.messageId)
+  await vi.waitFor(() => expect(triesOf('lost too')).toBe(3))
+  expect(performance.now() - begun).toBeGreaterThan(2900)
+  expect(triesOf('lost')).toBe(2)
   a.deleteMessage(messages(a, toB).at(-1)!.messageId)
-  await pause(2000)
-  expect(tries).toHaveLength(2)
 })
 
 test('what is larger than the line takes fails at once, and what is written after it leaves', async () => {
@@ -96,7 +100,7 @@ test('a message that failed because its answer was lost, sent again, is the same
   await vi.waitFor(() => expect(messages(a, toB).at(-1)).toMatchObject({ messageId, status: 1 }))
   await send(a, toB, '好')
   await vi.waitFor(() => expect(words(messages(b, toA)).slice(before)).toEqual(['在吗', '好']))
-}, 15_000)
+})
 
 test('a photo that is made ready while the messages come to this window stays with its message', async () => {
   const local = createLocalRecords()

@@ -8,11 +8,6 @@ beforeAll(async () => {
 })
 afterAll(() => devices.close())
 
-/** The goodbye ends the tokens of this device, so the next one comes after it. */
-const logOut = async (plugin: MessagingPlugin) => {
-  plugin.disconnect(true, true)
-  await pause()
-}
 const remote = (plugin: MessagingPlugin, conversation: string, before: string, count: number) =>
   new Promise<ReturnType<typeof messages>>((resolve, reject) =>
     plugin.getRemoteMessages(conversation, before, count, (found: string) => resolve(JSON.parse(found)), reject),
@@ -44,7 +39,7 @@ test('a send whose answer is lost arrives once, also when the page is reloaded i
   await vi.waitFor(() => expect(words(messages(b, toA))).toEqual(['一', '二', '三', '四']))
   again.disconnect(false, false)
   b.disconnect(false, false)
-}, 15_000)
+})
 
 test('what is deleted here stays away, and history has neither holes nor a false end', async () => {
   const [a, b] = [await devices.device('13800000003'), await devices.device('13800000004')]
@@ -53,7 +48,7 @@ test('what is deleted here stays away, and history has neither holes nor a false
   await vi.waitFor(() => expect(messages(b, toA)).toHaveLength(70))
 
   // A new device knows the newest 20 only.
-  await logOut(b)
+  await devices.logOut(b)
   devices.connect(b, '13800000004')
   await devices.connected(b)
   expect(words(messages(b, toA))[0]).toBe('50')
@@ -71,7 +66,7 @@ test('what is deleted here stays away, and history has neither holes nor a false
   b.clearMessages(toA)
   await send(a, toB, 'neu')
   await vi.waitFor(() => expect(words(messages(b, toA))).toEqual(['neu']))
-  await logOut(b)
+  await devices.logOut(b)
   devices.connect(b, '13800000004')
   await devices.connected(b)
   expect(words(messages(b, toA))).toEqual(['neu'])
@@ -102,12 +97,12 @@ test('what the user changes without a connection holds, and the office hears of 
   devices.connect(b, '13900000006')
   await Promise.all([devices.connected(offline), devices.connected(b)])
   await vi.waitFor(() => expect(JSON.parse(b.getConversationRead(toA))).toMatchObject([{ key: offline.getUserId() }]))
-  await logOut(offline)
+  await devices.logOut(offline)
   const elsewhere = await devices.device('13900000005')
   expect(JSON.parse(elsewhere.getConversationInfo(toB))).toMatchObject(entry)
   elsewhere.disconnect(false, false)
   b.disconnect(false, false)
-}, 15_000)
+})
 
 test('nothing of one user leaves under the name of the next', async () => {
   const [a, b] = [await devices.device('13800000007'), await devices.device('13800000002')]
@@ -116,7 +111,8 @@ test('nothing of one user leaves under the name of the next', async () => {
   breakAll()
   await vi.waitFor(() => expect(a.getConnectionStatus()).toBe(-1))
   const late = send(a, toB, '只属于我').catch(code => code)
-  await logOut(a)
+  a.disconnect(true, true)
+  await pause()
   network.isOffline = false
   devices.connect(a, '13800000009')
   expect(a.getUserId()).not.toBe(mine)
@@ -128,14 +124,14 @@ test('nothing of one user leaves under the name of the next', async () => {
   await send(a, toB, '我是另一个')
   await vi.waitFor(() => expect(words(messages(b, single(a.getUserId())))).toEqual(['我是另一个']))
   expect(words(messages(b, single(mine)))).not.toContain('只属于我')
-}, 15_000)
+})
 
 test('a search finds what only the office has, and leads there without leaving a hole', async () => {
   const [a, b] = [await devices.device('13900000007'), await devices.device('13900000008')]
   const [toB, toA] = [single(b.getUserId()), single(a.getUserId())]
   const all = Array.from({ length: 45 }, (_, at) => `第${at}句`)
   for (const text of all) await send(a, toB, text)
-  await logOut(b)
+  await devices.logOut(b)
   devices.connect(b, '13900000008')
   await devices.connected(b)
 

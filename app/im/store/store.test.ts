@@ -65,7 +65,7 @@ test('after an outage both phones show one order, also beyond the newest page', 
   qln.setFriendAlias(b.getUserId(), '老搭档')
   await vi.waitFor(() => expect(chats.currentConversationInfo!.conversation._target!._displayName).toBe('老搭档'))
   b.disconnect(false, false)
-}, 15_000)
+})
 
 test('people are found by what the user calls them and by their own name, and whoever has no spelling hinders nobody', () => {
   const users = [

@@ -60,7 +60,7 @@ test('a topic that the broker doesn’t like keeps no other device away', async 
     ])
   adapter.close()
   await close()
-}, 60_000)
+})
 
 test('who looks after devices learns that nothing has been heard for a minute', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

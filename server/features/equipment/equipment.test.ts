@@ -265,7 +265,7 @@ test('commands never wait for a broker, old messages are no news, and odd ones h
     broker.say('say/烟感', said as object)
   await says('烟感', 2, { loop: 2 })
   expect((await row('旧门', 7)).status).toBe(0)
-}, 30_000)
+})
 
 test('nobody registers what is none of theirs, and logins of cameras never leave the office', async () => {
   await add('泵', 13)
