@@ -72,7 +72,7 @@ export const openOffice = (settings: Settings) => {
   const notices = openNotices(
     store,
     userIds => signalChange(userIds, 'notices'),
-    (userIds, said) => after(() => im.tellClosed(userIds, said)),
+    (userIds, said, id) => after(() => im.tellClosed(userIds, said, id)),
     atomic,
   )
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))

@@ -38,6 +38,8 @@ export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode
   params: Params
   /** Somebody waits for the reader's decision; told, not kept. */
   asks?: boolean
+  /** Reaches sleeping phones at once; told, not kept. */
+  isUrgent?: boolean
 }
 /** What has to be said; the rest says nothing unless it is given. */
 export type Telling = Pick<Said, 'typeCode' | 'name'> & Partial<Said>
@@ -82,7 +84,7 @@ type Place = string | number | null | undefined
 export const openNotices = (
   store: Store,
   changes: (userIds: Iterable<number>) => void = () => {},
-  told: (userIds: Iterable<number>, said: Said) => void = () => {},
+  told: (userIds: Iterable<number>, said: Said, id: number) => void = () => {},
   atomic = store.atomic,
 ) => {
   const { query } = store
@@ -181,7 +183,7 @@ export const openNotices = (
         )
   }
   const write = (said: Said) => {
-    const { params, asks: _, ...fields } = said
+    const { params, asks: _, isUrgent: __, ...fields } = said
     const text = nextId(store)
     query('INSERT INTO notice_text VALUES (?, ?, ?, ?)').run(
       text,
@@ -230,7 +232,7 @@ export const openNotices = (
         all,
       )
       changed(userIds)
-      told(userIds, said)
+      told(userIds, said, text)
     },
   )
   store.steps([

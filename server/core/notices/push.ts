@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
-import type { Agent } from 'node:https'
-import { generateVAPIDKeys, getVapidHeaders, sendNotification, WebPushError } from 'web-push'
+import { type Agent, request } from 'node:https'
+import { generateRequestDetails, generateVAPIDKeys, getVapidHeaders, type RequestDetails } from 'web-push'
 import { z } from 'zod'
 import { readJson } from '~/model/records/json'
 import type { Store } from '../data/database'
+import { type Notice, openPushLine, type Waiting } from './pushLine'
 
 export interface PushSettings {
   /** Pair of keys under which the push services know this office. */
@@ -15,23 +16,14 @@ export interface PushSettings {
   agent?: Agent
 }
 
-export interface Notice {
-  title: string
-  text: string
-  /** A newer notice takes the place of an older one with the same tag. */
-  tag: string
-  /** The page to which a tap leads. */
-  opens: string
-  /** Makes no sound. */
-  quiet?: boolean
-  /** A call: it comes at once or, after this time, not at all. */
-  until?: number
-}
-
 interface Owner {
   clientId: string
   userId: number
   kind: string
+}
+interface Phone extends Omit<Owner, 'kind'> {
+  subscription: string
+  to: z.infer<typeof subscription>
 }
 
 /** A subscription names an address to which the office then writes: only those of push services. */
@@ -41,9 +33,10 @@ const subscription = z.object({
   keys: z.object({ p256dh: z.string().max(200), auth: z.string().max(100) }),
 })
 
-const day = 86_400
-const atOnce = 50
+const day = 86_400_000
 const longestText = 300
+const longestTry = 10_000
+const mostServices = 100
 
 /** Notices to phones on which the app is closed, through the push services of their browsers. */
 export const openPush = (
@@ -76,58 +69,84 @@ export const openPush = (
     }
   }
 
-  /** Good for half a day and for everybody at the same service: signing costs more than all the rest. */
-  const signatures = new Map<string, { until: number; header: string }>()
-  const signature = (endpoint: string) => {
-    const { origin } = new URL(endpoint)
-    const known = signatures.get(origin)
-    if (known && known.until > Date.now()) return known.header
-    const header = getVapidHeaders(origin, settings.contact, publicKey, privateKey, 'aes128gcm').Authorization
-    signatures.set(origin, { until: Date.now() + (day * 1000) / 2, header })
-    return header
-  }
-
-  /** Devices whose last notice found no way out of here: an office may have no internet. */
-  const unreached = new Set<string>()
-
-  const send = async (clientId: string, text: string, { tag, until, ...notice }: Notice) => {
-    const to = read(text)
-    const TTL = until ? Math.ceil((until - Date.now()) / 1000) : day
-    if (!to || TTL <= 0) return
-    const body = JSON.stringify({ ...notice, text: notice.text.slice(0, longestText), tag })
-    try {
-      await sendNotification(to, body, {
-        headers: { Authorization: signature(to.endpoint) },
-        TTL,
-        urgency: until ? 'high' : 'normal',
-        topic: createHash('sha256').update(tag).digest('base64url').slice(0, 32),
-        timeout: 10_000,
-        agent: settings.agent,
+  /** The service's answer. */
+  const post = ({ endpoint, method, headers, body }: RequestDetails) =>
+    new Promise<number>((resolve, reject) => {
+      const { agent } = settings
+      request(endpoint, { method, headers, agent, signal: AbortSignal.timeout(longestTry) }, reply => {
+        reply.resume()
+        resolve(reply.statusCode!)
       })
-      unreached.delete(clientId)
-    } catch (error) {
-      const { statusCode } = error as WebPushError
-      if (!statusCode) unreached.add(clientId)
+        .on('error', reject)
+        .end(body)
+    })
+
+  const send = async (
+    { clientId, userId, subscription, to }: Phone,
+    { notice: { title, text, tag, opens, quiet, until, isUrgent, isRead }, since }: Waiting,
+    sign: () => string,
+  ) => {
+    const isThere = query('SELECT 1 FROM push WHERE clientId = ? AND userId = ? AND subscription = ?')
+    const TTL = Math.ceil(((until ?? since + day) - Date.now()) / 1000)
+    if (TTL <= 0 || isRead?.() || !isThere.get(clientId, userId, subscription)) return
+    const forget = () => change('DELETE FROM push WHERE clientId = ? AND subscription = ?', clientId, subscription)
+    const Authorization = sign()
+    let details: RequestDetails
+    try {
+      details = generateRequestDetails(
+        to,
+        JSON.stringify({ title, text: text.slice(0, longestText), tag, opens, quiet }),
+        {
+          headers: { Authorization },
+          TTL,
+          urgency: until || isUrgent ? 'high' : 'normal',
+          topic: createHash('sha256').update(tag).digest('base64url').slice(0, 32),
+        },
+      )
+    } catch {
+      // Nothing can be sealed with such keys.
+      return void forget()
+    }
+    try {
+      const status = await post(details)
       // The browser has taken the subscription back.
-      if (statusCode === 404 || statusCode === 410)
-        change('DELETE FROM push WHERE clientId = ? AND subscription = ?', clientId, text)
-      else console.error('push', statusCode ?? error)
+      if (status === 404 || status === 410) forget()
+      else if (status > 299) console.error('push', status)
+      return true
+    } catch {
+      return false
     }
   }
 
-  const waiting: (() => Promise<void>)[] = []
-  let busy = 0
-  const next = async () => {
-    if (busy >= atOnce) return
-    busy++
-    for (let work = waiting.shift(); work; work = waiting.shift())
-      await work().catch(error => console.error('push', error))
-    busy--
+  /** Good for half a day and for everybody: signing costs more than all the rest. */
+  const openSignature = (origin: string) => {
+    let [header, until] = ['', 0]
+    return () => {
+      if (until > Date.now()) return header
+      until = Date.now() + day / 2
+      return (header = getVapidHeaders(origin, settings.contact, publicKey, privateKey, 'aes128gcm').Authorization)
+    }
+  }
+  const lines = new Map<string, ReturnType<typeof openPushLine<Phone>>>()
+  const lineOf = (endpoint: string) => {
+    const { origin } = new URL(endpoint)
+    const known = lines.get(origin)
+    if (known) return known
+    // Phones may name new ones again and again.
+    if (lines.size >= mostServices) for (const [other, line] of lines) if (line.isIdle()) lines.delete(other)
+    const sign = openSignature(origin)
+    const line = openPushLine<Phone>(origin, (phone, waiting) => send(phone, waiting, sign))
+    lines.set(origin, line)
+    return line
   }
 
   return {
-    /** With none a device raises the notices itself, as long as it is connected. */
-    keyFor: (clientId: string) => (unreached.has(clientId) ? '' : publicKey),
+    /** With none a device raises the notices itself, as long as it is connected: its service may be out of reach from here. */
+    keyFor(clientId: string) {
+      const text = query<{ subscription: string }>('SELECT subscription FROM push WHERE clientId = ?').get(clientId)
+      const to = text && read(text.subscription)
+      return to && lines.get(new URL(to.endpoint).origin)?.isSilent() ? '' : publicKey
+    },
     put({ clientId, userId, kind }: Owner, text: string) {
       if (read(text)) change('INSERT OR REPLACE INTO push VALUES (?, ?, ?, ?)', clientId, userId, kind, text)
     },
@@ -152,15 +171,15 @@ export const openPush = (
       ),
     /** Tells the devices that are wanted, and answers which. */
     tell(userId: number, notice: Notice, isWanted: (clientId: string) => boolean = () => true): string[] {
-      const found = query<{ clientId: string; subscription: string }>(
+      const phones = query<{ clientId: string; subscription: string }>(
         'SELECT clientId, subscription FROM push WHERE userId = ?',
       ).all(userId)
-      const told = found.filter(({ clientId }) => isWanted(clientId))
-      for (const { clientId, subscription } of told) {
-        waiting.push(() => send(clientId, subscription, notice))
-        void next()
-      }
-      return told.map(({ clientId }) => clientId)
+      return phones.flatMap(({ clientId, subscription }) => {
+        const to = isWanted(clientId) && read(subscription)
+        if (!to) return []
+        lineOf(to.endpoint).add(`${userId} ${subscription}`, { clientId, userId, subscription, to }, notice)
+        return [clientId]
+      })
     },
   }
 }

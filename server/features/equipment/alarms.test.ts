@@ -1,14 +1,20 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { generateVAPIDKeys } from 'web-push'
 import { alarmText } from '~/model/rules/devices'
 import { openTestOffice } from '~/tests/office'
+import { openPushService } from '~/tests/push'
 import { openAlarms } from './alarms'
 import { type Device, openDevices } from './devices'
 
-const { office, account, close } = await openTestOffice()
+const service = await openPushService()
+const { office, account, close } = await openTestOffice({ push: service.settings(generateVAPIDKeys()) })
 const guard = account('13800000001').id
 const [{ id: organizationId }] = office.staff.organizationsOf(guard)
 const book = openDevices(office.store)
-afterAll(close)
+afterAll(() => {
+  service.close()
+  return close()
+})
 
 let alarms: ReturnType<typeof openAlarms>
 beforeEach(() => {
@@ -215,4 +221,19 @@ test('alarms of earlier versions go on', () => {
   expect(told()).toEqual([])
   alarms.hear(hall, { address: '东侧', command: '火警' })
   expect(told()).toEqual(['旧楼 东侧-火警'])
+})
+
+test('a fire wakes a closed phone, and stays there beside the bulletin that follows', async () => {
+  office.push.put({ clientId: 'guard', userId: guard, kind: 'phone' }, service.subscribe('guard'))
+  alarms.hear(add(2, '机房'), { address: '东墙', command: '火警' })
+  office.notices.send([guard], { typeCode: 'BULLETIN', name: '周五停水' })
+  await vi.waitFor(() => expect(service.pushed).toHaveLength(2))
+  const [fire, bulletin] = service.pushed
+  expect(fire).toMatchObject({
+    notice: { text: expect.stringContaining('机房 东墙-火警') },
+    headers: { urgency: 'high' },
+  })
+  expect(bulletin).toMatchObject({ notice: { text: expect.stringContaining('周五停水'), quiet: true } })
+  expect(fire.notice.tag).not.toBe(bulletin.notice.tag)
+  expect(fire.headers.topic).not.toBe(bulletin.headers.topic)
 })

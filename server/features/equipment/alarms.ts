@@ -42,6 +42,7 @@ export const openAlarms = (
       name,
       organizationId: guards.organizationId,
       asks: true,
+      isUrgent: true,
       params,
     })
   }

@@ -137,7 +137,7 @@ test('who has closed the app hears what the office wants of them, with details o
   expect((await arrived(1))[0].notice).toEqual({
     title: '智慧办公通知消息',
     text: '请假',
-    tag: opens,
+    tag: expect.not.stringMatching(`^${opens}$`),
     opens,
     quiet: false,
   })
@@ -146,7 +146,7 @@ test('who has closed the app hears what the office wants of them, with details o
     organizationId: staff.organizations.find().find(other => other.id !== company.id)!.id,
   })
   send()
-  expect((await arrived(1))[0].notice).toMatchObject({ text: `${company.name}：请假`, quiet: true })
+  expect((await arrived(1))[0].notice).toMatchObject({ text: `${company.name}：请假`, tag: opens, quiet: true })
   const again = await device('13800000004')
   await again.ask('setting', { scope: 4, key: '', value: '1' })
   again.close()

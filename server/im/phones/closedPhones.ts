@@ -93,6 +93,7 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
       text: isHidden ? '' : digestOf(message, key, namesFor(person)),
       tag: opens,
       opens,
+      isRead: () => (messageStore.readTime(person, message.chatId) ?? 0) >= message.time,
     })
   }
 
@@ -109,8 +110,8 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
       )
     },
 
-    /** A notice of the office, to the same people; who works for several companies reads which one it is. */
-    notice(receivers: Iterable<number>, said: Said) {
+    /** A notice of the office, to the same people; who works for several companies reads which one it is. What asks for something stays beside the next ones. */
+    notice(receivers: Iterable<number>, said: Said, id: number) {
       const isQuiet = !asksSomething(said)
       const company = staff.organizations.get(said.organizationId)?.name
       inBatches([...receivers], slice, userId => {
@@ -121,9 +122,10 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
         push.tell(userId, {
           title: '智慧办公通知消息',
           text: isHidden ? '' : name,
-          tag: noticePage,
+          tag: isQuiet ? noticePage : `${noticePage} ${said.linkId ?? id}`,
           opens: noticePage,
           quiet: isQuiet,
+          isUrgent: said.isUrgent,
         })
       })
     },
