@@ -102,7 +102,7 @@ test('an office without room for more is no refusal; a refused one can be sent a
   await send('a')
   await later(5)
   expect(offlineOutbox.mine().map(({ refused }) => refused)).toEqual([undefined])
-  office = says(1000, '本次巡检仍按原路线进行')
+  office = says(1000, '路线已调整，本次巡检仍按原路线打卡')
   await later(5)
   office = says(0, '')
   await offlineOutbox.retry(offlineOutbox.mine()[0])

@@ -81,7 +81,11 @@ const envelope = <T>({ status, data }: { status: number; data: unknown }): Envel
   const body = data as Partial<Envelope<T>> | null
   return typeof body?.code === 'number'
     ? (body as Envelope<T>)
-    : { code: status === 200 ? 500 : status, msg: status === 413 ? '服务器不接收这么大的文件' : '', data: null as T }
+    : {
+        code: status === 200 ? 500 : status,
+        msg: status === 413 ? '文件超过服务器上限，请联系管理员' : '',
+        data: null as T,
+      }
 }
 
 const offline = (error: unknown, says: boolean): never => {

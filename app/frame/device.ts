@@ -50,7 +50,8 @@ export const whereAmI = async () =>
     (await position({ timeout: 4000, maximumAge: 60_000 })))
 
 /** Over plain http browsers give neither sound, picture nor place, whatever their settings say. */
-export const needsHttps = (device: string) => (isSecureContext ? undefined : `请通过https地址打开后使用${device}`)
+export const needsHttps = (device: string) =>
+  isSecureContext ? undefined : `使用${device}需从https开头的网址打开，请联系管理员`
 
 /** What somebody can do about a phone that doesn't tell where it is. */
 export const whyNowhere = async () => {

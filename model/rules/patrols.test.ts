@@ -291,7 +291,7 @@ test.each<[task: string, steps: string[], looks: [at: string, expected: string][
     'D',
     ['a1 08:10', 'points 124', 'a4 08:15', 'a2 08:20', 'a3 08:30', 'ar 08:31', 'a4 10:05'],
     [['10:06', '2 1 --+ joins']],
-    ['本次巡检仍按原路线进行', 'reported'],
+    ['路线已调整，本次巡检仍按原路线打卡', 'reported'],
   ],
   // Three days' walks, reported, count on under other hours, not under other days.
   [

@@ -248,7 +248,7 @@ export const placeOf = <R extends Run>(patrol: Patrol<R>, visit: Visit, isLate =
   const { userId, pointId, at } = visit
   const leadsHere = (way: { points: readonly Id[] }) => way.points.some(id => isSame(id, pointId))
   const join = (run: R): Place<R> =>
-    leadsHere(run) ? { run } : isLate ? { isOver: true } : { refused: '本次巡检仍按原路线进行' }
+    leadsHere(run) ? { run } : isLate ? { isOver: true } : { refused: '路线已调整，本次巡检仍按原路线打卡' }
   const isNear = (run: Run, other: Visit) => Math.abs(other.at - at) < topOf(run)
 
   const own = lastVisited(runs, userId, at)
@@ -309,7 +309,7 @@ export const hintFor = (patrol: Patrol, userId: Id, at: number): string | undefi
     return 'refused' in place ? place.refused : undefined
   }
   // All its ticks would tell the next patrolman that nothing is left to do.
-  return run && run.to <= at ? `这是${said(run.visits[0].at)}开始的巡检，尚未汇报` : undefined
+  return run && run.to <= at ? `${said(run.visits[0].at)}开始的巡检尚未汇报` : undefined
 }
 
 /** 0 not begun, 1 some reported, 2 under way, 3 all reported, 4 over without a visit, 5 over and unfinished. */

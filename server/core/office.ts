@@ -41,7 +41,7 @@ export const openOffice = (settings: Settings) => {
         try {
           tell()
         } catch (error) {
-          console.error('after a change:', error)
+          console.error('saved, but a later step (notices, files) failed:', error)
         }
       return result
     } finally {

@@ -38,7 +38,7 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
   if (!lost.length && !isFirst && !(known && names.length))
     return known
       ? ''
-      : `\n  ${settings.data} holds an office already, which doesn't know ${mobile}: for one of your own name an empty folder in DATA_DIR.\n`
+      : `\n  ${settings.data} already holds an office in which ${mobile} has no account. To start a new office, set DATA_DIR to an empty folder.\n`
   const password = known ? undefined : await hashPassword(demoPassword)
   store.atomic(() => {
     const { id } = known ?? staff.addAccount({ mobile, name: adminName || nameless, password, isRealName: 1 })
@@ -70,5 +70,5 @@ export const lacksOfCalendar = ({ calendar }: Pick<Office, 'calendar'>) => {
   const soon = dayAfter(getFormattedDate(), 31)
   return calendar.knows(soon)
     ? ''
-    : `\n  Nobody has named the public holidays of ${soon.slice(0, 4)} yet: only the days of the law are free. docs/company.md tells how.\n`
+    : `\n  The holiday calendar of ${soon.slice(0, 4)} is missing: bridge days and make-up workdays are not known to attendance. Add holidays.json, see the end of docs/company.md.\n`
 }

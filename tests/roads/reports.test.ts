@@ -95,7 +95,7 @@ test('a late report is put right, even if another phone has done so meanwhile', 
   const submit = () => top(page).getByRole('button', { name: '提交' }).click()
   const replace = async () => {
     await submit()
-    await page.getByRole('dialog').getByText('替换上一份').click()
+    await page.getByRole('dialog').getByText('替换已提交的汇报').click()
     await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
   }
   await write('装灯', /^补交 /)
@@ -128,7 +128,7 @@ test('a late report is put right, even if another phone has done so meanwhile', 
   // The new state arrives after the second try has begun.
   await page.route(/report\/template\//, late(2000), { times: 1 })
   await replace()
-  await says(page, '上一份汇报已不能替换，请重新提交')
+  await says(page, '上一份汇报已有变化，请再次点击提交')
   await replace()
   await content.waitFor({ state: 'detached' })
   await top(page).getByRole('tab', { name: '看汇报' }).click()

@@ -54,7 +54,7 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   await says(hr, '发送成功！')
   await top(hr).getByText('待确认：年终奖').waitFor()
   await send()
-  await says(hr, '周子昂已收到该工资条，请更换标题')
+  await says(hr, '周子昂已收到同名工资条，请更换标题')
 
   await employee.goto('/pages/index/noticeDetails')
   await row(employee, '人事助手').click()

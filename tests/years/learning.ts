@@ -246,7 +246,7 @@ export const learning: Life<Book> = {
           () => cloudDiskApi.remind(form.id, { members: late.map(({ id }) => id) }),
           company,
         )
-        expect(msg).toBe(late.length ? '提醒成功' : '没有需要提醒的人员')
+        expect(msg).toBe(late.length ? '提醒成功' : '暂无需要提醒的人员')
         // Nobody is rung of the same again within an hour.
         const rung = late.filter(person => Date.now() >= (form.reminded.get(person) ?? 0) + hour)
         await hears(town, company, rung, { name: '请尽快填写表单', linkId: form.id })

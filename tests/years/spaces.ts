@@ -313,7 +313,7 @@ export const spaces: Life<Book> = {
         const below = entries.filter(other => pathOf(other).includes(entry))
         const isForeign = who !== entry.space.owner && below.some(({ by }) => by !== who)
         const { code, msg } = await town.ask(who, () => cloudDiskApi.delSpaceFile(entry.id))
-        expect([code === 0, msg]).toEqual(isForeign ? [false, '文件夹内有他人的文件'] : [true, '移除成功'])
+        expect([code === 0, msg]).toEqual(isForeign ? [false, '文件夹内有他人的文件，无法移除'] : [true, '移除成功'])
         if (!isForeign) without(entries, other => below.includes(other))
       },
     },

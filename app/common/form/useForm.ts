@@ -157,7 +157,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   let begun: Values = {}
   const standing = (field: Field, record: Values) => {
     const stands = isMissing({ kind: 'lines' }, record[field.key]) ? '为空' : saidOf(field, record)
-    return `尚未提交${stands && `，现${stands}`}`
+    return `尚未提交${stands && `，已保存的内容${stands}`}`
   }
   const takeUp = () => {
     begun = changes()

@@ -8,7 +8,7 @@ export const askForPermission = async (audioOnly: boolean) => {
   const refusal = needsHttps(devices)
   if (refusal) return toast(refusal, 4000)
   // No page can open the browser's settings.
-  if (await ask({ content: '需要相关权限', confirm: '设置' })) toast(`请在浏览器的网站设置中允许使用${devices}`, 4000)
+  if (await ask({ content: '需要相关权限', confirm: '设置' })) toast(`请在手机和浏览器设置中允许使用${devices}`, 4000)
 }
 
 /** Whether a call may use microphone and camera. */

@@ -28,5 +28,5 @@ type SpecialDays = Pick<SpecialDate, 'specialDate' | 'isTimeInterval' | 'isRepea
 export const specialRefusal = (it: SpecialDays, today: string, before?: SpecialDays) => {
   const isOver = (of: SpecialDays) => specialDays(of)[1] < today && (!!of.isTimeInterval || !of.isRepeat)
   const ends = before && !isOver(before) && specialDays(before)[0] <= specialDays(it)[0]
-  return isOver(it) && !ends ? '已过去的日期不再变化，请员工补卡或请假' : undefined
+  return isOver(it) && !ends ? '已过去的日期不能修改，考勤异常请由员工补卡或请假' : undefined
 }

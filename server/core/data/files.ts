@@ -99,7 +99,8 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
   const place = (key: string) => join(folder, key.slice(0, 2), key)
   const sign = (key: string, until: number) =>
     createHmac('sha256', settings.secret).update(`${key}.${until}`).digest('base64url').slice(0, 27)
-  const drop = (path: string) => void rm(path, { force: true }).catch(error => console.error('a file stays:', error))
+  const drop = (path: string) =>
+    void rm(path, { force: true }).catch(error => console.error('could not delete an unused file:', error))
 
   const flows = new Map<number, { left: number; at: number }>()
   const pace = async (userId: number, bytes: number) => {

@@ -255,7 +255,7 @@ test('nobody grants themselves alone what others may decide', async () => {
   const favours = office.decisions.chain<Leave>('favour', [], { says: () => undefined, byOthers: true })
   const file = (userId: number, ...people: number[]) =>
     favours.file({ userId, organizationId, days: 1 }, { approvers: people.map(id => ({ id })) })
-  expect(attempt(() => file(asker, asker))).toBe('审批人不能只有自己')
+  expect(attempt(() => file(asker, asker))).toBe('请至少选择一位本人以外的审批人')
   expect(attempt(() => file(asker, asker, one))).toBe('ok')
   for (const { userId, id } of office.staff.people(organizationId))
     if (userId !== boss) office.staff.memberships.change(id, { roles: [] })

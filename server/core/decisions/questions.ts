@@ -36,7 +36,7 @@ export const openQuestions = ({
 
     once<T extends { status: number }>(
       records: Kind<T>,
-      { same, asks, nobody = '暂无可以处理的人员', mayDecide, passed: effect, tells, waits }: Question<T>,
+      { same, asks, nobody = '暂无可处理的人员，请联系管理员', mayDecide, passed: effect, tells, waits }: Question<T>,
     ) {
       const waiting = (record: T) => records.first({ ...same(record), status: pending } as Where<T>, '-id')
       const tell = (record: Stored<T>, isAgain = false) => {

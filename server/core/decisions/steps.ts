@@ -114,7 +114,8 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       const { userId, organizationId } = filer
       if (!approvers.length && !decidersFor(filer, organizationId).length) refuse('请选择审批人')
       const isAlone = !!approvers.length && approvers.every(({ id }) => id === userId)
-      if (byOthers && isAlone && standIns(organizationId).some(id => id !== userId)) refuse('审批人不能只有自己')
+      if (byOthers && isAlone && standIns(organizationId).some(id => id !== userId))
+        refuse('请至少选择一位本人以外的审批人')
       // They read all that it says.
       const isColleague = staff.colleagues(userId)
       for (const [list, whom] of [

@@ -103,7 +103,10 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
       behind = 0
       return true
     } catch (error) {
-      console.error('The clock of this machine is behind; what happens by itself waits until it is right:', error)
+      console.error(
+        'The clock of this machine is behind: reminders and other scheduled work pause until it is right again (check timedatectl):',
+        error,
+      )
       return false
     }
   }

@@ -4,7 +4,7 @@ const noticeable = 500
 export const slowWork = {
   now: () => performance.now(),
   told(holder: string, ms: number) {
-    if (ms > noticeable) console.warn(`${holder} kept everybody waiting for ${(ms / 1000).toFixed(1)} s`)
+    if (ms > noticeable) console.warn(`${holder} blocked the server for ${(ms / 1000).toFixed(1)} s`)
   },
 }
 

@@ -73,7 +73,7 @@ test('a schema reads what a request brings, and refuses with its own text', asyn
   expect(await ask('POST', 'note', { title: ' ', owner: 3 })).toMatchObject({ code: 1000, msg: '请输入标题' })
   expect(await ask('POST', 'note', { title: 'a', owner: 'x' })).toMatchObject({
     code: 1000,
-    msg: '提交的内容有误：owner',
+    msg: '提交的内容有误，请返回重试（owner）',
   })
   const { data } = await ask('POST', 'note', { title: ' a ', owner: '3' })
   await ask('POST', 'note', { title: 'b', owner: 3 })
@@ -178,7 +178,7 @@ test('a form whose answer was lost weeks ago is filed once, and what was changed
   office.office.repeatedRequests.dropOld()
   vi.useRealTimers()
   expect(await press('a')).toEqual(first)
-  expect((await press('b')).msg).toBe('上次的内容已提交成功，如需再提交修改后的内容，请重新点击提交')
+  expect((await press('b')).msg).toBe('上次已提交成功，修改未保存；再次提交会另外新增一条')
   expect((await office.as('13800000002')('GET', 'note?owner=6')).data.total).toBe(1)
 })
 

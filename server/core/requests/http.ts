@@ -144,7 +144,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
           if (before?.isSame)
             return reply.type('application/json; charset=utf-8').header('cache-control', 'no-store').send(before.answer)
           // Something new was made of what stood there then; a change is simply made once more.
-          if (before && line.method === 'POST') refuse('上次的内容已提交成功，如需再提交修改后的内容，请重新点击提交')
+          if (before && line.method === 'POST') refuse('上次已提交成功，修改未保存；再次提交会另外新增一条')
           const made = { ...before?.changes }
           asked.changes = changesBy({ schema: handler.body, sent, body: asked.body as object, opened, made })
           const write = () => {

@@ -54,7 +54,7 @@ export const sendReply = (request: FastifyRequest, reply: FastifyReply, result: 
 export const explain = (error: { issues: { path: PropertyKey[]; message: string }[] }) => {
   const { path, message } = error.issues[0]
   // Schemas give their own Chinese texts; zod's English ones say nothing to the user.
-  return /[\u4e00-\u9fff]/.test(message) ? message : `提交的内容有误：${path.join('.') || '格式'}`
+  return /[\u4e00-\u9fff]/.test(message) ? message : `提交的内容有误，请返回重试（${path.join('.') || '格式'}）`
 }
 
 export const failure = (error: unknown, request: FastifyRequest): Envelope => {

@@ -161,7 +161,7 @@ test('a change of the rule leaves past days as they were, and keeps what has doo
       reason: '设备检修',
     })
   expect(await dayOff('2026-11-05')).toMatchObject({ code: 0 })
-  expect((await dayOff('2026-11-03')).msg).toBe('已过去的日期不再变化，请员工补卡或请假')
+  expect((await dayOff('2026-11-03')).msg).toBe('已过去的日期不能修改，考勤异常请由员工补卡或请假')
   const [set] = rule.clockShifts
   const moved = { ...set, clockShiftTimeIntervals: [{ ...set.clockShiftTimeIntervals[0], clockInTime: '08:00' }] }
   expect(await manager('PUT', `rule/clock/shift/${set.id}`, moved)).toMatchObject({ code: 0 })

@@ -199,7 +199,7 @@ export default (context: FeatureContext) => {
   const clockOutside = ({ body, user, here }: Asked<{ lat?: number; lon?: number; address: string }>) => {
     const organizationId = here()
     const now = Date.now()
-    const rule = rules.forPerson(user.id, organizationId).outside ?? refuse('您不在外出打卡的可见范围内')
+    const rule = rules.forPerson(user.id, organizationId).outside ?? refuse('您未开通外出打卡，请联系管理员')
     if (Number(settingOf(rule, 'OUT_CLOCK_NEED_APPROVAL', '0')) !== 0 && !days.isAway(user.id, organizationId, now))
       refuse('外出打卡需要提交审批')
     const { lat = null, lon = null, address } = body

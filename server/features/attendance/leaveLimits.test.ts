@@ -32,12 +32,14 @@ test('leave ends at the limit of its calendar year, whatever waits counted; what
   expect((await limit(1, 2031, 0, 10)).msg).toBe('设置成功')
   // A Monday; 2031-01-01 is a holiday.
   expect(await file('1', '2031-03-03 09:00', '2031-03-04 18:00', 18)).toBe('提交成功')
-  expect(await file('1', '2031-03-05 09:00', '2031-03-05 18:00', 9)).toBe('2031年年假限额2天，连同本次已申请3天')
+  expect(await file('1', '2031-03-05 09:00', '2031-03-05 18:00', 9)).toBe(
+    '超出2031年年假限额：共2天，连同本次已申请3天',
+  )
   const [{ id: waiting }] = (await office.as(brand)('GET', 'application/list/me?applicationType=11')).data.records
   await office.as(brand)('PUT', `application/${waiting}/revoke`, {})
   expect(await file('1', '2031-03-05 09:00', '2031-03-05 18:00', 9)).toBe('提交成功')
   expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18), 'another kind has hours of its own').toBe(
-    '2031年事假限额10小时，连同本次已申请18小时',
+    '超出2031年事假限额：共10小时，连同本次已申请18小时',
   )
   expect(await file('3', '2031-03-10 09:00', '2031-03-21 18:00', 90), 'without a limit').toBe('提交成功')
   expect(
@@ -49,10 +51,12 @@ test('leave ends at the limit of its calendar year, whatever waits counted; what
 test('leave from shifts that nobody has planned yet counts as from working days', async () => {
   await limit(0, 2031, 1, 2, tech)
   await limit(1, 2031, 0, 12, tech)
-  expect(await file('1', '2031-03-03 09:00', '2031-03-05 18:00', 27, tech)).toBe('2031年年假限额2天，连同本次已申请3天')
+  expect(await file('1', '2031-03-03 09:00', '2031-03-05 18:00', 27, tech)).toBe(
+    '超出2031年年假限额：共2天，连同本次已申请3天',
+  )
   expect(await file('1', '2031-03-03 09:00', '2031-03-04 18:00', 18, tech)).toBe('提交成功')
   expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18, tech)).toBe(
-    '2031年事假限额12小时，连同本次已申请16小时',
+    '超出2031年事假限额：共12小时，连同本次已申请16小时',
   )
   expect(await file('2', '2031-03-06 09:00', '2031-03-06 12:00', 3, tech)).toBe('提交成功')
 })
@@ -63,6 +67,8 @@ test("a limit binds who needn't clock, too, without their weekends", async () =>
     departmentId: null,
   })
   await limit(2, 2031, 1, 2, tech)
-  expect(await file('3', '2031-03-14 09:00', '2031-03-18 18:00', 27, tech)).toBe('2031年病假限额2天，连同本次已申请3天')
+  expect(await file('3', '2031-03-14 09:00', '2031-03-18 18:00', 27, tech)).toBe(
+    '超出2031年病假限额：共2天，连同本次已申请3天',
+  )
   expect(await file('3', '2031-03-14 09:00', '2031-03-17 18:00', 18, tech)).toBe('提交成功')
 })

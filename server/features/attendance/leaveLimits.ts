@@ -83,7 +83,7 @@ export const limitLeave = (
         const unit = inDays ? '天' : '小时'
         if (own && wanted > Number(quota.duration))
           refuse(
-            `${year}年${options['请假类型'][leaveType]}限额${Number(quota.duration)}${unit}，连同本次已申请${wanted}${unit}`,
+            `超出${year}年${options['请假类型'][leaveType]}限额：共${Number(quota.duration)}${unit}，连同本次已申请${wanted}${unit}`,
           )
       }
     },

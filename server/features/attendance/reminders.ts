@@ -134,7 +134,7 @@ export const remind = (
             'alone',
             staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
             organizationId,
-            `${someOf(came)}没有打卡规则，请为其安排`,
+            `${someOf(came)}没有打卡规则，请为其设置`,
           )
       }
     },

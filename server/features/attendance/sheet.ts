@@ -142,7 +142,7 @@ export const attendanceSheet = largeRead(
       { header: '姓名', value: line => line.name },
       { header: '部门', width: 16, value: line => line.department },
       { header: '日期', value: line => line.date },
-      { header: '考勤规则', width: 18, value: line => line.rule },
+      { header: '打卡规则', width: 18, value: line => line.rule },
       { header: '上班时间', value: ({ detail }) => detail && clock(detail.span.in) },
       { header: '下班时间', value: ({ detail }) => detail && clock(detail.span.out) },
       { header: '上班打卡', value: time('in') },

@@ -91,9 +91,9 @@ test('a deleted department leaves its rule to its people, until another one has 
   const none = await get('clock/rule/none')
   expect(none.total).toBe(before)
   expect(none.records.map((it: { name: string }) => it.name)).toContain(name)
-  expect(await said()).not.toContain(`${name}没有打卡规则，请为其安排`)
+  expect(await said()).not.toContain(`${name}没有打卡规则，请为其设置`)
   await at('2026-11-05T17:00:30')
-  expect(await said()).toContain(`${name}没有打卡规则，请为其安排`)
+  expect(await said()).toContain(`${name}没有打卡规则，请为其设置`)
 
   // Three days later they have one again, and mend a day that nobody asked for.
   await at('2026-11-08T10:00:00')

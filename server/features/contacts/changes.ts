@@ -101,7 +101,7 @@ export const bindChanges = (
     ] as const) {
       const name = paramOf(application, code)
       if (name && found(application, code) === undefined)
-        tell(application.organizationId!, `${event}，请为其安排${what}：${name}`)
+        tell(application.organizationId!, `${event}，但未找到${what}“${name}”，请手动设置`)
     }
   }
 
@@ -237,7 +237,8 @@ export const bindChanges = (
   for (const type of [entry, regular, transfer, departure])
     applicationEffects.on(type, {
       check(application) {
-        if (type === departure && isLastManager(application)) refuse('请先移交组织机构管理员')
+        if (type === departure && isLastManager(application))
+          refuse('离职人员是唯一的组织机构管理员，请先增加一位管理员')
         // Approvers read the name, the office goes by the id.
         if (application.status === pending && application.params.some(isMisnamed))
           refuse('所选人员或部门已变更，请重新选择')

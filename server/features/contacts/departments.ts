@@ -85,7 +85,7 @@ export const serveDepartments = (
         const above = body.parentId && body.parentId !== organizationId ? department(body.parentId) : undefined
         if (above) mayRun({ user }, above)
         else if (!office.staff.runs(user.id, organizationId)(organizationId))
-          refuse('仅组织机构或人事管理员可以添加部门', codes.noRight)
+          refuse('仅组织机构管理员或人事管理员可以添加部门', codes.noRight)
         if (above && above.organizationId !== organizationId) refuse('部门不存在', codes.notFound)
         const parentId = above?.id ?? organizationId
         if (departments.first({ parentId, name: body.name })) refuse('已有同名部门')

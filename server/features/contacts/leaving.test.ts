@@ -161,10 +161,12 @@ test('a company keeps a manager, or the operator names one', async () => {
   await name([idOf(boss)])
   expect(managers()).toEqual([idOf(boss)])
   const departure = { department: [{ name: '品牌组' }], leaveOfficeDate: day(9) }
-  expect((await file(boss, 44, departure, brand)).msg).toBe('请先移交组织机构管理员')
+  expect((await file(boss, 44, departure, brand)).msg).toBe('离职人员是唯一的组织机构管理员，请先增加一位管理员')
   await name([idOf(boss), idOf(tech)])
   await leave(tech, day(9))
-  expect((await file(boss, 44, departure, brand)).msg, 'the other one leaves, too').toBe('请先移交组织机构管理员')
+  expect((await file(boss, 44, departure, brand)).msg, 'the other one leaves, too').toBe(
+    '离职人员是唯一的组织机构管理员，请先增加一位管理员',
+  )
   expect((await name([idOf(tech)])).msg).toBe('所选人员即将离职，请再选择一人')
 
   const first = {
@@ -226,7 +228,7 @@ test('of two people or departments of one name the chosen one counts; without a 
   expect(own()).toMatchObject({ departmentId: left })
   expect(own().superiorId).toBeUndefined()
   const [told] = (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
-  expect(told.name).toContain('请为其安排直属上级：王五')
+  expect(told.name).toContain('未找到直属上级“王五”')
   const forged = await file(tech, 43, {
     newDepartment: [{ name: '后勤', id: left }],
     newDirectSuperior: [{ name: '王五', id: idOf(boss) }],

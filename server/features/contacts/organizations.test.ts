@@ -185,7 +185,7 @@ test('an office of several companies: its first manager has all of them, founds 
   expect(
     await furnish(own.office),
     'a number that nobody has gets no company, though the manager is locked out',
-  ).toContain("doesn't know 15500000009")
+  ).toContain('15500000009 has no account')
   staff.accounts.change(boss.id, { state: 'active', isLocked: false })
 
   const as = own.as('15500000001')

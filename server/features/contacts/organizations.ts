@@ -24,8 +24,8 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, { requests
   const above = (parentId: number | null | undefined, id?: number) => {
     if (parentId == null || parentId === none) return null
     for (let at: number | null = parentId; at !== null; at = organizations.get(at)?.parentId ?? null)
-      if (at === id) refuse('上级组织机构不能是自己或下级')
-    return organizations.get(parentId)?.id ?? refuse('上级组织机构不存在', codes.notFound)
+      if (at === id) refuse('父组织机构不能是本机构或其下级')
+    return organizations.get(parentId)?.id ?? refuse('父组织机构不存在', codes.notFound)
   }
 
   const join =

@@ -52,7 +52,7 @@ test('only the owner and the managers change a customer, and a number that stand
     [{ name: ' ' }, '请输入姓名！'],
     [{ phone: '' }, '请输入联系方式！'],
     [{}, '添加成功！'],
-    [{ name: '周经理', gender: 1 }, '添加成功！客户“周海宁”也是这个联系方式'],
+    [{ name: '周经理', gender: 1 }, '添加成功！联系方式与客户“周海宁”相同'],
   ] as const)
     expect((await add(tech, more)).msg).toBe(msg)
   const [second, first] = (await list(tech))!.records

@@ -66,7 +66,7 @@ export default ({ office, serve }: FeatureContext) => {
   /** Two may share a number: the user hears of it, and decides. */
   const saved = (msg: string, { id, userId, organizationId, phone }: Stored<Customer>) => {
     const twin = customers.find({ userId, organizationId, phone }).find(other => other.id !== id)
-    return done(twin ? `${msg}客户“${twin.name}”也是这个联系方式` : msg)
+    return done(twin ? `${msg}联系方式与客户“${twin.name}”相同` : msg)
   }
 
   serve(ownCustomApi, customerBodies, {

@@ -224,7 +224,7 @@ test('nobody removes what is of others, puts in foreign files, or throws people 
     await put(member, space, '车票.pdf', folder.id),
     await put(other, space, '酒店.pdf', folder.id),
   ]
-  expect((await call(member, 'DELETE', `/file/${folder.id}`)).msg).toBe('文件夹内有他人的文件')
+  expect((await call(member, 'DELETE', `/file/${folder.id}`)).msg).toBe('文件夹内有他人的文件，无法移除')
   expect((await call(member, 'DELETE', '/file/batch', { ids: [mine.id, theirs.id] })).msg).toBe(
     '只能删除自己上传的图片',
   )

@@ -243,7 +243,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       const creators = isDir ? entries.sums(['creatorId'], [], { path: { has: id }, removed: null }) : []
       const isForeign =
         disk.rightIn(userId, spaces.get(spaceId)!) < 3 && creators.some(({ creatorId }) => creatorId !== userId)
-      if (isForeign) refuse('文件夹内有他人的文件')
+      if (isForeign) refuse('文件夹内有他人的文件，无法移除')
       takeAway(spaceId, { id })
       if (isDir) takeAway(spaceId, { path: { has: id } })
     },

@@ -212,7 +212,7 @@ export default ({ office, serve }: FeatureContext) => {
     setSpaceMember(asked) {
       const { params, body, user } = asked
       const space = disk.space(user.id, params.id, 2)
-      if (space.spaceType === 1 || space.partyBuildingType > 0) refuse('该空间没有成员')
+      if (space.spaceType === 1 || space.partyBuildingType > 0) refuse('该空间无需设置成员')
       const wanted = wantedOf(body, space.members)
       const gone = space.members.filter(id => id !== space.ownerId && !wanted.includes(id))
       if (gone.length && space.ownerId !== user.id) refuse('只有空间所有者可以移除成员')

@@ -115,7 +115,7 @@ describe('the demo’s picture', () => {
     ])
       expect((await watch(boss, await add({ addressIP }))).msg).toBe('摄像头地址不正确，请修改设备')
     const id = await add()
-    expect((await watch(boss, id, replay('08:00:00', '09:00:00'))).msg).toBe('未配置录像机，无法回放')
+    expect((await watch(boss, id, replay('08:00:00', '09:00:00'))).msg).toBe('未配置录像机，无法回放，请联系管理员')
     for (const span of [replay('09:00:00', '09:00:00'), replay('x', 'y'), 'replay'])
       expect((await watch(boss, id, span)).msg).toBe('结束时间需晚于开始时间')
     expect((await watch(boss, await add({ isReplay: 0 }), replay('08:00:00', '09:00:00'))).msg).toBe(

@@ -133,7 +133,7 @@ export const serveCameras = (
       if (!isHost(addressIP)) refuse('摄像头地址不正确，请修改设备')
       return `rtsp://${encodeURIComponent(username)}:${encodeURIComponent(decrypt(password))}@${addressIP}:${livePort}${livePath}`
     }
-    if (!replay) return refuse('未配置录像机，无法回放')
+    if (!replay) return refuse('未配置录像机，无法回放，请联系管理员')
     const path = replay.path
       .replace('{channel}', encodeURIComponent(channelNum))
       .replace('{start}', recorderTime(from))

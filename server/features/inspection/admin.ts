@@ -131,7 +131,7 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     } = sent
     const route = routes.get(routeId)
     if (!routeId) return refuse('线路不能为空')
-    if (route?.organizationId !== organizationId || route.removed) return refuse('所选线路不存在或已删除，请重新选择')
+    if (route?.organizationId !== organizationId || route.removed) return refuse('所选路线不存在或已删除，请重新选择')
     if (frequency === undefined) return refuse('巡更次数不能为空')
     if (frequency < 1) return refuse('巡更次数不能小于1')
     if (!Number.isInteger(frequency)) return refuse('巡更次数应为整数')
@@ -211,7 +211,7 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     delPoint(asked) {
       const { id } = own(asked, points.get(asked.params.id), '点位')
       const route = routes.first({ points: { has: id }, removed: null })
-      if (route) refuse(`该点位正在被路线使用：${route.name}`)
+      if (route) refuse(`该点位已用于路线“${route.name}”，不能删除`)
       book.removePoint(id)
       return done('删除成功')
     },
@@ -241,7 +241,7 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
       const { id } = own(asked, routes.get(asked.params.id), '路线')
       // Those that are over keep its name.
       const task = tasks.first({ routeId: id, removed: null, ends: { from: Date.now() } })
-      if (task) refuse(`该路线正在被任务使用：${task.name}`)
+      if (task) refuse(`该路线已用于任务“${task.name}”，不能删除`)
       routes.change(id, { removed: 1 })
       return done('删除成功')
     },

@@ -82,7 +82,7 @@ export default ({ app, office, serve }: FeatureContext) => {
     if (isReached('sms to strangers', 500) && !isReached('sms to strangers are told', 1)) {
       count(day, 'sms to strangers are told')
       console.warn(
-        'SMS: 500 codes went to new numbers within a day, from networks where nobody works. Such numbers get none until it is over.',
+        'SMS: 500 login codes went to unknown numbers within 24 hours. Unknown numbers on unknown networks get no more codes until those 24 hours are over; staff are not affected.',
       )
     }
     return [
@@ -103,7 +103,7 @@ export default ({ app, office, serve }: FeatureContext) => {
         const account = accounts.first({ mobile })
         const isKnown = knownNetworks.isKnown(account?.id, from)
         if (!isKnown && isReached(`wrong codes from ${from}`, 300)) refuse(tooOften)
-        const enough = '今日获取验证码次数过多'
+        const enough = '今日获取验证码次数过多，请明天再试'
         const fromHere = `sms ${mobile} ${from}`
         const own: RateLimit = [fromHere, 10, day, enough]
         const all: RateLimit = [`sms day ${mobile}`, 15, day, enough]

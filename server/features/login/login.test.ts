@@ -106,7 +106,7 @@ test('others who ask for codes all day keep nobody out, be it at home or on the 
   const asked = []
   for (let at = 0; at < 5; at++) asked.push((await ticketOf(mobile, away)).msg)
   expect(new Set(asked)).toEqual(new Set(['验证码已发送']))
-  expect((await ticketOf(mobile, '6.6.7.4')).msg).toBe('今日获取验证码次数过多')
+  expect((await ticketOf(mobile, '6.6.7.4')).msg).toBe('今日获取验证码次数过多，请明天再试')
   const { data: ticket } = await ticketOf(mobile, home)
   const again = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, home)
   expect([again.code, again.data === ticket]).toEqual([0, false])

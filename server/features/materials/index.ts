@@ -125,7 +125,7 @@ export default ({ office, serve }: FeatureContext) => {
         const organizationId = asked.here()
         const { employees, distributeDetails } = asked.body
         if (employees.some(id => !staff.membership(id, organizationId) || !staff.isActive(id)))
-          refuse('分发人员已不在组织机构中')
+          refuse('所选领取人已不在组织机构中，请重新选择')
         const details = reserve(merged(distributeDetails), employees.length, organizationId)
         for (const id of employees) {
           const { id: linkId, content } = handOut(organizationId, id, asked.user.id, 1, details)

@@ -182,7 +182,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         .find({ applicationType: 21, status: pending })
         .filter(({ meetingRoomId }) => meetingRoomId === roomId)
       const said =
-        status || removed ? `${room}已停用，请撤销待审批的预定，另选会议室` : `${room}恢复使用，您的预定等待审批`
+        status || removed ? `${room}已停用，请撤回待审批的预定，另选会议室` : `${room}恢复使用，您的预定等待审批`
       notices.send(new Set(waiting.map(({ userId }) => userId)), {
         typeCode: 'NOTICE',
         approvalType: 64,

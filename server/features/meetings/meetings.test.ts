@@ -190,7 +190,7 @@ test('a room takes as many as it has seats; a closed one keeps its meetings, tel
   await apply(brand, '20:00-20:30')
   await office.as(boss)('PUT', `meeting/room/disable/${roomId}`)
   expect((await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0].name).toBe(
-    '剧本讨论室已停用，请撤销待审批的预定，另选会议室',
+    '剧本讨论室已停用，请撤回待审批的预定，另选会议室',
   )
   expect([await told(), (await move()).msg]).toEqual([
     '剧本讨论室已停用，请为会议另选地点',

@@ -69,7 +69,7 @@ test('who runs the branch designs forms; the office checks what it is sent', asy
     [{ content: '[]' }, '请选择表单问题'],
     [{ content: JSON.stringify([asks(1, '')]) }, '表单格式错误'],
     [{ content: JSON.stringify([{ ...asks(8, '问'), popupList: [] }]) }, '表单格式错误'],
-    [{ content: '{' }, '提交的内容有误：content'],
+    [{ content: '{' }, '提交的内容有误，请返回重试（content）'],
   ] as const)
     expect((await design(boss, more)).msg).toBe(msg)
   const many = Array.from({ length: 60 }, (_, at) => asks(9, `第${at}问`))
@@ -150,8 +150,8 @@ test('fillers are told, answer the questions of the office, and see their own re
   const remind = async (...members: string[]) =>
     (await office.as(boss)('PUT', `form/template/${form}/remind`, { members: members.map(id) })).msg
   expect([await remind(), await remind(tech), await remind(tech, brand)]).toEqual([
-    '没有需要提醒的人员',
-    '没有需要提醒的人员',
+    '暂无需要提醒的人员',
+    '暂无需要提醒的人员',
     '提醒成功',
   ])
   expect([(await told(brand)).map(({ name }) => name), (await told(tech)).map(({ name }) => name)]).toEqual([

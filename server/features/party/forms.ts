@@ -218,7 +218,7 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
         .present(template)
         .filter(id => named.has(id) && !sent.has(id))
       tell(template, late, true)
-      return done(late.length ? '提醒成功' : '没有需要提醒的人员')
+      return done(late.length ? '提醒成功' : '暂无需要提醒的人员')
     },
 
     addFormRecord({ body, user }) {

@@ -110,7 +110,7 @@ export default (context: FeatureContext) => {
       const { body, user } = asked
       const template = openTemplate(asked, body.reportTemplateId)
       const { organizationId, reportType } = template
-      if (!templates.asks(template)(user.id)) refuse('您不在该汇报的汇报人员中')
+      if (!templates.asks(template)(user.id)) refuse('您无需填写该汇报')
       const isColleague = staff.colleagues(user.id)
       const receivers = body.recipientUsers
       if (!receivers.length) refuse('汇报给不能为空')
@@ -145,7 +145,7 @@ export default (context: FeatureContext) => {
       if (body.replaces) {
         const last =
           reports.first({ ...writtenFor(template, period), userId: user.id, id: body.replaces }) ??
-          refuse('上一份汇报已不能替换，请重新提交')
+          refuse('上一份汇报已有变化，请再次点击提交')
         reports.change(last.id, { period: '' })
       }
       if (

@@ -77,7 +77,7 @@ test('rules: members, one report a period, a reminder and a summary, each once',
   expect((await office.as(tech)('PUT', `report/template/${template.id}/rule`, rules)).code).toBe(403)
   expect((await office.as(boss)('PUT', `report/template/${template.id}/rule`, rules)).msg).toBe('修改成功')
   expect((await write(tech, 1, { doneWork: '又', nextPlan: '一份' })).msg).toBe('本周期已提交汇报')
-  expect((await write(boss, 1, { doneWork: '我', nextPlan: '也' })).msg).toBe('您不在该汇报的汇报人员中')
+  expect((await write(boss, 1, { doneWork: '我', nextPlan: '也' })).msg).toBe('您无需填写该汇报')
 
   const notices = async (who: string, type: number) =>
     (await office.as(who)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data.records.filter(
@@ -209,7 +209,7 @@ test('a mistyped report makes way for the next one, a second one counts beside i
     isReplaced: true,
     reportDateInterval: '2026-11-02',
   })
-  expect((await sell('1', { replaces: first.id })).msg).toBe('上一份汇报已不能替换，请重新提交')
+  expect((await sell('1', { replaces: first.id })).msg).toBe('上一份汇报已有变化，请再次点击提交')
 
   // Seen on the next morning; a day later it stands.
   const offered = async () =>

@@ -310,7 +310,7 @@ test('HR lets people in by an entry; after other approvers a manager decides, an
     (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.map(
       ({ name }: { name: string }) => name,
     ),
-  ).not.toContain('新来的已入职，请为其安排部门：无')
+  ).not.toContain('新来的已入职，但未找到部门“无”，请手动设置')
 
   await pass('15511111111', 43, { newDepartment: [{ name: '品牌组' }], transferDate: joinDate, position: '策划' })
   expect(await own('15511111111'), 'the superior of before is left behind').toMatchObject({

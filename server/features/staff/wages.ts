@@ -179,7 +179,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
           .find({ organizationId: asked.here(), title, releaseTime: { from: lately } })
           .filter(({ userId }) => wanted.has(userId))
         if (served.length)
-          refuse(`${served[0].userName}${served.length > 1 ? `等${served.length}人` : ''}已收到该工资条，请更换标题`)
+          refuse(`${served[0].userName}${served.length > 1 ? `等${served.length}人` : ''}已收到同名工资条，请更换标题`)
         const organizationId = asked.here()
         const people = new Map(payees(organizationId).map(person => [person.userId, person]))
         const gone = [...wanted].filter(userId => !people.has(userId))

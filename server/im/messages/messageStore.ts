@@ -126,7 +126,7 @@ export const openMessageStore = (store: Store) => {
     isLate = !isLate
     console.warn(
       isLate
-        ? `The clock is ${Math.round(ahead / 60_000)} minutes behind the newest message: new ones bear that one's time until then.`
+        ? `The clock is ${Math.round(ahead / 60_000)} minutes behind the newest message. Until it has caught up, new messages show that message's time. Check the clock (timedatectl).`
         : 'The clock has caught up with the newest message.',
     )
   }
