@@ -398,6 +398,17 @@ export const openDayBook = (store: Store) => {
         .all(organizationId, from, to)
         .map(({ date, people }) => ({ date, userIds: JSON.parse(people) as number[] })),
 
+    /** Had something to do or clocked here, whatever has become of them since. */
+    wasThere: (userId: number, organizationId: number, from: string, to: string) =>
+      [`day WHERE state < ${nothingAsked} AND`, 'overtime WHERE', 'punch WHERE'].some(
+        table =>
+          !!query(`SELECT 1 FROM ${table} userId = ? AND date >= ? AND date <= ? AND +organizationId = ? LIMIT 1`).get(
+            userId,
+            from,
+            to,
+            organizationId,
+          ),
+      ),
     /** Whoever had days or overtime here, also those who have left since. */
     peopleIn: (organizationId: number, from: string, to: string) =>
       query<{ userId: number }>(

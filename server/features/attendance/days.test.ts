@@ -448,7 +448,7 @@ test('leave that was taken before its shifts were planned counts what they ask, 
   expect(await leave('2027-01-01', '2027-01-31')).toMatchObject([{ attandanceDate: '2027-01-01', duration: 14 }])
 })
 
-test("whoever has left is paid by a sheet, but is nobody's team", async () => {
+test('whoever has left is paid for the days that they had', async () => {
   const { id, mobile } = people[3]
   const { staff } = office.office
   const before = await readBy({ id })
@@ -459,9 +459,6 @@ test("whoever has left is paid by a sheet, but is nobody's team", async () => {
   await midnight('2026-11-03')
   expect(await sheetOf(id, span('2026-11-02', '2026-11-03')), 'nobody clocks out after they have left').toEqual([])
   const range = span('2026-09-28', '2026-10-16')
-  expect(
-    (await get(`statistics/commuting/detail?${range}`)).map(({ clockUserId }: { clockUserId: number }) => clockUserId),
-  ).not.toContain(id)
   expect((await sheetOf(id, range)).join(' ')).toBe(before.sheet)
   expect((await get(`attendance/export/left?${range}`)).map(({ userId }: { userId: number }) => userId)).toEqual([id])
 })

@@ -12,7 +12,6 @@ import { ended, withdrawn } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { pageOf } from '../../core/data/records'
-import { peopleAt } from '../../core/people/peopleAt'
 import { codes, refuse } from '../../core/refusal'
 import { bindApplications, longest, periodOf } from './applications'
 import { furnishAttendance } from './demo'
@@ -50,16 +49,10 @@ export default (context: FeatureContext) => {
     return dates
   }
 
-  const maySee = ({ user, here }: Pick<Asked, 'user' | 'here'>, userIds: number[]) => {
-    const organizationId = here()
-    const follows = followedBy(office.staff, user.id, organizationId)
-    const there = userIds.length > 100 ? peopleAt(office.staff, organizationId).here : undefined
-    if (
-      userIds.some(
-        id => id !== user.id && !(follows?.(id) && (there?.has(id) || office.staff.membership(id, organizationId))),
-      )
-    )
-      refuse('权限不足', codes.noRight)
+  const maySee = ({ user, here }: Pick<Asked, 'user' | 'here'>, userIds: number[], dates: string[]) => {
+    const others = userIds.filter(id => id !== user.id)
+    const has = others.length && followedBy(office.staff, days, user.id, here(), [dates[0] ?? '9', dates.at(-1) ?? '9'])
+    if (others.length && !(has && others.every(has))) refuse('权限不足', codes.noRight)
   }
 
   /** What still waits excuses nothing, but its days show it. */
@@ -350,19 +343,19 @@ export default (context: FeatureContext) => {
     getRecord({ params, user, here }) {
       const punch = days.punch(params.id) ?? refuse('打卡记录不存在', codes.notFound)
       if (punch.organizationId !== here()) refuse('打卡记录不存在', codes.notFound)
-      maySee({ user, here }, [punch.userId])
+      maySee({ user, here }, [punch.userId], [punch.date])
       return punchRecord(punch)
     },
     getAttendanceRecordMe: ({ query, user, here }) => rowsOf([user.id], here(), query),
     getAttendanceRecord(asked) {
       const userIds = asked.query.userIds.length ? asked.query.userIds : [asked.user.id]
-      maySee(asked, userIds)
+      maySee(asked, userIds, datesOf(asked.query))
       return rowsOf(userIds, asked.here(), asked.query)
     },
     getAttendanceRecordListMe(asked) {
       const userId = asked.query.userId ?? asked.user.id
-      maySee(asked, [userId])
       const dates = datesOf(asked.query)
+      maySee(asked, [userId], dates)
       const punches = dates.length ? days.punchesOf(userId, asked.here(), dates[0], dates.at(-1)) : []
       return punchList(
         punches.filter(({ clockType }) => (clockType === 2) === (asked.query.clockType === 2)),
@@ -371,8 +364,8 @@ export default (context: FeatureContext) => {
     },
     getAttendanceRecordList(asked) {
       const userIds = asked.query.userIds.length ? asked.query.userIds : [asked.user.id]
-      maySee(asked, userIds)
       const dates = datesOf(asked.query)
+      maySee(asked, userIds, dates)
       return punchList(
         dates.length ? days.punchesOutside(asked.here(), dates[0], dates.at(-1)!, userIds) : [],
         asked.query,

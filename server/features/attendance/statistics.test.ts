@@ -103,9 +103,30 @@ test('figures of others are for those who run their department', async () => {
 
   const leaver = id('13900000005')
   staff.memberships.remove(staff.membership(leaver, staff.organizationsOf(leaver)[0].id)!.id)
-  expect(await own(), 'who has left').toEqual(['林晓雯', '叶思琪'])
-  const all: Row[] = (await office.as(boss)('GET', `statistics/commuting/detail?${range}`)).data
-  expect(all.map(({ clockUserId }) => clockUserId)).not.toContain(leaver)
+  expect(await own(), 'who has left').toEqual(['林晓雯', '唐一鸣', '叶思琪'])
+})
+
+test('a month that is over counts whoever was there, also when they have left since', async () => {
+  const { staff } = office.office
+  const told = (range: string) =>
+    Promise.all(
+      [
+        ...['commuting/total', 'commuting/detail', 'egress/total/group', 'egress/detail/group'],
+        ...['attendance', 'overtime'].flatMap(kind => [`${kind}/total/group`, `${kind}/detail/group`]),
+        ...['commuting/total/me', 'commuting/detail/me', 'attendance/total/me', 'overtime/total/me'],
+      ].map(async path => {
+        const own = path.endsWith('me') ? `&userId=${id(clerk)}` : ''
+        const { code, data } = await office.as(boss)('GET', `statistics/${path}?${range}${own}`)
+        return { path, code, data }
+      }),
+    )
+  const before = await told(range)
+  staff.memberships.remove(staff.membership(id(clerk), staff.organizationsOf(id(clerk))[0].id)!.id)
+  expect(await told(range)).toEqual(before)
+  const open = async (range: string) =>
+    (await office.as(boss)('GET', `attendance/list?${range}&userIds=${id(clerk)}`)).code
+  const tomorrow = dayAfter(yesterday, 2)
+  expect([await open(range), await open(`startDate=${tomorrow}&endDate=${tomorrow}`)]).toEqual([0, 403])
 })
 
 test('in all lists of a team people of one name can be told apart', async () => {
@@ -113,9 +134,10 @@ test('in all lists of a team people of one name can be told apart', async () => 
   for (const { userId } of staff.people(staff.organizationsOf(id(boss))[0].id))
     staff.accounts.change(userId, { name: '王芳' })
   for (const path of ['commuting/detail', 'attendance/detail/group', 'overtime/detail/group', 'egress/detail/group']) {
-    const rows: (Partial<Row> & { applicationUserId?: number; departmentName: string })[] = (
+    const all: (Partial<Row> & { applicationUserId?: number; departmentName: string })[] = (
       await office.as(boss)('GET', `statistics/${path}?${range}`)
     ).data
+    const rows = all.filter(it => staff.accounts.get(it.clockUserId ?? it.applicationUserId)?.name === '王芳')
     const people = new Set(rows.map(({ clockUserId, applicationUserId }) => clockUserId ?? applicationUserId))
     expect(people.size, path).toBeGreaterThan(1)
     expect(new Set(rows.map(({ departmentName }) => departmentName)).size, path).toBe(people.size)

@@ -22,7 +22,7 @@ const sheets = service()({ team: get('attendance/export', 'query'), own: get('at
 const sheetQuery = z.object({ startDate: moment, endDate: moment, userIds: ids, result: count(1, 3) })
 
 type Range = { startDate?: string; endDate?: string }
-type Who = Pick<Asked, 'user' | 'here'>
+type Who = Pick<Asked, 'user' | 'here'> & { query: Range }
 
 /** What an interval lacks, by the codes of a day. */
 export const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) => {
@@ -36,9 +36,21 @@ export const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) =
     { result: 6, time: outside, duration: 0 },
   ].filter(({ time }) => time)
 }
-/** Whose days somebody may see: managers everybody's, heads of departments those of their own people. */
-export const followedBy = (staff: Staff, userId: number, organizationId: number) =>
-  staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...managers)
+/**
+ * Whose days of this time somebody may see: managers everybody's, heads of departments those of their own people. Who
+ * was there then has left them behind, wherever they are now.
+ */
+export const followedBy = (
+  staff: Staff,
+  days: Pick<Days, 'wasThere'>,
+  userId: number,
+  organizationId: number,
+  [from, to]: readonly [from: string, to: string],
+) => {
+  const follows = staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...managers)
+  const { here } = peopleAt(staff, organizationId)
+  return follows && ((id: number) => follows(id) && (here.has(id) || days.wasThere(id, organizationId, from, to)))
+}
 const hours = (minutes: number) => Math.round((minutes / 60) * 100) / 100
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
@@ -53,23 +65,15 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     return [from, to] as const
   }
 
-  const team = ({ user, here }: Who) => {
+  const team = ({ user, here, query }: Who) => {
     const organizationId = here()
-    const follows = followedBy(staff, user.id, organizationId) ?? refuse('权限不足', codes.noRight)
-    const ids = new Set(staff.people(organizationId).flatMap(({ userId }) => (follows(userId) ? [userId] : [])))
-    return {
-      organizationId,
-      has: (userId: number) => ids.has(userId),
-      /** Who has left since, or lost their phone, must still be paid for the days that they had. */
-      left: (from: string, to: string) =>
-        days.peopleIn(organizationId, from, to).filter(userId => !ids.has(userId) && follows(userId)),
-    }
+    const has = followedBy(staff, days, user.id, organizationId, rangeOf(query)) ?? refuse('权限不足', codes.noRight)
+    return { organizationId, has }
   }
   /** Somebody's own figures, or those of one of their people. */
-  const one = ({ user, here }: Who, userId = user.id) => {
-    const organizationId = here()
-    if (userId !== user.id && !team({ user, here }).has(userId)) refuse('权限不足', codes.noRight)
-    return { userId, organizationId }
+  const one = (asked: Who, userId = asked.user.id) => {
+    if (userId !== asked.user.id && !team(asked).has(userId)) refuse('权限不足', codes.noRight)
+    return { userId, organizationId: asked.here() }
   }
 
   const personOf = (clockUserId: number) => {
@@ -137,11 +141,10 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     { team: sheetQuery, own: sheetQuery },
     {
       team(asked) {
-        const { organizationId, has, left } = team(asked)
+        const { organizationId, has } = team(asked)
         const { userIds } = asked.query
         if (!userIds.length) refuse('请选择导出人员')
-        const gone = userIds.every(has) ? [] : left(...rangeOf(asked.query))
-        if (!userIds.every(id => has(id) || gone.includes(id))) refuse('权限不足', codes.noRight)
+        if (!userIds.every(has)) refuse('权限不足', codes.noRight)
         return sheet(asked.user.id, organizationId, asked.query, userIds)
       },
       own: asked => sheet(asked.user.id, asked.here(), asked.query, [asked.user.id]),
@@ -150,13 +153,17 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
   serve(attendanceApi, attendanceBodies, {
     /** Whose days a sheet may still tell, though they aren't in the address book any more. */
-    getLeavers: asked =>
-      team(asked)
-        .left(...rangeOf(asked.query))
+    getLeavers(asked) {
+      const { organizationId, has } = team(asked)
+      const { here } = peopleAt(staff, organizationId)
+      return days
+        .peopleIn(organizationId, ...rangeOf(asked.query))
+        .filter(userId => !here.has(userId) && has(userId))
         .map(userId => ({
           userId,
           name: `${staff.accounts.get(userId)?.name ?? ''}${staff.isActive(userId) ? '' : '（账号已停用）'}`,
-        })),
+        }))
+    },
 
     getAbnormal(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
