@@ -21,8 +21,14 @@ export const fetchPicturesAnew = () => {
   }
 }
 
+const ask = (url: string, copy: string) => {
+  const [address] = url.split('#')
+  return address && `${address}${address.includes('?') ? '&' : '?'}${copy}=1`
+}
 /** The office makes a small copy of each picture that was sent to it; of any other the whole one comes. */
-export const thumbnailOf = (url = '') => url && `${url}${url.includes('?') ? '&' : '?'}small=1`
+export const thumbnailOf = (url = '') => ask(url, 'small')
+/** What shows without a tap: whole, unless it has more dots than a phone can hold of several. */
+export const forPage = (url = '') => (/^(blob:|\/static\/[\w/-]+\.\w+$)/.test(url) ? url : ask(url, 'screen'))
 
 /** Counts how often the network, the office, or the right to see them has come back: pictures that couldn't load try again. */
 export const networkReturns = ref(0)

@@ -296,8 +296,9 @@ export const robotId = 'qln_robot'
 export const adminId = 'admin'
 export const isServant = (id: string) => id === fileTransferId || id === robotId || id === adminId
 
-/** A picture elsewhere would learn when and where each phone shows it. */
-export const isPortrait = (address: string) => !address || /^\/(files|static|people)\//.test(address)
+/** A picture elsewhere would learn when and where each phone shows it; an address that turns off on its way could be that of a huge one. */
+export const isPortrait = (address: string) =>
+  !address || /^\/(files\/[\w-]+\/[^/\\#]*|(static|people)\/[\w/-]+(\.\w+)?(\?[^#]*)?)$/.test(address)
 
 /** Types that only the server writes. */
 export const isServerOnly = (type: number) =>

@@ -392,7 +392,13 @@ test('a group has no picture outside the office, and nobody in it who never read
   const [a, b] = [await device('13800000001'), await device('13800000002')]
   const found = (portrait: string, members = [b.id]) =>
     a.ask('createGroup', { name: '工资通知', portrait, extra: '', type: 1, members })
-  for (const portrait of ['https://a.com/x.png', '//a.com/x.png', 'javascript:alert(1)'])
+  for (const portrait of [
+    'https://a.com/x.png',
+    '//a.com/x.png',
+    'javascript:alert(1)',
+    '/static/../files/a/b.png',
+    '/files/a/b.png#',
+  ])
     expect(await refused(found(portrait))).toBe(refusal.badRequest)
   expect(await refused(found('', [b.id, fileTransferId]))).toBe(refusal.notFound)
   const { groupId } = await found('/static/people/1.svg')

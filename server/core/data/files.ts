@@ -14,7 +14,7 @@ import { companiesHolding, holding, isFileIn, isFileShown, unshownBy } from './f
 import { kind, type Stored } from './records'
 import { codes, refuse } from '../refusal'
 import type { Settings } from '../settings'
-import { thumbnailPath, thumbnailOf } from './thumbnails'
+import { copyOf, copyPaths, dotsOf, mostDots } from './thumbnails'
 import type { Staff } from '../people/staff'
 
 export interface Attachment {
@@ -239,6 +239,10 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
 
     /** What has arrived whole gets its place and its record. */
     async keep(partial: string, about: About): Promise<Stored<Attachment>> {
+      if (((await dotsOf(partial)) ?? 0) > mostDots) {
+        drop(partial)
+        refuse('图片尺寸过大，请压缩后上传')
+      }
       const key = randomBytes(18).toString('base64url')
       const { size } = await stat(partial)
       mkdirSync(join(folder, key.slice(0, 2)), { recursive: true })
@@ -295,7 +299,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       const found = attachments.get(id)
       if (!found) return
       attachments.remove(id)
-      after(() => [place(found.key), thumbnailPath(place(found.key))].forEach(drop))
+      after(() => [place(found.key), ...copyPaths(place(found.key))].forEach(drop))
     },
 
     /** Halves that nobody went on with for a day, and after a month what no record shows: forms that were never sent. */
@@ -324,7 +328,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       if (!isKept) app.addHook('onClose', () => rm(folder, { recursive: true, force: true }))
       app.get<{
         Params: { key: string; name: string }
-        Querystring: { until?: string; sign?: string; small?: string }
+        Querystring: { until?: string; sign?: string; small?: string; screen?: string }
       }>('/files/:key/:name', async (request, reply) => {
         const { key } = request.params
         const { until, sign: given } = request.query
@@ -346,12 +350,16 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
                 ? 'private, no-cache'
                 : 'private, max-age=31536000, immutable',
         })
-        if (request.query.small && found.contentType.startsWith('image/')) {
-          const small = await thumbnailOf(place(key), files.uploader(found))
-          if (small !== place(key))
-            return reply
-              .type('image/webp')
-              .sendFile(`${key.slice(0, 2)}/${key}.small`, resolve(folder), { contentType: false, cacheControl: false })
+        const { small, screen } = request.query
+        if (small || screen) {
+          const copy = small ? 'small' : 'screen'
+          const given = await copyOf(place(key), copy, files.uploader(found))
+          if (!given) return reply.code(404).header('cache-control', 'no-cache').send('')
+          if (given !== place(key))
+            return reply.type('image/webp').sendFile(`${key.slice(0, 2)}/${key}.${copy}`, resolve(folder), {
+              contentType: false,
+              cacheControl: false,
+            })
         }
         return reply
           .type(found.contentType)

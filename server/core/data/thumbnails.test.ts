@@ -3,14 +3,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { thumbnailPath, thumbnailOf } from './thumbnails'
+import { hugePng } from '~/tests/pictures'
+import { copyOf } from './thumbnails'
 
 test('photos get small, drawings are never drawn here, whatever they call themselves', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'small-'))
   const isMade = async (name: string, bytes: Buffer) => {
     const path = join(folder, name)
     writeFileSync(path, bytes)
-    return (await thumbnailOf(path, 'a')) === thumbnailPath(path)
+    return (await copyOf(path, 'small', 'a')) === `${path}.small`
   }
   const photo = sharp({ create: { width: 640, height: 480, channels: 3, background: 'teal' } })
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
@@ -19,5 +20,37 @@ test('photos get small, drawings are never drawn here, whatever they call themse
   for (const [at, start] of ['', '\n', '<!--ftyp-->', '<?xml version="1.0"?>'].entries())
     expect(await isMade(`${at}.png`, Buffer.from(start + svg)), start).toBe(false)
   expect(await isMade('a.heic', await photo.clone().avif().toBuffer()), 'quick to send, slow to read').toBe(false)
+  rmSync(folder, { recursive: true })
+})
+
+test('no large picture is given whole, though no copy can be made of it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'whole-'))
+  const given = async (name: string, bytes: Buffer) => {
+    const path = join(folder, name)
+    writeFileSync(path, bytes)
+    const given = [await copyOf(path, 'small', 'a'), await copyOf(path, 'screen', 'a')]
+    expect(given[0], name).toBe(given[1])
+    return given[0] === path
+  }
+  const avif = await sharp({ create: { width: 64, height: 64, channels: 3, background: 'teal' } })
+    .avif()
+    .toBuffer()
+  expect(await given('a.avif', avif)).toBe(true)
+  avif.writeUInt32BE(9000, avif.indexOf('ispe') + 8)
+  avif.writeUInt32BE(9000, avif.indexOf('ispe') + 12)
+  const bitmap = (width: number, height: number) => {
+    const head = Buffer.alloc(54)
+    head.write('BM')
+    head.writeInt32LE(width, 18)
+    head.writeInt32LE(-height, 22)
+    return head
+  }
+  expect([
+    await given('b.avif', avif),
+    await given('a.bmp', bitmap(900, 900)),
+    await given('b.bmp', bitmap(9000, 9000)),
+    await given('c.png', hugePng(11_000)),
+    await given('d.png', Buffer.from('no picture')),
+  ]).toEqual([false, true, false, false, false])
   rmSync(folder, { recursive: true })
 })

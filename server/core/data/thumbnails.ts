@@ -4,57 +4,89 @@ import sharp from 'sharp'
 import { concurrencyLimit } from '../jobs/concurrencyLimit'
 
 sharp.concurrency(1)
-const [side, quality] = [320, 70]
-/** A few bytes can claim to be a picture of any size. */
-const largest = 1e8
+const quality = 70
+/** A few KB can unpack to so many dots that a phone's browser ends. Cameras of 50 million take some more. */
+export const mostDots = 51e6
+/** Of older pictures, too, which nobody has measured. */
+const mostRead = 1e8
+/** A page shows a whole picture only up to here: it may have many. */
+const mostInPages = 4e6
+/** Trying again would take as long, but the office may only have been busy. */
+const pause = 10 * 60_000
+
+/** Copies of a picture: cut for lists, or whole for a page. */
+const copies = {
+  small: { width: 320, height: 320, fit: 'cover' },
+  screen: { width: 2000, height: 2000, fit: 'inside' },
+} as const
+export type Copy = keyof typeof copies
+export const copyPaths = (path: string) => Object.keys(copies).map(copy => `${path}.${copy}`)
 
 /** JPEG, PNG, GIF, TIFF, WebP: a drawing of 1 KB or an AVIF of 2, whatever it is called, can hold hours of work. */
 const isPhoto = /^(\xff\xd8|\x89PNG|GIF8|II\*\0|MM\0\*|RIFF....WEBP)/s
+/** AVIF and HEIC: only their size is read. */
+const isPacked = /^....ftyp(avi|hei|hev|mif|msf)/s
 const startOf = async (path: string) => {
   const file = await open(path)
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, 0).finally(() => file.close())
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(26), 0, 26, 0).finally(() => file.close())
   return buffer.toString('latin1', 0, bytesRead)
+}
+
+/** How many dots browsers unpack of it, whatever its name says; undefined of what is no picture, or a broken one. */
+export const dotsOf = async (path: string): Promise<number | undefined> => {
+  const start = await startOf(path)
+  if (/^BM.{24}/s.test(start)) {
+    const head = Buffer.from(start, 'latin1')
+    return Math.abs(head.readInt32LE(18) * head.readInt32LE(22))
+  }
+  if (!isPhoto.test(start) && !isPacked.test(start)) return
+  return sharp(path, { limitInputPixels: false, failOn: 'none' })
+    .metadata()
+    .then(
+      ({ width, height }) => width * height,
+      () => undefined,
+    )
 }
 
 /** One uploader's pictures never take both. */
 const inTurn = concurrencyLimit(2, 1)
-const under = new Map<string, Promise<string>>()
-/** Tried once: it would only take as long again. */
-const unreadable = new Set<string>()
+const under = new Map<string, Promise<string | undefined>>()
+const notMade = new Map<string, number>()
 
-const make = async (path: string, small: string, uploader: string) => {
-  if (!isPhoto.test(await startOf(path))) return path
-  const half = `${small}.half`
-  await inTurn(uploader, () =>
-    sharp(path, { limitInputPixels: largest })
-      .rotate()
-      .resize(side, side, { fit: 'cover' })
-      .webp({ quality })
-      .timeout({ seconds: 5 })
-      .toFile(half),
-  )
-  await rename(half, small)
-  return small
+const make = async (path: string, copy: Copy, uploader: string) => {
+  const isLight = ((await dotsOf(path).catch(() => undefined)) ?? Infinity) <= mostInPages
+  if (isLight && copy === 'screen') return path
+  const whole = isLight ? path : undefined
+  const made = `${path}.${copy}`
+  if (performance.now() < (notMade.get(made) ?? 0) || !isPhoto.test(await startOf(path))) return whole
+  try {
+    await inTurn(uploader, () =>
+      sharp(path, { limitInputPixels: mostRead })
+        .rotate()
+        .resize(copies[copy])
+        .webp({ quality })
+        .timeout({ seconds: 5 })
+        .toFile(`${made}.half`),
+    )
+    await rename(`${made}.half`, made)
+    return made
+  } catch {
+    if (notMade.size > 10_000) notMade.clear()
+    notMade.set(made, performance.now() + pause)
+    return whole
+  }
 }
 
 /** One of the office's own drawings, as a picture. */
 export const drawnAsJpeg = (svg: string): Promise<Buffer> => sharp(Buffer.from(svg)).jpeg().toBuffer()
 
-export const thumbnailPath = (path: string) => `${path}.small`
-
-/** Where a picture lies in a size for lists; made when it is first asked for. What can't be read is given whole. */
-export const thumbnailOf = async (path: string, uploader: string): Promise<string> => {
-  const small = thumbnailPath(path)
-  if (unreadable.has(path)) return path
-  if (existsSync(small)) return small
-  const fail = () => {
-    if (unreadable.size > 10_000) unreadable.clear()
-    unreadable.add(path)
-    return path
-  }
-  const making = under.get(path) ?? make(path, small, uploader).catch(fail)
-  under.set(path, making)
-  void making.then(() => under.delete(path))
+/** Where a copy of a picture lies; made when it is first asked for. A light one may stand for it, a heavy one never. */
+export const copyOf = async (path: string, copy: Copy, uploader: string): Promise<string | undefined> => {
+  const made = `${path}.${copy}`
+  if (existsSync(made)) return made
+  const making = under.get(made) ?? make(path, copy, uploader)
+  under.set(made, making)
+  void making.finally(() => under.delete(made)).catch(() => {})
   return making
 }
 
@@ -65,9 +97,9 @@ const mostTiny = 2000
 export const tinyThumbnail = (path: string, uploader: string) => {
   const known = tiny.get(path)
   if (known) return known
-  const making = thumbnailOf(path, uploader)
+  const making = copyOf(path, 'small', uploader)
     .then(small =>
-      small === path
+      !small || small === path
         ? undefined
         : inTurn(uploader, () => sharp(small).resize(96, 96, { fit: 'cover' }).webp({ quality }).toBuffer()),
     )

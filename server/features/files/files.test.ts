@@ -2,11 +2,13 @@ import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { Agent, request as ask } from 'node:http'
 import { dirname } from 'node:path'
 import { text } from 'node:stream/consumers'
+import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { allowances } from '~/server/core/requests/accountLimits'
 import { kind } from '~/server/core/data/records'
 import { drawnAsJpeg } from '~/server/core/data/thumbnails'
 import { openTestOffice } from '~/tests/office'
+import { hugePng } from '~/tests/pictures'
 
 /** A disk that is full after so many bytes. */
 const disk = vi.hoisted(() => ({ room: Infinity }))
@@ -111,6 +113,26 @@ test('a portrait is an own, open picture, stored by its short address', async ()
   const secret = office.office.files.address(office.office.files.attachments.get(card.data.id)!)
   const letter = (await send(colleague, formOf(3, '简历.pdf'))).data.url
   for (const wrong of [secret, letter, `${url}${'x'.repeat(1e6)}`]) expect(await set(wrong)).not.toBe(0)
+})
+
+test('no picture arrives that unpacks to more than a phone can hold, whatever it is called; pages get copies of large ones', async () => {
+  const upload = (side: number, name: string, path?: string) => {
+    const form = new FormData()
+    form.append('file', new Blob([hugePng(side)]), name)
+    return send(colleague, form, path)
+  }
+  for (const name of ['图.png', '图.txt']) expect((await upload(8000, name)).msg).toBe('图片尺寸过大，请压缩后上传')
+  const sides = async ({ data }: { data: { url: string } }) =>
+    Promise.all(
+      ['', '?screen=1', '?small=1'].map(async copy => {
+        const reply = await fetch(`${office.address}${data.url}${copy}`, { headers: office.pass(colleague) })
+        return (await sharp(await reply.arrayBuffer()).metadata()).width
+      }),
+    )
+  expect([await sides(await upload(3000, '图.txt')), await sides(await upload(1900, '图.png'))]).toEqual([
+    [3000, 2000, 320],
+    [1900, 1900, 320],
+  ])
 })
 
 test('files of forms are for colleagues, portraits for everybody', async () => {

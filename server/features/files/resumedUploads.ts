@@ -71,8 +71,7 @@ export const serveRests = ({ uploads, office }: FeatureContext, shown: (saved: S
   const standing = async (key: string, { about, size }: Half) => {
     const from = await sizeOf(key)
     if (from < size) return { code: 0, msg: '', data: { key, from } }
-    const saved = await files.keep(files.arriving(key), about)
-    halves.delete(key)
+    const saved = await files.keep(files.arriving(key), about).finally(() => halves.delete(key))
     return { code: 0, msg: '上传成功', data: shown(saved) }
   }
 
