@@ -37,6 +37,7 @@ const office = await orTell(() => openOffice(settings), data)
 const welcome = await orTell(() => furnish(office), data)
 // The first administrator's password isn't shown again.
 if (!settings.demo) for (const told of [welcome, lacksOfCalendar(office)]) if (told) console.log(told)
+for (const year of office.calendar.own) console.log(`  holidays.json, ${year}`)
 const app = await orTell(() => buildServer(office), data)
 const listen = (host: string) => app.listen({ port: settings.port, host })
 /** Machines without IPv6 know no `::`, which is all addresses of both sorts. */

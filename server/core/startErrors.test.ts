@@ -95,14 +95,33 @@ test('a wrong setting is told in a sentence', () => {
     demo: false,
     adminMobile: '13811112222',
   })
+})
 
-  const own = (text: string) => {
+test('a slip in the list of public holidays is named, and what was understood is told', () => {
+  const own = (text: string | Buffer) => {
     writeFileSync(join(folder, 'holidays.json'), text)
     return openCalendar(folder)
   }
-  for (const text of ['{', '["2031-01-02"]', '{"holidays": {"2031-1-2": "元旦"}}'])
-    expect(() => own(text), text).toThrow(/holidays\.json isn't/)
-  const calendar = own('{"holidays": {"2031-01-02": "元旦"}}')
-  for (const date of ['2031-01-02', '2031-10-01']) expect(calendar(date)).toMatchObject({ isHoliday: 1 })
-  expect(['2031-10-01', '2032-10-01'].map(calendar.knows)).toEqual([true, false])
+  for (const [text, told] of [
+    ['{', /holidays\.json: Expected/],
+    ['{"holidays": {\n"2031-01-02": "元旦",\n}}', /near line 3/],
+    ['["2031-01-02"]', /holidays\.json: /],
+    ['{"holiday": {}}', /holiday/],
+    ['{"holidays": {"2031-1-2": "元旦"}}', /"2031-1-2" is no date/],
+    ['{"workdays": {"2031-02-30": "春节"}}', /"2031-02-30" is no date/],
+    ['{"holidays": {"2031-01-02": " "}}', /"2031-01-02" needs a name/],
+    ['{"holidays": {"2031-01-02": "元旦"}, "workdays": {"2031-01-02": "元旦"}}', /"2031-01-02" can't be both/],
+  ] as const)
+    expect(() => own(text), text).toThrow(told)
+
+  const text = '\ufeff{"holidays": {"2031-01-02": "元旦"}}'
+  for (const written of [text, Buffer.from(text, 'utf16le')])
+    for (const date of ['2031-01-02', '2031-10-01']) expect(own(written)(date)).toMatchObject({ isHoliday: 1 })
+  expect(['2031-10-01', '2032-10-01'].map(own(text).knows)).toEqual([true, false])
+  // What the law names anyway says nothing about the days around.
+  expect(own('{"holidays": {"2031-01-01": "元旦"}}').knows('2031-10-01')).toBe(false)
+  const days = ['01-02', '01-03', '12-31'].map(day => `"2031-${day}": "元旦"`)
+  expect(own(`{"holidays": {${days}}, "workdays": {"2031-01-04": "元旦"}}`).own).toEqual([
+    '2031: 3 free (01-02 to 01-03, 12-31); 1 worked (01-04)',
+  ])
 })

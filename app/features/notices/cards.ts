@@ -90,6 +90,10 @@ const subjects: Record<number, (it: Params) => Row[]> = {
     ['汇报人', plain(it.creatorName)],
     ['汇报时间', plain(it.createTime)],
   ],
+  113: () => [
+    ['现状', '只有法定节假日当天不用打卡，前后调休的日期照常考勤'],
+    ['录入', '打开打卡规则，在“节假日与特殊日期”中添加放假和上班的日期；也可请运维人员为全公司录入'],
+  ],
 }
 
 /** The others by their `applicationNoticeType`. */
@@ -131,6 +135,7 @@ const modules: Record<number, (it: Params) => Target> = {
   110: it => to(`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`),
   111: () => to('/subpkgApprove/pages/writeOff/index'),
   112: () => to('/subpkg1/pages/microdisk/index', { tab: 2 }),
+  113: () => to('/subpkg2/pages/clock/ruleList'),
 }
 const reminders: Record<number, (it: Params) => Target> = {
   31: () => to('/subpkg1/pages/clockIn/clockIn'),

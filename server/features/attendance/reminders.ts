@@ -2,7 +2,9 @@ import type { ClockInterval } from '~/model/records/attendance'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { reclockRefusal } from '~/model/rules/attendance/reclocks'
 import { settingOf } from '~/model/rules/attendance/clockRules'
+import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
 import { formatDate, readMoment } from '~/model/rules/dates'
+import { legalDays } from '../../core/calendar'
 import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'
@@ -14,7 +16,13 @@ const day = 1440
 
 /** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
 export const remind = (
-  { store, scheduledJobs, notices, staff }: Pick<Office, 'store' | 'scheduledJobs' | 'notices' | 'staff'>,
+  {
+    store,
+    scheduledJobs,
+    notices,
+    staff,
+    calendar,
+  }: Pick<Office, 'store' | 'scheduledJobs' | 'notices' | 'staff' | 'calendar'>,
   rules: Rules,
   days: Days,
 ) => {
@@ -136,6 +144,39 @@ export const remind = (
             organizationId,
             `${someOf(came)}没有打卡规则，请为其设置`,
           )
+      }
+    },
+  })
+
+  /** From 1 December on once a week: their list comes out shortly before its year. */
+  const weekday = (date: string) => readMoment(date).getDay()
+  const yearSoon = (date: string) => dayAfter(date, 31).slice(0, 4)
+  scheduledJobs.at('public holidays that nobody has named', {
+    run(span) {
+      const date = daysAt('09:00', span).findLast(day => weekday(day) === weekday(`${Number(yearSoon(day)) - 1}-12-01`))
+      if (!date || calendar.knows(yearSoon(date))) return
+      const year = yearSoon(date)
+      const legal = legalDays(year).filter(day => day > date)
+      const around = legal.flatMap(day => [-1, 0, 1].map(step => dayAfter(day, step)))
+      for (const { id: organizationId } of staff.organizations.find()) {
+        // Shifts are planned day by day.
+        const own = rules.rules.find({ organizationId }).filter(({ clockType }) => clockType === 1 || clockType === 4)
+        // Whoever knows the free days has named them beside those of the law.
+        const isNamed = own.some(({ specialDates }) =>
+          around.some(day => singleDateOn(day, specialDates) ?? dateRangeOn(day, specialDates)),
+        )
+        if (!legal.length || !own.length || isNamed) continue
+        notices.send(
+          staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
+          {
+            typeCode: 'NOTICE',
+            approvalType: 113,
+            name: `请录入${year}年放假安排`,
+            linkId: organizationId,
+            organizationId,
+          },
+          true,
+        )
       }
     },
   })
