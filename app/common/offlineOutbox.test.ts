@@ -77,8 +77,8 @@ test('what waits goes out once, for its owner alone; a refusal stays until it is
   office = noNetwork
   await send('c')
   asked.length = 0
-  await later(7 * 1440 + 1)
-  expect([asked, offlineOutbox.mine().map(({ refused }) => refused)]).toEqual([[], ['已超过7天，无法提交']])
+  await later(14 * 1440 + 1)
+  expect([asked, offlineOutbox.mine().map(({ refused }) => refused)]).toEqual([[], ['已超过14天，无法提交']])
 })
 
 test('a full phone says so, and keeps what it has written before', async () => {

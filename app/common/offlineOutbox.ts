@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue'
 import { type Envelope, type Id, post, service } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
+import { longestWait, offlineDays } from '~/model/rules/offline'
 import { showLoading, toast } from '~/app/frame/dialogs'
 import { dropFile, isBrief, keepFile, readFile } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
@@ -90,8 +91,6 @@ const sendPictures = async ({ key, pictures: given, body: { organizationId } }: 
   }
 }
 
-/** Nobody remembers after that, and the office takes it no more. */
-const longest = 7 * 86_400_000
 const underWay = new Map<string, Promise<Envelope | undefined>>()
 /** undefined: no network. */
 const deliver = (waiting: Waiting) => {
@@ -99,7 +98,8 @@ const deliver = (waiting: Waiting) => {
   if (known) return known
   const { key, kind, body, at } = waiting
   const work = (async () => {
-    if (Date.now() - at > longest) return { code: 1, msg: '已超过7天，无法提交', data: null }
+    // Nobody remembers after that, and the office takes it no more.
+    if (Date.now() - at > longestWait) return { code: 1, msg: `已超过${offlineDays}天，无法提交`, data: null }
     const { reply, pictures: picture } = await sendPictures(waiting)
     return reply ?? (await ways[kind]({ ...body, picture, key, waited: Math.max(0, Date.now() - at) }))
   })()

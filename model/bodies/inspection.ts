@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { count, day, figure, files, id, json, many, maybeId, people, text } from '~/model/records/wire'
+import { longestWait } from '~/model/rules/offline'
 
 const place = { organizationId: maybeId, projectId: maybeId }
 const list = z.object(place)
@@ -62,7 +63,7 @@ const visit = {
   checkCategory: answers,
   /** By which a phone sends it again when the answer was lost, and the ms that it waited for a network. */
   key: text(50),
-  waited: figure(0, 7 * 86_400_000),
+  waited: figure(0, longestWait),
 }
 
 /** What the requests of `inspectionApi` take. */

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { mostSpans } from '~/model/rules/learning'
+import { longestWait } from '~/model/rules/offline'
 import { count, figure, files, flag, id, many, maybeId, moment, people, text } from '~/model/records/wire'
 
 const branch = { organizationId: maybeId, projectId: maybeId, partyBuildingType: count(1, 3) }
@@ -59,7 +60,7 @@ export const learningBodies = {
     trainingId: id,
     sectionId: id,
     isCompleted: count(0, 1),
-    waited: figure(0, 7 * 86_400_000),
+    waited: figure(0, longestWait),
     filmId: maybeId,
     seen: many(z.tuple([second, second]), mostSpans).default([]),
   }),

@@ -1,6 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { clockRule } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
+
+afterEach(() => void vi.useRealTimers())
 
 test('managers hear each week from December on that nobody has named the public holidays, until they have', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2030-11-29T08:00:00+08:00') })
@@ -34,5 +36,4 @@ test('managers hear each week from December on that nobody has named the public 
   expect(named.code, named.msg).toBe(0)
   expect(await at('2031-01-14T10:00:00')).toEqual(['请录入2031年放假安排 2031-01-07'])
   await close()
-  vi.useRealTimers()
 })

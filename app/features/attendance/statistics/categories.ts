@@ -37,7 +37,7 @@ export interface Line {
   wrong?: boolean
 }
 
-const dayText = (date: string) => `${date.slice(5, 7)}月${date.slice(8, 10)}日`
+export const dayText = (date: string) => `${date.slice(5, 7)}月${date.slice(8, 10)}日`
 /** A missing punch is counted, and so is what lasts no time. */
 const faultText = ({ result, time, duration }: DayFault) =>
   `${faults[result]}${result === 4 || !duration ? `${time}次` : `${duration}分钟`}`
