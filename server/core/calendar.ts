@@ -9,7 +9,7 @@ import { explainingErrors, StartError } from './startErrors'
 
 type Days = Record<string, string>
 const days = z.record(
-  z.iso.date('is no date such as 2027-02-09'),
+  z.iso.date('is not a date such as 2027-02-09'),
   z.string('needs a name').trim().min(1, 'needs a name'),
 )
 const lists = z.strictObject({ holidays: days.optional(), workdays: days.optional() })
@@ -18,7 +18,7 @@ type Lists = z.infer<typeof lists>
 /** Written by hand once a year: a slip is told with its place. */
 const readLists = (folder: string, file: string): Lists => {
   const wrong = (what: string): never => {
-    throw new StartError(`${file}: ${what}. docs/company.md shows how it is written.`)
+    throw new StartError(`${file}: ${what}. See "Public holidays" in docs/company.md.`)
   }
   const bytes = explainingErrors(folder, () => readFileSync(file))
   // Windows writes it in either way, with a mark at the beginning.
@@ -38,7 +38,7 @@ const readLists = (folder: string, file: string): Lists => {
     return wrong([...path.slice(-1).map(name => `"${String(name)}"`), told].join(' '))
   }
   const both = Object.keys(data.holidays ?? {}).find(date => data.workdays?.[date])
-  return both ? wrong(`"${both}" can't be both free and worked`) : data
+  return both ? wrong(`"${both}" can't be both a holiday and a workday`) : data
 }
 
 /** 02-05 to 02-12, 04-05 */

@@ -107,8 +107,8 @@ test('a slip in the list of public holidays is named, and what was understood is
     ['{"holidays": {\n"2031-01-02": "元旦",\n}}', /near line 3/],
     ['["2031-01-02"]', /holidays\.json: /],
     ['{"holiday": {}}', /holiday/],
-    ['{"holidays": {"2031-1-2": "元旦"}}', /"2031-1-2" is no date/],
-    ['{"workdays": {"2031-02-30": "春节"}}', /"2031-02-30" is no date/],
+    ['{"holidays": {"2031-1-2": "元旦"}}', /"2031-1-2" is not a date/],
+    ['{"workdays": {"2031-02-30": "春节"}}', /"2031-02-30" is not a date/],
     ['{"holidays": {"2031-01-02": " "}}', /"2031-01-02" needs a name/],
     ['{"holidays": {"2031-01-02": "元旦"}, "workdays": {"2031-01-02": "元旦"}}', /"2031-01-02" can't be both/],
   ] as const)

@@ -70,5 +70,5 @@ export const lacksOfCalendar = ({ calendar }: Pick<Office, 'calendar'>) => {
   const soon = dayAfter(getFormattedDate(), 31)
   return calendar.knows(soon)
     ? ''
-    : `\n  The holiday calendar of ${soon.slice(0, 4)} is missing: bridge days and make-up workdays are not known to attendance. Add holidays.json, see the end of docs/company.md.\n`
+    : `\n  The holiday calendar of ${soon.slice(0, 4)} is missing: bridge days and make-up workdays are not known to attendance. Add holidays.json, see "Public holidays" in docs/company.md.\n`
 }

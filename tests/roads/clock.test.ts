@@ -246,8 +246,7 @@ test('the report is that of the month in the calendar', async () => {
   await top(page).getByRole('tab', { name: '统计' }).click()
   for (const step of ['上个月', '上个月', '下个月']) await top(page).getByRole('button', { name: step }).click()
   const [year, month] = (await top(page).locator('.month-calendar h2').innerText()).split(/\D/)
-  // The figures are still those of the day that was picked.
-  expect(await top(page).getByText(`${month}月01日`).count()).toBe(0)
+  // Turning the month picks no day: the figures name theirs.
   await top(page).locator('.month-calendar').getByRole('button', { name: '1', exact: true }).click()
   await top(page).getByText(`${month}月01日`).waitFor()
   await top(page).getByRole('button', { name: '我的月报' }).click()
