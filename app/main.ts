@@ -12,6 +12,7 @@ import { watchKeyboard } from './frame/keyboard'
 import { describePages, startPages, tell, topPage } from './frame/pages'
 import { afterPaint } from './frame/afterPaint'
 import Screen from './frame/Screen.vue'
+import { wakeSound } from './frame/sound'
 import { storage } from './frame/storage'
 import { dropDoubleTaps } from './frame/doubleTaps'
 
@@ -49,6 +50,7 @@ watchVisibility(
   },
 )
 watchKeyboard()
+wakeSound()
 dropDoubleTaps()
 addEventListener('resize', () => storage.set('windowWidth', innerWidth))
 

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { dayAfter } from '~/model/rules/dayMinutes'
@@ -173,6 +174,23 @@ test('where outings need an approval, an agreed one opens the clock', async () =
   await disc(staff).click()
   await top(staff).getByText('外出打卡成功').waitFor()
   await ask(boss, 'PUT', `clock/rule/${rule.id}`, params('0'))
+})
+
+test('the face before the camera is found and taken', async () => {
+  const page = await as('13800000004')
+  await page.goto('/subpkg1/pages/faceCheck/index')
+  const photo = readFileSync('node_modules/@vladmandic/face-api/demo/sample3.jpg', 'base64')
+  await page.evaluate(async photo => {
+    const picture = await createImageBitmap(await (await fetch(`data:image/jpeg;base64,${photo}`)).blob())
+    const canvas = Object.assign(document.createElement('canvas'), { width: 480, height: 480 })
+    const pen = canvas.getContext('2d')!
+    setInterval(() => pen.drawImage(picture, 975, 100, 420, 420, 0, 0, 480, 480), 100)
+    navigator.mediaDevices.getUserMedia = () => Promise.resolve(canvas.captureStream())
+  }, photo)
+  await top(page).getByRole('button', { name: '采集人脸', exact: true }).click()
+  await page.getByText('请正对镜头，保持光线充足').waitFor()
+  await page.getByRole('button', { name: '拍照' }).click()
+  await top(page).getByRole('img', { name: '采集的人脸' }).waitFor()
 })
 
 test('a phone that is days slow offers the day of the office', async () => {

@@ -1,3 +1,5 @@
+import { play } from '~/app/frame/sound'
+
 type Note = [from: number, seconds: number, pitch: number]
 
 /** Made here: there is no file to wait for. */
@@ -20,31 +22,25 @@ const tones: Record<'ring' | 'end', { seconds: number; notes: Note[] }> = {
   },
 }
 
-let playing: AudioContext | undefined
-const resume = () => void playing?.resume()
-
-export const stopTone = () => {
-  removeEventListener('pointerdown', resume)
-  void playing?.close()
-  playing = undefined
-}
-
-/** One tone at a time, over and over. Browsers keep quiet until somebody has touched the page. */
-export const playTone = (name: keyof typeof tones) => {
-  stopTone()
-  const { seconds, notes } = tones[name]
-  const context = (playing = new AudioContext())
-  const buffer = context.createBuffer(1, seconds * context.sampleRate, context.sampleRate)
-  const samples = buffer.getChannelData(0)
+const sampleRate = 24_000
+const samplesOf = ({ seconds, notes }: (typeof tones)['ring']) => {
+  const samples = new Float32Array(seconds * sampleRate)
   for (const [from, length, pitch] of notes)
-    for (let at = 0; at < length * context.sampleRate; at++) {
-      const time = at / context.sampleRate
-      samples[Math.floor(from * context.sampleRate) + at] =
+    for (let at = 0; at < length * sampleRate; at++) {
+      const time = at / sampleRate
+      samples[Math.floor(from * sampleRate) + at] =
         0.25 * Math.sin(2 * Math.PI * pitch * time) * Math.sin((Math.PI * time) / length)
     }
-  const source = context.createBufferSource()
-  Object.assign(source, { buffer, loop: true })
-  source.connect(context.destination)
-  source.start()
-  addEventListener('pointerdown', resume)
+  return samples
+}
+
+let stop: (() => void) | undefined
+export const stopTone = () => {
+  stop?.()
+  stop = undefined
+}
+/** One tone at a time, over and over. */
+export const playTone = (name: keyof typeof tones) => {
+  stopTone()
+  stop = play(samplesOf(tones[name]), sampleRate, { loop: true })
 }

@@ -1,4 +1,5 @@
 import { toMp3 } from '~/app/common/mp3'
+import { decodeSound } from '~/app/frame/sound'
 
 /** The app's one recorder: MP3, since every browser plays that. */
 export interface Recording {
@@ -7,13 +8,8 @@ export interface Recording {
 }
 
 const convert = async (sound: Blob) => {
-  const context = new AudioContext()
-  try {
-    const buffer = await context.decodeAudioData(await sound.arrayBuffer())
-    return { file: await toMp3(buffer.getChannelData(0), buffer.sampleRate), duration: buffer.duration }
-  } finally {
-    void context.close()
-  }
+  const { samples, sampleRate } = await decodeSound(sound)
+  return { file: await toMp3(samples, sampleRate), duration: samples.length / sampleRate }
 }
 
 export const record = async (longest: number, onEnd: () => void): Promise<Recording> => {

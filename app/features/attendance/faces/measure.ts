@@ -7,6 +7,8 @@ import features from '@vladmandic/face-api/model/face_recognition_model-weights_
 import featureBytes from '@vladmandic/face-api/model/face_recognition_model.bin?url'
 
 const { nets, tf } = faces
+/** Its types leave it out. */
+const { setBackend } = tf as unknown as { setBackend(name: string): Promise<boolean> }
 
 const read = async (
   net: { loadFromWeightMap(weights: ReturnType<typeof tf.io.decodeWeights>): void },
@@ -20,14 +22,20 @@ const read = async (
   )
 }
 
-let ready: Promise<unknown> | undefined
-/** Some megabytes, kept by the browser from then on. */
-export const prepare = () =>
-  (ready ??= Promise.all([
+const load = async () => {
+  // Left to itself it waits for a part that the app doesn't have, where there is no WebGL.
+  if (!(await setBackend('webgl'))) await setBackend('cpu')
+  await Promise.all([
     read(nets.tinyFaceDetector, detector, detectorBytes),
     read(nets.faceLandmark68Net, landmarks, landmarkBytes),
     read(nets.faceRecognitionNet, features, featureBytes),
-  ]).catch(error => {
+  ])
+}
+
+let ready: Promise<unknown> | undefined
+/** Some megabytes, kept by the browser from then on. */
+export const prepare = () =>
+  (ready ??= load().catch(error => {
     ready = undefined
     throw error
   }))

@@ -36,7 +36,8 @@ export const playStream = (video: HTMLVideoElement, path: string, { isLive, ende
 
   const run = async () => {
     const MediaSource = sourceOf()
-    if (!MediaSource) return fail('当前浏览器不支持播放监控画面')
+    // Only iPhones lack it.
+    if (!MediaSource) return fail('查看监控画面需要iOS 17.1或以上版本')
     const reply = await fetch(serverUrl + path, {
       headers: { authorization: `Bearer ${storage.get<string>('token')}` },
       signal: abort.signal,

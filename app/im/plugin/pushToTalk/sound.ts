@@ -1,5 +1,8 @@
+import { play, soundTime, useSound } from '~/app/frame/sound'
+
 export const sampleRate = 16_000
 const ahead = 0.15
+const most = 1
 
 /** Each sample in one byte, the quiet ones finer than the loud. */
 const toByte = (sample: number) => {
@@ -18,16 +21,21 @@ export const unpack = (data: string) => Float32Array.from(atob(data), letter => 
 /** Hands on what the microphone hears, piece by piece, until the answer is called. */
 export const listen = async (hear: (piece: Float32Array) => void) => {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true })
-  const context = new AudioContext({ sampleRate })
+  const { context, release } = useSound()
+  let ear: AudioWorkletNode | undefined
   const stop = () => {
     for (const track of stream.getTracks()) track.stop()
-    void context.close()
+    ear?.port.postMessage('stop')
+    ear?.disconnect()
+    release()
   }
   try {
     await context.audioWorklet.addModule('/ear.js')
-    const node = new AudioWorkletNode(context, 'ear')
-    node.port.onmessage = ({ data }) => hear(data)
-    context.createMediaStreamSource(stream).connect(node)
+    ear = new AudioWorkletNode(context, 'ear')
+    ear.port.onmessage = ({ data }) => hear(data)
+    context.createMediaStreamSource(stream).connect(ear)
+    // It stays silent, but an engine may leave out what leads nowhere.
+    ear.connect(context.destination)
     return stop
   } catch (error) {
     stop()
@@ -37,23 +45,14 @@ export const listen = async (hear: (piece: Float32Array) => void) => {
 
 /** Plays each speaker's pieces without a gap, a little later than they come. */
 export const createLoudspeaker = () => {
-  let context: AudioContext | undefined
   const next = new Map<string, number>()
   return (speaker: string, samples: Float32Array<ArrayBuffer>) => {
-    if (!context) {
-      context = new AudioContext()
-      // Browsers keep quiet until somebody has touched the page.
-      addEventListener('pointerdown', () => void context!.resume())
-    }
-    if (context.state !== 'running') return
-    const buffer = context.createBuffer(1, samples.length, sampleRate)
-    buffer.copyToChannel(samples, 0)
-    const source = context.createBufferSource()
-    source.buffer = buffer
-    source.connect(context.destination)
+    const now = soundTime()
     const known = next.get(speaker) ?? 0
-    const at = known > context.currentTime ? known : context.currentTime + ahead
-    source.start(at)
-    next.set(speaker, at + buffer.duration)
+    // Before the first tap, or while the phone rings, nothing sounds: it must not come all at once later.
+    if (known > now + most) return
+    const at = known > now ? known : now + ahead
+    play(samples, sampleRate, { at })
+    next.set(speaker, at + samples.length / sampleRate)
   }
 }
