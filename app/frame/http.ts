@@ -1,3 +1,5 @@
+import { ref } from 'vue'
+
 /** Plain transfers: they know addresses, not the office. */
 export interface Reply<T = unknown> {
   status: number
@@ -66,6 +68,9 @@ const parsed = (text: string): unknown => {
   }
 }
 
+/** How many questions have no answer yet. */
+export const openQuestions = ref(0)
+
 export const send = async <T>(
   url: string,
   {
@@ -75,18 +80,20 @@ export const send = async <T>(
     timeout = 60_000,
   }: { method: string; headers?: Record<string, string>; data?: unknown; timeout?: number },
 ): Promise<Reply<T>> => {
-  const reply = await fetch(url, {
-    method: method.toUpperCase(),
-    headers: data === undefined ? headers : { 'content-type': 'application/json', ...headers },
-    body: data === undefined ? undefined : JSON.stringify(data),
-    signal: AbortSignal.timeout(timeout),
-  }).then(
-    async reply => ({ status: reply.status, data: parsed(await reply.text()) as T, headers: reply.headers }),
-    error => {
-      throw new TransferError(error?.name === 'TimeoutError' ? 'timeout' : 'network')
-    },
-  )
-  return reply
+  openQuestions.value++
+  try {
+    const reply = await fetch(url, {
+      method: method.toUpperCase(),
+      headers: data === undefined ? headers : { 'content-type': 'application/json', ...headers },
+      body: data === undefined ? undefined : JSON.stringify(data),
+      signal: AbortSignal.timeout(timeout),
+    })
+    return { status: reply.status, data: parsed(await reply.text()) as T, headers: reply.headers }
+  } catch (error) {
+    throw new TransferError((error as Error).name === 'TimeoutError' ? 'timeout' : 'network')
+  } finally {
+    openQuestions.value--
+  }
 }
 
 export const sendBody = async <T>(url: string, sending: Omit<Sending, 'answer'>): Promise<Reply<T>> => {
