@@ -8,6 +8,32 @@ const rooms = (files, forbidden, message) => ({
   },
 })
 
+/** What engines decide each in their own way: one room in `app/frame` knows them all. */
+const ask = room => `browsers differ here: ask ${room}`
+const engines = {
+  files: ['app/**'],
+  rules: {
+    'no-restricted-globals': [
+      'error',
+      { name: 'indexedDB', message: ask('app/frame/databases.ts') },
+      { name: 'Notification', message: ask('app/frame/notices.ts') },
+    ],
+    'no-restricted-properties': [
+      'error',
+      { object: 'globalThis', property: 'indexedDB', message: ask('app/frame/databases.ts') },
+      { object: 'navigator', property: 'permissions', message: ask('app/frame/notices.ts or device.ts') },
+    ],
+    'vue/no-restricted-static-attribute': [
+      'error',
+      { key: 'type', value: 'file', message: ask('pickFiles of app/frame/device.ts') },
+    ],
+  },
+}
+const fileInput = {
+  selector: "CallExpression[callee.property.name='createElement'][arguments.0.value='input']",
+  message: ask('pickFiles of app/frame/device.ts'),
+}
+
 export default ts.config(
   { ignores: ['dist*', 'data', 'node_modules', '.cache', 'app/public'] },
   ...ts.configs.recommended,
@@ -37,6 +63,12 @@ export default ts.config(
       ],
     },
   },
+  engines,
+  { files: ['app/**'], rules: { 'no-restricted-syntax': ['error', fileInput] } },
+  {
+    files: ['app/frame/{databases,notices,device}.ts', 'app/**/*.test.ts'],
+    rules: { 'no-restricted-globals': 'off', 'no-restricted-properties': 'off', 'no-restricted-syntax': 'off' },
+  },
   {
     files: ['app/features/**'],
     // These count how long something takes, on this phone alone.
@@ -50,6 +82,7 @@ export default ts.config(
     rules: {
       'no-restricted-syntax': [
         'error',
+        fileInput,
         ...[
           "CallExpression[callee.object.name='Date'][callee.property.name='now']",
           "NewExpression[callee.name='Date'][arguments.length=0]",

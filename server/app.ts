@@ -153,8 +153,12 @@ export const buildServer = async (office: Office) => {
   app.all(tooLong, (_, reply) => reply.code(414).send({ code: 414, msg: '请求地址过长', data: null }))
 
   const isNowhere = (request: FastifyRequest, reply: FastifyReply) => {
+    const { accept, 'sec-fetch-mode': mode } = request.headers
+    // A worker of WebKit asks for a page with any type.
     const isPage =
-      request.method === 'GET' && request.headers.accept?.includes('text/html') && !request.url.startsWith('/api/')
+      request.method === 'GET' &&
+      (accept?.includes('text/html') || mode === 'navigate') &&
+      !request.url.startsWith('/api/')
     if (hasApp && isPage) return reply.header('cache-control', 'no-cache').sendFile('index.html')
     return reply
       .code(request.url.startsWith('/api/') ? 200 : 404)

@@ -4,7 +4,7 @@ import { fileKindOf } from '~/model/rules/fileKinds'
 import { closeOnBackKey } from '~/app/frame/backKey'
 import { fetchCode } from '~/app/frame/appVersion'
 import { handOver } from '~/app/frame/device'
-import { isLocal, keepFile, readFile, shown } from '~/app/frame/files'
+import { isLocal, keepFile, fileAtHand, shown } from '~/app/frame/files'
 import { choose, showLoading, toast } from '~/app/frame/dialogs'
 import { openPage } from '~/app/frame/pages'
 import { type FinishedLesson, sendFinishedLesson } from './finishedLesson'
@@ -34,7 +34,7 @@ export const formatOf = ({ url = '', name = '' }: Partial<Source>) => ending(url
 
 /** Shows a saved file; false when it is gone. */
 export const openDocument = (path: string) => {
-  if (isLocal(path) && !readFile(path)) return false
+  if (isLocal(path) && !fileAtHand(path)) return false
   void openPage('/pages/misc/DocumentPage', { path })
   return true
 }

@@ -3,7 +3,8 @@ import { type Envelope, type Id, post, service } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
 import { longestWait, offlineDays } from '~/model/rules/offline'
 import { showLoading, toast } from '~/app/frame/dialogs'
-import { dropFile, isBrief, keepFile, readFile } from '~/app/frame/files'
+import { dropFile, FileGone, fileOf, isBrief, keepFile } from '~/app/frame/files'
+import { oneWindow } from '~/app/frame/oneWindow'
 import { TransferError } from '~/app/frame/http'
 import { lasting, storage } from '~/app/frame/storage'
 import { isEnded, isUnclear } from './errorCodes'
@@ -73,8 +74,8 @@ const isThere = ({ id, attachmentId }: AttachmentRecord) => (id ?? attachmentId)
 const sendPictures = async ({ key, pictures: given, body: { organizationId } }: Waiting) => {
   const pictures = [...given]
   for (const [at, picture] of pictures.entries()) {
-    const file = isThere(picture) ? undefined : readFile(picture.localUrl!)
-    if (!file) continue
+    if (isThere(picture)) continue
+    const file = await fileOf(picture.localUrl!)
     // Uploads wait for a network; this goes on at another time.
     if (!navigator.onLine) throw new TransferError('network')
     const fields = { bizCode: 1001, organizationId, projectId: appProjectId }
@@ -84,25 +85,37 @@ const sendPictures = async ({ key, pictures: given, body: { organizationId } }: 
     pictures[at] = { ...picture, id, url, name }
     change(key, { pictures: [...pictures] })
   }
-  return {
-    pictures: pictures
-      .filter(isThere)
-      .map(({ id, attachmentId, url, name }) => ({ id: id ?? attachmentId, url, name })),
-  }
+  return { pictures: pictures.map(({ id, attachmentId, url, name }) => ({ id: id ?? attachmentId, url, name })) }
+}
+/** Whoever sends it once more has read that it goes without. */
+const without = ({ key, pictures }: Waiting, { path }: FileGone) => {
+  change(key, { pictures: pictures.filter(({ localUrl }) => localUrl !== path) })
+  return { code: 1, msg: '有照片已不在手机上，重新提交将不含该照片', data: null }
 }
 
 const underWay = new Map<string, Promise<Envelope | undefined>>()
+/** What a full phone couldn't write down is known to this window alone. */
+const unwritten = new Set<string>()
 /** undefined: no network. */
-const deliver = (waiting: Waiting) => {
-  const known = underWay.get(waiting.key)
+const deliver = (given: Waiting) => {
+  const { key, kind, body, at } = given
+  const known = underWay.get(key)
   if (known) return known
-  const { key, kind, body, at } = waiting
-  const work = (async () => {
+  const work = oneWindow(`outbox ${key}`, async (): Promise<Envelope> => {
+    const waiting = read().find(it => it.key === key) ?? (unwritten.has(key) ? given : undefined)
+    // Another window has been quicker.
+    if (!waiting) return { code: 0, msg: '', data: null }
+    if (waiting.refused) return { code: 1, msg: waiting.refused, data: null }
     // Nobody remembers after that, and the office takes it no more.
     if (Date.now() - at > longestWait) return { code: 1, msg: `已超过${offlineDays}天，无法提交`, data: null }
-    const { reply, pictures: picture } = await sendPictures(waiting)
-    return reply ?? (await ways[kind]({ ...body, picture, key, waited: Math.max(0, Date.now() - at) }))
-  })()
+    try {
+      const { reply, pictures: picture } = await sendPictures(waiting)
+      return reply ?? (await ways[kind]({ ...body, picture, key, waited: Math.max(0, Date.now() - at) }))
+    } catch (error) {
+      if (error instanceof FileGone) return without(read().find(it => it.key === key) ?? waiting, error)
+      throw error
+    }
+  })
     .catch(() => undefined)
     .finally(() => underWay.delete(key))
   underWay.set(key, work)
@@ -178,26 +191,26 @@ export const offlineOutbox = {
     pictures: AttachmentRecord[],
     refusal?: () => string | undefined,
   ): Promise<Envelope> {
-    const key = newKey()
+    const [key, at] = [newKey(), Date.now()]
     // Copies of its own: those of the form go with its page.
-    const own = pictures.flatMap((picture): AttachmentRecord[] => {
-      const file = isThere(picture) ? undefined : readFile(picture.localUrl ?? '')
-      return isThere(picture)
-        ? [{ ...picture, localUrl: undefined }]
-        : file
-          ? [{ ...picture, localUrl: keepFile(file, file.name, 'owed') }]
-          : []
-    })
+    const copy = async (picture: AttachmentRecord): Promise<AttachmentRecord> => {
+      if (isThere(picture)) return { ...picture, localUrl: undefined }
+      const file = await fileOf(picture.localUrl ?? '')
+      return { ...picture, localUrl: keepFile(file, file.name, 'owed') }
+    }
+    const own = await Promise.all(pictures.map(copy)).catch(console.warn)
+    if (!own) return { code: 1, msg: '有照片已不在手机上，请删除后重新添加', data: null }
     const waiting: Waiting = {
       key,
       kind,
       userId: storage.get<Id>('userId')!,
       name,
-      at: Date.now(),
+      at,
       body,
       pictures: own,
     }
     const isWritten = write([...read(), waiting])
+    if (!isWritten) unwritten.add(key)
     const work = deliver(waiting)
     const reply = await soon(work)
     if (isAnswer(reply)) {

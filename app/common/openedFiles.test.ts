@@ -12,13 +12,13 @@ vi.stubGlobal('navigator', {
 })
 
 const { openedFiles } = await import('./openedFiles')
-const { readFile } = await import('~/app/frame/files')
+const { fileAtHand } = await import('~/app/frame/files')
 const { storage } = await import('~/app/frame/storage')
 
 const fileOf = (id: number) => ({ id, url: `/files/${id}`, name: `${id}.pdf` })
 const keep = (id: number, size: number, cache: 'micFileList' | 'partyBuildingFile' = 'micFileList') =>
   openedFiles.keep(fileOf(id), cache, { data: new Blob(['x'.repeat(size)]), name: `${id}.pdf` })
-const here = (path: string) => !!readFile(path)
+const here = (path: string) => !!fileAtHand(path)
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-01T08:00:00') })

@@ -23,11 +23,19 @@ let choosing = false
 /** Asks for files; an empty list when the user picks none. */
 export const pickFiles = (accept = '', { several = false, camera = false } = {}) =>
   new Promise<File[]>(resolve => {
-    const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple: several })
+    // WebKit throws away one that hangs nowhere while people still choose.
+    const input = Object.assign(document.createElement('input'), {
+      type: 'file',
+      accept,
+      multiple: several,
+      hidden: true,
+    })
+    document.body.append(input)
     if (camera) input.setAttribute('capture', 'environment')
     choosing = true
     const end = (files: File[]) => {
       setTimeout(() => (choosing = false), 500)
+      input.remove()
       resolve(files)
     }
     input.onchange = () => end([...(input.files ?? [])])

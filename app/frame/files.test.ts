@@ -22,9 +22,9 @@ test('a start keeps the files of the last weeks, newest first, as far as there i
   const paths = [keep(31, 0), keep(6, 60, 'owed'), keep(5, 60), keep(4, 10), keep(3, 100), keep(2, 201), keep(1, 50)]
   now.mockReturnValue(100 * day)
   await new Promise(resolve => setTimeout(resolve, 100))
-  const { readFile } = await start()
-  expect(paths.filter(readFile).map(path => path.split('/').at(-1))).toEqual(['6', '4', '3', '1'])
+  const { fileAtHand } = await start()
+  expect(paths.filter(fileAtHand).map(path => path.split('/').at(-1))).toEqual(['6', '4', '3', '1'])
   // What can be fetched again has limits of its own.
-  expect(readFile(copy)?.size).toBe(201 * 1024 * 1024)
+  expect(fileAtHand(copy)?.size).toBe(201 * 1024 * 1024)
   now.mockRestore()
 })

@@ -1,4 +1,4 @@
-import { openDB, type IDBPDatabase } from 'idb'
+import { hasDatabases, openDatabase } from './databases'
 
 /**
  * Files of this device under texts that stay good after a reload (`local://<n>/<name>`), so that
@@ -17,9 +17,9 @@ interface Kept {
 }
 
 const kept = new Map<string, Kept>()
-let database: Promise<IDBPDatabase> | undefined
-
-const open = () => (database ??= openDB('files', 1, { upgrade: created => void created.createObjectStore('files') }))
+const shelf = 'files'
+const database = openDatabase('files', [shelf])
+const forget = (path: string) => void database.write([[shelf, path]]).catch(console.error)
 
 /** A start lets go of the oldest files beyond this, and of whatever lies here for so long; copies have limits of their own. */
 const most = 200 * 1024 * 1024
@@ -27,10 +27,8 @@ const longest = 30 * 86_400_000
 
 /** At the start, and when another window has kept some meanwhile. */
 export const loadFiles = async () => {
-  if (!('indexedDB' in globalThis)) return
-  const store = (await open()).transaction('files').store
-  const [paths, files] = await Promise.all([store.getAllKeys(), store.getAll()])
-  const found: [string, Kept][] = paths.map((path, at) => [String(path), files[at]])
+  if (!hasDatabases()) return
+  const found = (await database.entries(shelf)) as [string, Kept][]
   let size = 0
   for (const [path, file] of found.sort(([, a], [, b]) => (b.time ?? 0) - (a.time ?? 0))) {
     if (!kept.has(path)) kept.set(path, file)
@@ -48,27 +46,38 @@ export const isBrief = (path: string | undefined) => !!path && brief.has(path)
 const scheme = 'local://'
 export const isLocal = (path: string | undefined): path is string => !!path?.startsWith(scheme)
 
+const hold = (path: string, error: unknown) => {
+  console.warn(error)
+  brief.add(path)
+}
+
 /** Usable at once; with `lasting` it is also there after a reload, unless it is too large to lie here twice. */
 export const keepFile = (blob: Blob, name: string, lasting: boolean | 'spare' | 'owed' = true): string => {
   const path = `${scheme}${crypto.getRandomValues(new Uint32Array(2)).join('')}/${name}`
   const spare = lasting === 'spare'
   const file = { blob, name, time: Date.now(), ...(typeof lasting === 'string' ? { [lasting]: true } : {}) }
   kept.set(path, { ...file })
-  const hold = (error: unknown) => {
-    console.warn(error)
-    brief.add(path)
-  }
   if (spare || (lasting && blob.size <= most))
-    void open()
-      .then(it => it.put('files', file, path))
-      .catch(hold)
+    void database.write([[shelf, path, file]]).catch(error => hold(path, error))
   return path
+}
+
+/** Something lighter stands under the same text: whoever has noted that finds one or the other at any moment. */
+export const changeFile = (path: string, blob: Blob, name: string) => {
+  const before = kept.get(path)
+  if (!before) return
+  const { address, ...file } = { ...before, blob, name }
+  kept.set(path, { ...file })
+  // It may still be on the screen.
+  if (address) setTimeout(() => URL.revokeObjectURL(address), 60_000)
+  void database.write([[shelf, path, file]]).catch(error => hold(path, error))
 }
 
 export const spareFiles = () =>
   [...kept].flatMap(([path, { spare, blob }]) => (spare ? [{ path, size: blob.size }] : []))
 
-export const readFile = (path: string): File | undefined => {
+/** What this window has in memory, for showing it: whoever sends a file asks `fileOf`. */
+export const fileAtHand = (path: string): File | undefined => {
   const file = kept.get(path)
   // An upload goes on where it broke off only with the same time.
   return (
@@ -80,13 +89,35 @@ export const readFile = (path: string): File | undefined => {
   )
 }
 
+/** The phone has let go of it. */
+export class FileGone extends Error {
+  constructor(readonly path: string) {
+    super(`${path.split('/').at(-1)} is gone`)
+  }
+}
+/** Never "nothing": it waits until what was kept has been read, by whichever window, and throws `FileGone` when it isn't there any more. */
+export const fileOf = async (path: string): Promise<File> => {
+  if (!kept.has(path) && hasDatabases()) {
+    const found = await database.get(shelf, path)
+    if (found && !kept.has(path)) kept.set(path, found as Kept)
+  }
+  const file = fileAtHand(path)
+  // One that was moved or deleted meanwhile has a name, but no content.
+  const isWhole = await file
+    ?.slice(0, 1)
+    .arrayBuffer()
+    .then(Boolean, () => false)
+  if (!file || !isWhole) throw new FileGone(path)
+  return file
+}
+
 /** It has found its place elsewhere: from now on it lasts no longer than the app. */
-export const onlyNow = (path: string) => void open().then(it => it.delete('files', path))
+export const onlyNow = forget
 
 export const dropFile = (path: string) => {
   const file = kept.get(path)
   if (file?.address) URL.revokeObjectURL(file.address)
-  if (kept.delete(path)) void open().then(it => it.delete('files', path))
+  if (kept.delete(path)) forget(path)
 }
 
 /** What an img, video or audio element can show: a kept file's object address, any other address as it is. */
@@ -96,7 +127,7 @@ export const shown = (path: string | undefined): string => {
 }
 
 export const readBase64 = async (path: string): Promise<string> => {
-  const bytes = new Uint8Array(await (kept.get(path)?.blob ?? new Blob()).arrayBuffer())
+  const bytes = new Uint8Array(await (await fileOf(path)).arrayBuffer())
   let text = ''
   for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
   return btoa(text)

@@ -24,9 +24,11 @@ const ask = request => {
   })
 }
 
+const isPage = reply => reply.headers.get('content-type')?.startsWith('text/html')
+
 /** Another release has another page: the code and pictures of the one before go. */
 const keepPage = async reply => {
-  const page = reply.headers.get('content-type')?.startsWith('text/html') && (await reply.clone().text())
+  const page = isPage(reply) && (await reply.clone().text())
   // Papers and a proxy's own pages are opened in the same way.
   if (!page || !page.includes('id="app"')) return
   const known = await caches.match('/')
@@ -42,8 +44,9 @@ const open = async event => {
   // On a slow line it comes when the kept one is long open.
   event.waitUntil(asked.then(reply => keepPage(reply.clone())).catch(() => {}))
   const reply = await Promise.race([asked.catch(() => {}), new Promise(resolve => setTimeout(resolve, patience))])
-  // A proxy answers for an office that is away.
-  return reply?.status < 500 ? reply : ((await caches.match('/')) ?? asked)
+  // A proxy answers for an office that is away, and older offices for a page that they don't know.
+  const isAnswer = reply && (reply.status < 400 || (reply.status < 500 && isPage(reply)))
+  return isAnswer ? reply : ((await caches.match('/')) ?? asked)
 }
 
 self.addEventListener('fetch', event => {

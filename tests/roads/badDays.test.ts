@@ -131,10 +131,10 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     const button = (name: string) => top(page).getByRole('button', { name, exact: true })
     await button('语音').click()
     await button('按住说话').click()
-    await says(page, '使用麦克风需从https开头的网址打开')
+    await says(page, '使用麦克风需从https开头的网址打开，请联系管理员')
     await button('更多').click()
     await button('视频通话').click()
-    await says(page, '使用麦克风需从https开头的网址打开和摄像头')
+    await says(page, '使用麦克风和摄像头需从https开头的网址打开，请联系管理员')
   },
   async 'a notice opens its own chat in a window that the phone had emptied, whatever was open there'({ behind }) {
     const page = await behind('13900000019')

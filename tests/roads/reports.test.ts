@@ -110,7 +110,7 @@ test('a late report is put right, even if another phone has done so meanwhile', 
   const body = (await sent).postDataJSON() as object
   await content.waitFor({ state: 'detached' })
 
-  await write('拆灯', /^已交 /)
+  await write('拆灯', /^已提交 /)
   await page.evaluate(async body => {
     const stored = (key: string) => JSON.parse(localStorage.getItem(`office.${key}`)!)
     const headers = {

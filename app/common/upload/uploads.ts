@@ -3,11 +3,11 @@ import { applicationApi } from '~/model/api'
 import type { AttachmentRecord } from '~/model/records/files'
 import { useSendingAround } from '~/app/common/form/useForm'
 import { currentCompany } from '~/app/common/currentCompany'
-import { dropFile, keepFile, onlyNow, readFile } from '~/app/frame/files'
+import { changeFile, dropFile, fileOf, keepFile, onlyNow } from '~/app/frame/files'
 import { toast } from '~/app/frame/dialogs'
 import { onPageClose } from '~/app/frame/pageEvents'
 import { pageKey } from '~/app/frame/pages'
-import { makeSmaller } from '~/app/frame/photos'
+import { makeSmaller, scaledDown } from '~/app/frame/photos'
 import { sendAttachment } from './sender'
 
 /** In the order of choosing; without an `id` it is on its way. */
@@ -15,12 +15,19 @@ export interface UploadItem extends AttachmentRecord {
   /** How far it is, or what it waits for. */
   progress?: string
   failed?: boolean
+  /** A small picture of it: whole photos side by side are too much for a phone. */
+  preview?: string
 }
+/** What others are told of it. */
+export const recordOf = ({ progress: _, failed: __, preview: ___, ...record }: UploadItem): AttachmentRecord => record
+
+const tile = 300
 
 interface How {
   bizCode: number | string
   parentId: number
   deletes: boolean
+  areImages: boolean
   /** Photos go out at the size at which they are looked at. */
   lightens: boolean
 }
@@ -33,7 +40,7 @@ export const useUploads = (
 ) => {
   const items = ref<UploadItem[]>(start.map(record => ({ ...record, uuid: record.uuid ?? String(record.id) })))
   const isSent = (item: UploadItem) => (item.id ?? item.attachmentId) !== undefined
-  const finished = () => items.value.filter(isSent).map(({ progress: _, failed: __, ...record }) => record)
+  const finished = () => items.value.filter(isSent).map(recordOf)
   const aborts = new Map<string, AbortController>()
 
   const sending = useSendingAround()
@@ -64,12 +71,24 @@ export const useUploads = (
     { deep: true, immediate: true, flush: 'sync' },
   )
 
+  const gone = new Set<string>()
+  /** undefined once it was removed, and when the phone has lost it: then its user reads what to choose again. */
+  const fileFor = async (uuid: string) => {
+    const find = () => items.value.find(item => item.uuid === uuid)
+    const path = find()?.localUrl
+    if (!path) return
+    const file = await fileOf(path).catch(console.warn)
+    const item = find()
+    if (!item || file) return item && file
+    Object.assign(item, { failed: true, progress: undefined })
+    toast(`请重新选择${[...gone.add(`“${item.name}”`)].join('、')}`, 4000)
+  }
+
   const send = async (uuid: string) => {
     const find = () => items.value.find(item => item.uuid === uuid)
-    const item = find()
-    const file = item && readFile(item.localUrl!)
-    if (!file) return void (items.value = items.value.filter(it => it !== item))
-    Object.assign(item, { failed: false, progress: '0%' })
+    Object.assign(find() ?? {}, { failed: false, progress: '0%' })
+    const file = await fileFor(uuid)
+    if (!file) return
     const abort = new AbortController()
     aborts.set(uuid, abort)
     const { bizCode, parentId } = how()
@@ -94,25 +113,25 @@ export const useUploads = (
   }
 
   /** One after the other: a phone hasn't room for nine whole photos. */
-  const sendLight = async (uuids: string[]) => {
+  const sendPictures = async (uuids: string[]) => {
     for (const uuid of uuids) {
+      const file = await fileFor(uuid)
+      if (!file) continue
+      // One that this browser can't read goes out as it is.
+      const made = await makeSmaller(file).catch(() => undefined)
       const item = items.value.find(item => item.uuid === uuid)
-      const file = item && readFile(item.localUrl!)
-      const light =
-        file &&
-        (await makeSmaller(file).then(
-          it => it.light,
-          () => file,
-        ))
-      // Removed meanwhile.
-      if (!light || !items.value.includes(item)) continue
-      if (light !== file) {
-        const whole = item.localUrl!
-        item.localUrl = keepFile(light, light.name)
-        dropFile(whole)
+      if (!item) continue
+      if (made) {
+        const { canvas, light } = made
+        item.preview = scaledDown(canvas, canvas.width, canvas.height, tile).toDataURL('image/jpeg', 0.7)
+        if (how().lightens && light !== file) changeFile(item.localUrl!, light, light.name)
       }
       void send(uuid)
     }
+  }
+  const begin = (uuids: string[]) => {
+    if (how().areImages) void sendPictures(uuids)
+    else for (const uuid of uuids) void send(uuid)
   }
 
   const remove = async (item: UploadItem) => {
@@ -133,7 +152,7 @@ export const useUploads = (
     changed(finished(), 'removed')
   }
 
-  for (const item of items.value) if (!isSent(item)) void send(item.uuid!)
+  begin(items.value.filter(item => !isSent(item)).map(({ uuid }) => uuid!))
 
   return {
     items,
@@ -143,14 +162,12 @@ export const useUploads = (
         uuid: crypto.getRandomValues(new Uint32Array(2)).join(''),
         name: file.name,
         url: '',
-        localUrl: keepFile(file, file.name),
+        localUrl: keepFile(file, file.name, 'owed'),
         size: file.size,
         progress: '0%',
       }))
       items.value = [...items.value, ...made]
-      const uuids = made.map(({ uuid }) => uuid)
-      if (how().lightens) void sendLight(uuids)
-      else for (const uuid of uuids) void send(uuid)
+      begin(made.map(({ uuid }) => uuid))
     },
     retry: (item: UploadItem) => void send(item.uuid!),
     remove,

@@ -13,7 +13,7 @@ import {
   TextMessageContent,
   type UserInfo,
 } from '~/model/im'
-import { readFile } from '~/app/frame/files'
+import { fileAtHand } from '~/app/frame/files'
 import { QlnManager } from '.'
 import { usePlugin } from './operations'
 import type { MessagingPlugin } from './pluginInterface'
@@ -170,7 +170,7 @@ test('a chat record too long for a message takes its whole list along as a file'
   )
   qln.sendConversationMessage(u2, record)
   const { localMediaPath } = JSON.parse(named('sendMessage')[0][2] as string)
-  expect(JSON.parse(await readFile(localMediaPath)!.text()).ms).toHaveLength(3)
+  expect(JSON.parse(await fileAtHand(localMediaPath)!.text()).ms).toHaveLength(3)
 })
 
 test('a change of a conversation is told once it is made, before its caller goes on', () => {

@@ -1,3 +1,5 @@
+import { isAllowedToNotify, mayNotify } from '~/app/frame/notices'
+
 /** Notices of the device. Phones show them only through the worker, which also brings the app forward at a tap. */
 const registration = async () =>
   ('serviceWorker' in navigator && (await navigator.serviceWorker.getRegistration())) || undefined
@@ -6,14 +8,9 @@ let isSubscribed = false
 /** Lets the office reach this device while the app is closed; answers where, or nothing where it can't. */
 export const subscribe = async (applicationServerKey: string): Promise<string> => {
   if (!applicationServerKey) isSubscribed = false
-  if (!applicationServerKey || !('PushManager' in globalThis) || !('Notification' in globalThis)) return ''
+  if (!applicationServerKey || !('PushManager' in globalThis)) return ''
   try {
-    // Asked at their first login, people answer when the app has long connected.
-    if (Notification.permission === 'default') {
-      const permission = await navigator.permissions.query({ name: 'notifications' })
-      await new Promise(answered => (permission.onchange = answered))
-    }
-    if (Notification.permission !== 'granted') return ''
+    if (!(await mayNotify())) return ''
     const manager = (await registration())?.pushManager
     const ask = () => manager?.subscribe({ userVisibleOnly: true, applicationServerKey })
     // Of another office, or of this one before it began anew.
@@ -31,7 +28,7 @@ export const subscribe = async (applicationServerKey: string): Promise<string> =
 /** `opens` is the page that a tap leads to; what leads to the same one takes its place. */
 export const notify = async (title: string, body: string, opens: string) => {
   // Those come from the office.
-  if (isSubscribed || !('Notification' in globalThis) || Notification.permission !== 'granted') return
+  if (isSubscribed || !isAllowedToNotify()) return
   await (await registration())?.showNotification(title, { body, tag: opens, data: opens, icon: '/static/icon-192.png' })
 }
 

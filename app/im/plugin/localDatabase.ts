@@ -1,7 +1,7 @@
-import { type IDBPDatabase, openDB } from 'idb'
+import { type Change, type Database, hasDatabases, openDatabase } from '~/app/frame/databases'
 import { loadFiles } from '~/app/frame/files'
 import { otherWindow } from './activeWindow'
-import { type LocalRecords, order, type Shelf, type KeptChat } from './localRecords'
+import { type KeptChat, type KeptMessage, type LocalRecords, order, type Shelf } from './localRecords'
 import { packMessages, unpackMessages } from './messageColumns'
 
 const shelves: Shelf[] = ['messages', 'talks', 'users', 'groups', 'members', 'settings', 'reads', 'state']
@@ -12,8 +12,7 @@ const blockOf = (shelf: Shelf, key: Key): Key =>
   shelf === 'messages' ? Math.floor(Number(key) / together) : shelf === 'state' ? key : String(key).slice(-1)
 const together = 128
 
-const openDatabase = (userId: string) =>
-  openDB(`messages ${userId}`, 1, { upgrade: created => shelves.forEach(shelf => created.createObjectStore(shelf)) })
+const databaseOf = (userId: string) => openDatabase(`messages ${userId}`, shelves)
 
 /** So many messages stay on a device, but these of each conversation always; older ones come from the office again. */
 const most = 20_000
@@ -24,7 +23,7 @@ const always = 200
  * with its messages, so that a crash only repeats a part of what was missed.
  */
 export const createLocalDatabase = (local: LocalRecords, filled: () => void) => {
-  let database: IDBPDatabase | undefined
+  let database: Database | undefined
   let dirty = new Map<Shelf, Set<Key>>()
   let timer: ReturnType<typeof setTimeout> | undefined
   let opened = Promise.resolve()
@@ -79,17 +78,9 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     const round = dirty
     dirty = new Map()
     try {
-      const change = database.transaction([...round.keys()], 'readwrite')
-      const puts = [...round].flatMap(([shelf, keys]) => {
-        const place = change.objectStore(shelf)
-        return [...keys].map(key => {
-          const value = valueOf(shelf, key)
-          return value === undefined ? place.delete(key) : place.put(value, key)
-        })
-      })
-      // A page that goes away hears of no end: the transaction must not wait for it.
-      change.commit()
-      await Promise.all([...puts, change.done])
+      await database.write(
+        [...round].flatMap(([shelf, keys]) => [...keys].map((key): Change => [shelf, key, valueOf(shelf, key)])),
+      )
     } catch (error) {
       console.error('messages are not saved', error)
       // With the next change, or the position would run ahead of its messages.
@@ -124,18 +115,17 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     }
   }
 
-  const fill = async (from: IDBPDatabase, isWanted: () => boolean, addWritten: () => void) => {
-    const all = from.transaction(shelves)
-    const read = (shelf: Shelf) => all.objectStore(shelf).getAll()
-    const [messages, chats, users, groups, members, settings, reads, state] = await Promise.all([
+  const fill = async (from: Database, isWanted: () => boolean, addWritten: () => void) => {
+    let messages: KeptMessage[] = []
+    const [, chats, users, groups, members, settings, reads, state] = await from.read(shelves, (blocks, shelf) => {
       // Unpacked while the browser looks for the rest.
-      read('messages').then(blocks => blocks.flatMap(unpackMessages)),
-      ...shelves.slice(1).map(read),
-    ])
+      if (shelf === 'messages') messages = (blocks as Parameters<typeof unpackMessages>[0][]).flatMap(unpackMessages)
+      return blocks
+    })
     if (!isWanted()) return
     const addLatest = takeWritten()
     local.clear(local.userId)
-    const map = <T>(blocks: [string, T][][]) => new Map(blocks.flat())
+    const map = (blocks: unknown[]) => new Map(blocks.flat() as [string, never][])
     const records = {
       chats: map(chats),
       users: map(users),
@@ -196,15 +186,14 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       const own = ++openings
       const isWanted = () => own === openings
       const load = async () => {
-        if (!('indexedDB' in globalThis)) return
-        const found = await openDatabase(userId)
-        if (!isWanted()) return found.close()
-        database = found
+        if (!hasDatabases()) return
+        const found = (database = databaseOf(userId))
         await bringFiles?.().catch(console.error)
         if (isWanted()) await fill(found, isWanted, addWritten)
       }
       return (opened = load().catch(error => {
-        if (isWanted()) database = undefined
+        if (!isWanted()) return
+        database = undefined
         console.error('messages are not at hand', error)
       }))
     },
@@ -218,14 +207,9 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       database = undefined
       dirty = new Map()
       local.clear()
-      if (!userId || !('indexedDB' in globalThis)) return
-      const old = await openDatabase(userId)
-      const change = old.transaction(shelves, 'readwrite')
-      const state = change.objectStore('state')
-      const gone = await state.get('gone')
-      for (const shelf of shelves) void change.objectStore(shelf).clear()
-      if (gone) void state.put(gone, 'gone')
-      await change.done
+      if (!userId || !hasDatabases()) return
+      const old = databaseOf(userId)
+      await old.write([['state', 'gone', await old.get('state', 'gone')]], shelves)
       old.close()
     },
   }

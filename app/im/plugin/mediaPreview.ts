@@ -1,18 +1,18 @@
 import { MessageContentMediaType as Media, MessageContentType as Type } from '~/model/im/constants'
 import type { WirePayload } from '~/model/im/wire'
-import { keepFile, readFile } from '~/app/frame/files'
+import { changeFile, fileOf } from '~/app/frame/files'
 import { scaledDown, makeSmaller } from '~/app/frame/photos'
 
 const small = 180
 const thumbnail = (source: CanvasImageSource, width: number, height: number) =>
   scaledDown(source, width, height, small).toDataURL('image/jpeg', 0.6).split(',')[1]
 
-const picture = async (file: File): Promise<Partial<WirePayload>> => {
+const picture = async (file: File, path: string): Promise<Partial<WirePayload>> => {
   const { light, canvas, width, height } = await makeSmaller(file)
+  if (light !== file) changeFile(path, light, light.name)
   return {
     binaryContent: thumbnail(canvas, canvas.width, canvas.height),
     content: JSON.stringify({ w: width, h: height }),
-    ...(light === file ? {} : { localMediaPath: keepFile(light, light.name) }),
   }
 }
 
@@ -54,8 +54,8 @@ const asFile = ({ name, size }: File): Partial<WirePayload> => ({
 /** Gives a picture or video its preview, size and length before it leaves. */
 export const prepareMedia = async (payload: WirePayload): Promise<WirePayload> => {
   const prepare = payload.type === Type.Image ? picture : payload.type === Type.Video ? film : undefined
-  const file = payload.localMediaPath && !payload.remoteMediaUrl ? readFile(payload.localMediaPath) : undefined
-  return prepare && file
-    ? { ...payload, ...(await prepare(file).catch(() => (prepare === picture ? asFile(file) : {}))) }
-    : payload
+  const path = payload.localMediaPath
+  if (!prepare || !path || payload.remoteMediaUrl) return payload
+  const file = await fileOf(path)
+  return { ...payload, ...(await prepare(file, path).catch(() => (prepare === picture ? asFile(file) : {}))) }
 }

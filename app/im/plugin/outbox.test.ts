@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { refusal } from '~/model/im/wire'
-import { isLocal, keepFile, readFile } from '~/app/frame/files'
+import { isLocal, keepFile, fileAtHand } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
 import { breakAll, messages, network, openDevices, pause, send, single, words } from '~/tests/devices'
 import type { MessagingPlugin } from '.'
@@ -55,7 +55,7 @@ test('photos and texts arrive in the order in which they were sent, whichever is
   expect(words(messages(a, toB))).toEqual(['300', '5', 'refused', 'away', '看第三页'])
   expect(words(messages(a, toB).filter(({ status }) => status === 2))).toEqual(['refused'])
   // What has arrived isn't kept here as well; what failed can be sent again.
-  expect(paths.map(path => !!readFile(path))).toEqual([false, false, true, false])
+  expect(paths.map(path => !!fileAtHand(path))).toEqual([false, false, true, false])
   expect(messages(a, toB).filter(({ content }) => isLocal(content.localMediaPath))).toHaveLength(1)
 })
 
@@ -127,5 +127,5 @@ test('a photo that is made ready while the messages come to this window stays wi
   local.addMessage({ ...written })
   open()
   await pause()
-  expect(readFile(localMediaPath)).toBeDefined()
+  expect(fileAtHand(localMediaPath)).toBeDefined()
 })

@@ -1,7 +1,7 @@
 import type { Envelope } from '~/model/api/service'
 import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { type ConversationKey, refusal, type WirePayload } from '~/model/im/wire'
-import { dropFile, isLocal, readFile } from '~/app/frame/files'
+import { dropFile, fileOf, isLocal } from '~/app/frame/files'
 import { sendFile, TransferError } from '~/app/frame/http'
 import { otherWindow } from './activeWindow'
 import { createConcurrencyLimit } from './concurrencyLimit'
@@ -116,8 +116,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
         change(kept, ready)
         if (isHere()) emit('onMessageUpdate', json(kept))
       }
-      const file = readFile(ready.localMediaPath!)
-      if (!file) throw new LineError(refusal.notFound)
+      const file = await fileOf(ready.localMediaPath!)
       const remoteMediaUrl = await uploading(() => {
         begin()
         return insist(() =>
