@@ -163,7 +163,11 @@ const general = (notice: NoticeRecord, it: Params): Card => {
   if (it.applicationNoticeType === 2) return { rows, action: 'answer' }
   return {
     rows,
-    details: kind === 40 || it.applicationNoticeType === 0 || it.applicationNoticeType === 1 ? '查看详情' : undefined,
+    details: it.isOffer
+      ? '申请加入'
+      : kind === 40 || it.applicationNoticeType === 0 || it.applicationNoticeType === 1
+        ? '查看详情'
+        : undefined,
   }
 }
 

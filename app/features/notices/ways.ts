@@ -87,6 +87,7 @@ const ways: Record<string, Way[]> = {
           reportTemplateId,
         }),
     ],
+    [{ isOffer: true }, () => to('/subpkg/pages/institutional/institutional')],
     ...applications,
   ],
   APPLICATION: applications,

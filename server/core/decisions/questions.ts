@@ -14,7 +14,7 @@ interface Question<T> {
   mayDecide(record: Stored<T>, userId: number): boolean
   passed(record: Stored<T>, userId: number): void
   /** What who asked for it reads. */
-  tells?(record: Stored<T>, status: Answer): { userIds: number[]; says: Telling }
+  tells?(record: Stored<T>, status: Answer): { userIds: number[]; says: Telling } | undefined
   /** Who asked these waits for the answer, even if the notice was deleted or its reader has left. */
   waits?: Where<T>
 }

@@ -1,4 +1,5 @@
 import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { noDepartment } from '~/model/rules/departmentTree'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending } from '../../core/decisions/status'
@@ -18,9 +19,14 @@ interface Change {
   approvers: number[]
   /** An entry to which somebody agreed who may let people in; they may hold another post on its day. */
   isGranted?: boolean
+  /** An entry of somebody who works for another company: nobody takes them from there unasked. */
+  offeredTo?: number
+  offeredUntil?: string
   status: number
 }
 const [entry, regular, transfer, departure] = [41, 42, 43, 44]
+/** So many days an offer stands. */
+const patience = 90
 const days: Record<number, string> = {
   [entry]: 'joinDate',
   [regular]: 'toRegularWorker',
@@ -29,13 +35,11 @@ const days: Record<number, string> = {
 }
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindChanges = (
-  { office }: Pick<FeatureContext, 'office'>,
-  { joins, letIn, welcome, requests, settle, passOn, leave: endRequests }: Requests,
-) => {
+export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, people: Requests) => {
+  const { joins, letIn, welcome, requests, settle, passOn, leave: endRequests } = people
   const { staff, store, applicationEffects, notices, scheduledJobs } = office
   const { accounts, departments, memberships, membership } = staff
-  const changes = kind<Change>(store, 'staff change', ['status date'])
+  const changes = kind<Change>(store, 'staff change', ['status date', 'offeredTo organizationId'])
   const applications = kind<Filed>(store, 'application')
   store.steps([
     {
@@ -119,12 +123,20 @@ export const bindChanges = (
     return made
   }
 
-  const enter = (
-    { organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date }: Change,
-    application: Stored<Filed>,
-  ) => {
+  people.offer = (id, offeredTo) => {
+    const offeredUntil = dayAfter(getFormattedDate(), patience)
+    const { organizationId } = changes.change(id, { isGranted: true, offeredTo, offeredUntil })
+    notices.send([offeredTo], {
+      typeCode: 'NOTICE',
+      name: `${staff.organizations.get(organizationId)!.name}已同意您入职，您申请加入后生效`,
+      params: { isOffer: true, createTime: Date.now() },
+    })
+  }
+
+  const enter = (change: Stored<Change>, application: Stored<Filed>) => {
+    const { organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date, offeredTo } = change
     const param = (code: string) => paramOf(application, code)
-    const { id, isRealName } = accountOf(application)
+    const { id, isRealName } = accounts.get(offeredTo) ?? accountOf(application)
     const departmentId = departmentIn(application, 'department')
     const place = {
       departmentId: departmentId ?? null,
@@ -134,6 +146,7 @@ export const bindChanges = (
       superiorId: superiorIn(application, 'directSuperior'),
     }
     if (isGranted) {
+      if (!people.isFree(id, organizationId)) return people.offer(change.id, id)
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, { name: param('employeeName') })
       const isNew = !membership(id, organizationId)
@@ -141,6 +154,7 @@ export const bindChanges = (
       if (isNew) welcome(id, organizationId)
       leaveOpen(application, `${param('employeeName')}已入职`, 'department', 'directSuperior')
     } else if (!membership(id, organizationId)) {
+      const isOwn = people.hasAsked(id, organizationId)
       const asked = joins.ask({
         what: 'organization',
         userId: id,
@@ -151,7 +165,7 @@ export const bindChanges = (
         status: pending,
         created: Date.now(),
       })
-      requests.change(asked.id, { place })
+      requests.change(asked.id, isOwn ? { place } : { place, entryId: change.id })
     }
   }
 
@@ -194,6 +208,21 @@ export const bindChanges = (
     office.after(() => staff.changed(userId))
   }
 
+  people.offers = (userId, organizationId) => {
+    const offer = changes.first(
+      { offeredTo: userId, organizationId, offeredUntil: { from: getFormattedDate() } },
+      '-id',
+    )
+    const application = offer && applications.get(offer.applicationId)
+    return (
+      application &&
+      (() => {
+        enter(offer, application)
+        changes.changeAll({ offeredTo: userId, organizationId }, { offeredUntil: '' })
+      })
+    )
+  }
+
   /** The last day is still a working one, with its night. */
   const isWorking = ({ date, applicationId }: Change) => {
     const application = applications.get(applicationId)
@@ -203,13 +232,10 @@ export const bindChanges = (
   }
 
   /** Who comes back the day after their last one has to be gone first. */
-  const isStillLeaving = ({ date, applicationId, organizationId }: Change) => {
+  const isStillLeaving = ({ date, applicationId }: Change) => {
     const application = applications.get(applicationId)
     const userId = application && accounts.first({ mobile: paramOf(application, 'mobile') })?.id
-    return (
-      !!userId &&
-      changes.find({ status: pending, type: departure, userId, organizationId }).some(leaves => leaves.date < date)
-    )
+    return !!userId && changes.find({ status: pending, type: departure, userId }).some(leaves => leaves.date < date)
   }
 
   staff.coming = organizationId =>

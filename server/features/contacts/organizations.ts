@@ -16,7 +16,8 @@ const fields = z.object({
 /** What the app sends for an organization that stands alone. */
 const none = -1
 
-export const serveOrganizations = ({ office, serve }: FeatureContext, { requests, joins }: Requests) => {
+export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Requests) => {
+  const { requests, joins } = asked
   const { organizations, organizationsOf, membership, accounts, people, deciders, leads, manage, changed } =
     office.staff
 
@@ -45,8 +46,15 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, { requests
         created: Date.now(),
         ...(isProject ? { isProject } : {}),
       }
+      const enter = asked.offers(user.id, organization.id)
+      if (enter) {
+        requests.add(request)
+        enter()
+        return done(`您已加入${organization.name}`)
+      }
       const isWaiting = joins.waiting(request)
-      joins.ask(request)
+      // From now on it is their own.
+      requests.change(joins.ask(request).id, { entryId: undefined })
       return done(isWaiting ? '申请正在审核中，已再次提醒管理员' : '提交成功，请等待管理员审核')
     }
 

@@ -8,7 +8,7 @@ import { type Asked, checked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { kind, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { type Account, managers, nameless, superAdmin } from '../../core/people/staff'
+import { type Account, nameless, superAdmin } from '../../core/people/staff'
 import { receiveOne } from '../files'
 
 interface RealName {
@@ -17,6 +17,8 @@ interface RealName {
   idNo: string
   /** The two pictures, front first. */
   ids: number[]
+  /** Whose managers were asked to check it: nobody else's read it, wherever its owner works later. None: those of every company. */
+  organizationIds?: number[]
   status: number
   reason: string
 }
@@ -29,7 +31,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
   const { accounts, memberships, deciders, organizations } = office.staff
   const submissions = kind<RealName>(office.store, 'real name', ['userId', 'status'])
 
-  const record = ({ id, name, idNo, status, reason, ids }: Stored<RealName>): RealNameRecord => ({
+  const whole = ({ id, name, idNo, status, reason, ids }: Stored<RealName>): RealNameRecord => ({
     id,
     name,
     idNo,
@@ -41,33 +43,36 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     }),
   })
 
-  /** Whom the user audits, if anybody; whoever belongs nowhere yet is audited by the managers of every organization. */
+  /** Once it is checked, the card itself is nobody's business. */
+  const record = (submission: Stored<RealName>): RealNameRecord =>
+    submission.status === pending
+      ? whole(submission)
+      : { ...whole(submission), idNo: submission.idNo.replace(/^(.{6}).*(.{4})$/, '$1********$2'), attachments: [] }
+
+  const placesOf = (userId: number) => memberships.find({ userId }).map(place => place.organizationId)
+
+  /** Which submissions the user audits, if any; whoever belongs nowhere yet is audited by the managers of every organization. */
   const audits = (user: number) => {
-    const own = memberships.find({ userId: user }).filter(member => member.roles.some(role => managers.includes(role)))
-    if (!own.length) return
     const everywhere = office.staff.rolesOf(user).includes(superAdmin)
-    const here = new Set(own.map(member => member.organizationId))
-    return (userId: number) => {
-      const places = memberships.find({ userId })
-      return (
-        everywhere ||
-        !places.length ||
-        places.some(({ organizationId }) => here.has(organizationId) || deciders(organizationId).userIds.includes(user))
-      )
+    const own = organizations.find().flatMap(({ id }) => (deciders(id).userIds.includes(user) ? id : []))
+    if (!own.length && !everywhere) return
+    return ({ userId, organizationIds = [] }: RealName) => {
+      const asked = organizationIds.length ? organizationIds : placesOf(userId)
+      return everywhere || !asked.length || asked.some(id => own.includes(id))
     }
   }
 
   const open = (asked: Asked, id: unknown) => {
     const found = submissions.get(id) ?? refuse('认证信息不存在', codes.notFound)
-    if (!audits(asked.user.id)?.(found.userId)) refuse('权限不足', codes.noRight)
+    if (!audits(asked.user.id)?.(found)) refuse('权限不足', codes.noRight)
     return found
   }
 
   const checks = office.decisions.once(submissions, {
     same: ({ userId }) => ({ userId }),
     waits: {},
-    asks({ userId, name }) {
-      const places = memberships.find({ userId }).map(place => place.organizationId)
+    asks({ userId, name, organizationIds = [] }) {
+      const places = organizationIds.length ? organizationIds : placesOf(userId)
       return {
         userIds: (places.length ? places : organizations.find().map(it => it.id)).flatMap(it => deciders(it).userIds),
         says: {
@@ -77,7 +82,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
         },
       }
     },
-    mayDecide: ({ userId }, who) => !!audits(who)?.(userId),
+    mayDecide: (submission, who) => !!audits(who)?.(submission),
     passed({ userId, name }) {
       accounts.change(userId, { isRealName: 1, name })
       office.after(() => office.staff.changed(userId))
@@ -112,7 +117,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       // The demo's staff and the first administrator never handed in a card.
       if (hasName(user) && latest?.status !== passed)
         return { id: user.id, name: user.name, idNo: user.idNo ?? '', status: passed, attachments: [] }
-      return latest ? record(latest) : null
+      return latest ? whole(latest) : null
     },
 
     addReal: checked(
@@ -133,7 +138,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
           const picture = office.files.attachments.get(id)
           if (picture?.userId !== user.id || !picture.secret) refuse('请上传身份证正反面照片')
         }
-        checks.ask({ ...body, userId: user.id, status: pending, reason: '' })
+        checks.ask({ ...body, userId: user.id, organizationIds: placesOf(user.id), status: pending, reason: '' })
         return done('提交成功')
       },
     ),
@@ -153,7 +158,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       const mayAudit = audits(asked.user.id) ?? refuse('权限不足', codes.noRight)
       const found = submissions
         .find({ status: Number(query.status ?? 0), name: { like: query.name ?? '' } }, '-id')
-        .filter(it => mayAudit(it.userId))
+        .filter(mayAudit)
       const { records, total } = pageOf(found, query)
       return { records: records.map(record), total }
     },

@@ -21,6 +21,8 @@ export interface Request {
   created: number
   /** Settled by an approved entry before they were let in. */
   place?: Partial<Membership>
+  /** The entry for which colleagues asked in their name. */
+  entryId?: number
   /** The edition for projects lists no applications: there they come as system notices. */
   isProject?: boolean
 }
@@ -108,6 +110,16 @@ export const openRequests = ({ office }: FeatureContext) => {
   const it = {
     requests,
     letIn,
+
+    /** Not only their colleagues have asked. */
+    hasAsked: (userId: number, organizationId: number) =>
+      requests.find({ what: 'organization', userId, organizationId, status: pending }).some(({ entryId }) => !entryId),
+    /** Whether a company may let somebody in: nobody is taken from another one unasked. */
+    isFree: (userId: number, organizationId: number) =>
+      !!membership(userId, organizationId) || !memberships.first({ userId }) || it.hasAsked(userId, organizationId),
+    /** An agreed entry waits for their own request; both are the work of the feature that keeps entries. */
+    offer(_entryId: number, _userId: number) {},
+    offers: (_userId: number, _organizationId: number): (() => void) | undefined => undefined,
 
     /** They may work elsewhere, and read it there. */
     welcome: (userId: number, organizationId: number) =>
@@ -230,15 +242,21 @@ export const openRequests = ({ office }: FeatureContext) => {
       },
       nobody: '该组织机构暂无管理员，无法审核申请',
       mayDecide: (it, who) => staff.runs(who, it.organizationId)(it.organizationId),
-      passed: ({ userId, organizationId, place }) => letIn(userId, organizationId, place),
-      tells: (it, status) => ({
-        userIds: [it.userId],
-        says: {
-          typeCode: it.isProject ? 'SYSTEMNOTICE' : 'NOTICE',
-          name: status === passed ? `您已加入${it.nowName}` : `您加入${it.nowName}的申请未通过`,
-          params: { request: true, ...leadsTo(it.organizationId) },
-        },
-      }),
+      passed: ({ userId, organizationId, place, entryId }) =>
+        entryId && !it.isFree(userId, organizationId)
+          ? it.offer(entryId, userId)
+          : letIn(userId, organizationId, place),
+      tells: (it, status) =>
+        status === passed && !membership(it.userId, it.organizationId)
+          ? undefined
+          : {
+              userIds: [it.userId],
+              says: {
+                typeCode: it.isProject ? 'SYSTEMNOTICE' : 'NOTICE',
+                name: status === passed ? `您已加入${it.nowName}` : `您加入${it.nowName}的申请未通过`,
+                params: { request: true, ...leadsTo(it.organizationId) },
+              },
+            },
     }),
 
     /** Decisions on departments come by the id of the notice that asked for them. */

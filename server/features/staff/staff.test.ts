@@ -320,6 +320,45 @@ test('HR lets people in by an entry; after other approvers a manager decides, an
   })
 })
 
+test('nobody is taken from another company: what is agreed there waits for their own request', async () => {
+  const { staff, store } = office.office
+  const here = staff.organizationsOf(idOf(boss))[0]
+  const elsewhere = staff.accounts
+    .find({ state: 'active', isRealName: 1 })
+    .filter(({ id }) =>
+      staff.memberships.find({ userId: id }).every(({ organizationId }) => organizationId !== here.id),
+    )
+    .filter(({ id }) => staff.memberships.count({ userId: id }) && !staff.rolesOf(id).includes('ROLE_SUPPER_ADMIN'))
+  const card = (userId: number, status: number) => {
+    const organizationIds = staff.organizationsOf(userId).map(({ id }) => id)
+    const idNo = '110101199003078515'
+    return kind<object>(store, 'real name').add({ userId, organizationIds, name: '-', idNo, ids: [], status }).id
+  }
+  const reads = async (who: string, path: string) => (await office.as(who)('GET', path)).data
+  // By whoever lets people in, and by a colleague, with a manager after them.
+  for (const [at, approver] of [head, brand].entries()) {
+    const { id, mobile, name } = elsewhere[at]
+    await pass(tech, 41, { ...newcomer, mobile, joinDate: '2024-02-29' }, approver)
+    if (approver === brand) {
+      const [{ organizationUserId }] = (await reads(boss, 'organization/join/list?status=0')).records
+      expect((await office.as(boss)('PUT', `organization/join/${organizationUserId}/audit:pass`)).code).toBe(0)
+    }
+    expect([staff.membership(id, here.id), office.account(mobile).name]).toEqual([undefined, name])
+    const submission = card(id, 0)
+    expect((await reads(mobile, 'message/notice/list?typeCode=NOTICE')).records[0].name).toBe(
+      `${here.name}已同意您入职，您申请加入后生效`,
+    )
+    const join = async () => (await office.as(mobile)('POST', `organization/join?organizationId=${here.id}`)).msg
+    expect(await join()).toBe(`您已加入${here.name}`)
+    expect(staff.membership(id, here.id)).toMatchObject({ position: '票务员', firstDay: '2024-02-29' })
+    expect((await office.as(boss)('GET', `real/detail/${submission}`)).code, 'others were asked to check it').toBe(403)
+    // Once: whoever has left asks anew.
+    staff.memberships.remove(staff.membership(id, here.id)!.id)
+    expect(await join()).toBe('提交成功，请等待管理员审核')
+  }
+  expect((await reads(boss, `real/detail/${card(idOf(tech), 1)}`)).idNo, 'checked long ago').toBe('110101********8515')
+})
+
 test('approved entries, transfers and departures take place on their day', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   vi.setSystemTime(new Date('2026-11-02T10:00:00+08:00'))
