@@ -204,7 +204,7 @@ export const build = ({ beside = false } = {}) => {
 
 // What runs, and as whom.
 
-const data = () => process.env.DATA_DIR || 'data'
+export const data = () => process.env.DATA_DIR || 'data'
 /** An office that works with these data holds their lock; one that is just ending gets a moment. */
 const isRunning = () => {
   const lock = join(data(), 'office.lock')
@@ -219,7 +219,7 @@ const isRunning = () => {
 }
 
 /** Root takes on the owner of a folder: what root makes would later be in this one's way. */
-const become = folder => {
+export const become = folder => {
   const { uid, gid } = statSync(folder)
   if (process.getuid?.() !== 0 || !uid) return
   const left = ['node_modules', 'dist', 'dist.next', 'dist.old', '.cache'].filter(existsSync)

@@ -5,8 +5,9 @@ import { wholeCheck } from './core/jobs/readThread'
 import { isLarge } from './core/data/database'
 import { dataIsDamaged, StartError, startErrorIn } from './core/startErrors'
 import { openOffice } from './core/office'
-import { readSettings } from './core/settings'
-import { furnish } from './demo'
+import { refuseMissingData, rememberData } from './core/knownData'
+import { readSettings, wantsDemo } from './core/settings'
+import { furnish, isDemo } from './demo'
 import { lacksOfCalendar } from './demo/companies'
 
 // Messages, ID numbers and pictures are for no other user of the machine.
@@ -28,13 +29,19 @@ const orTell = async <T>(open: () => T | Promise<T>, folder: string): Promise<T>
     throw error
   }
 }
-const settings = await orTell(() => readSettings(), process.env.DATA_DIR || 'data')
+const folder = process.env.DATA_DIR || 'data'
+const settings = await orTell(() => {
+  // Demos come and go.
+  if (!wantsDemo()) refuseMissingData(folder)
+  return readSettings()
+}, folder)
 // Days, clock windows and texts are those of the office, wherever the machine stands.
 process.env.TZ = settings.timeZone
 
 const { data } = settings
 const office = await orTell(() => openOffice(settings), data)
 const welcome = await orTell(() => furnish(office), data)
+if (!isDemo(office) && office.staff.organizations.count()) rememberData(data)
 // The first administrator's password isn't shown again.
 if (!settings.demo) for (const told of [welcome, lacksOfCalendar(office)]) if (told) console.log(told)
 for (const year of office.calendar.own) console.log(`  holidays.json, ${year}`)

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { request as ask } from 'node:http'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -257,4 +258,29 @@ test('a large upload goes on after the office was killed', { timeout: 1_200_000 
     reply => reply.arrayBuffer(),
   )
   expect(Buffer.from(whole).equals(bytes)).toBe(true)
+})
+
+test("an office that doesn't find its data says so, and begins anew only when it is told to", async () => {
+  const at = (name: string) => join(folder, name)
+  const open = async (data: string) => {
+    const child = spawn(process.execPath, ['--import', resolve('tests/leash.mjs'), at('server/main.js')], {
+      cwd: folder,
+      env: { ...process.env, PORT: '0', DATA_DIR: data, DEMO: '0', ADMIN_MOBILE: '13811112222' },
+      stdio: 'pipe',
+    })
+    let said = ''
+    for (const stream of [child.stdout, child.stderr])
+      stream.on('data', text => (said += text).includes('The office is open') && child.kill())
+    await once(child, 'exit')
+    return said
+  }
+  expect(await open('own')).toContain('Administrator: 13811112222')
+  renameSync(at('own'), at('moved'))
+  mkdirSync(at('own'))
+  expect(await open('own')).toMatch(/^There is no office in \S+own; the last one here was in \S+own\. Mount[^\n]+\n$/)
+  expect(readdirSync(at('own'))).toEqual([])
+  expect(await open('moved')).toContain('The office is open')
+  const [, note] = /delete (\S+)\.\n/.exec(await open('own'))!
+  rmSync(note)
+  expect(await open('own')).toContain('Administrator: 13811112222')
 })

@@ -138,6 +138,8 @@ const readMobile = (name: string, text: string | undefined) => {
     : wrong(`${name} must be a mobile number of 11 digits, not "${text}".`)
 }
 
+export const wantsDemo = ({ DEMO = '' }: NodeJS.ProcessEnv = process.env) => !/^(0|no|off|false)$/i.test(DEMO)
+
 export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => {
   const port = Number(env.PORT || 8080)
   if (!Number.isInteger(port) || port < 0 || port > 65_535)
@@ -156,7 +158,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     wrong(`FACE_DISTANCE must be a number such as 0.5, not "${env.FACE_DISTANCE}".`)
   const [tls, adminMobile] = [readTls(env), readMobile('ADMIN_MOBILE', env.ADMIN_MOBILE)]
   const data = env.DATA_DIR || 'data'
-  const demo = !/^(0|no|off|false)$/i.test(env.DEMO ?? '')
+  const demo = wantsDemo(env)
   const secrets = openSecrets(data)
   const unknown = (env.TRUSTED_PROXY || undefined)?.split(',').find(address => !isNetwork(address.trim()))
   if (unknown !== undefined)

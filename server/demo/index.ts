@@ -26,6 +26,8 @@ export const playScenes = async (office: Office) => {
   demos.remove(id)
 }
 
+export const isDemo = ({ staff }: Pick<Office, 'staff'>) => !!staff.accounts.first({ mobile: fixed[0].mobile })
+
 /** What a first start creates; answers the text that tells the operator how to log in. */
 export const furnish = async (office: Office): Promise<string> => {
   const { settings, staff, store } = office
@@ -37,8 +39,7 @@ export const furnish = async (office: Office): Promise<string> => {
     })
   }
   office.demo.isFresh = !!underWay(office).count()
-  if (!settings.demo || !staff.accounts.first({ mobile: fixed[0].mobile }))
-    return [await foundCompanies(office), lacksOfFirm(office)].join('')
+  if (!settings.demo || !isDemo(office)) return [await foundCompanies(office), lacksOfFirm(office)].join('')
   return [
     '',
     ...fixed.map(({ mobile, about }) => `  ${mobile}  ${about}`),

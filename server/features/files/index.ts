@@ -1,3 +1,5 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
 import type { MultipartFile, MultipartValue } from '@fastify/multipart'
 import type { FastifyRequest } from 'fastify'
 import { applicationApi } from '~/model/api'
@@ -73,13 +75,11 @@ export default (context: FeatureContext) => {
     run: span => void (daysAt('03:00', span).length && office.after(tidy)),
   })
 
-  let told = -Infinity
-  /** Before nobody can work any more. */
-  const warn = () => {
-    const free = office.files.freeShare()
-    if (free > 0.15 || Date.now() < told + week) return
-    told = Date.now()
-    const name = `服务器存储空间仅剩${Math.floor(free * 100)}%，请联系运维人员扩容或清理`
+  const told = new Map<string, number>()
+  /** What the operator has to mend, once a week as long as it lasts. */
+  const warn = (about: string, name: string) => {
+    if (Date.now() < (told.get(about) ?? -Infinity) + week) return
+    told.set(about, Date.now())
     notices.send(staff.holders(undefined, superAdmin, 'ROLE_ORGANIZATION_MANAGER'), {
       typeCode: 'NOTICE',
       approvalType: 64,
@@ -87,8 +87,16 @@ export default (context: FeatureContext) => {
       params: { createTime: Date.now() },
     })
   }
+  const look = () => {
+    const free = office.files.freeShare()
+    if (free <= 0.15) warn('room', `服务器存储空间仅剩${Math.floor(free * 100)}%，请联系运维人员扩容或清理`)
+    // Written by each backup that has arrived; whoever makes none has none to miss.
+    const backup = statSync(join(office.settings.data, 'backup.json'), { throwIfNoEntry: false })
+    const days = backup && Math.floor((Date.now() - backup.mtimeMs) / 86_400_000)
+    if (days && days >= 3) warn('backup', `服务器数据已${days}天没有备份，请联系运维人员处理`)
+  }
   office.scheduledJobs.at('room on the disk', {
-    run: span => void (daysAt('09:00', span).length && office.after(warn)),
+    run: span => void (daysAt('09:00', span).length && office.after(look)),
   })
 
   serve(applicationApi, {

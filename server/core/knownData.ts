@@ -1,0 +1,22 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { StartError } from './startErrors'
+
+/** Where a company's data lie, written down apart from them: a disk that isn't mounted looks like a first start. */
+const note = join('.cache', 'company-data')
+
+export const refuseMissingData = (folder: string) => {
+  if (!existsSync(note) || existsSync(join(folder, 'office.db'))) return
+  throw new StartError(
+    `There is no office in ${resolve(folder)}; the last one here was in ${readFileSync(note, 'utf8')}. Mount its disk, correct DATA_DIR or put the backup back (see "Backup" in docs/running.md). To begin a new office, delete ${resolve(note)}.`,
+  )
+}
+
+export const rememberData = (folder: string) => {
+  try {
+    mkdirSync(dirname(note), { recursive: true })
+    writeFileSync(note, resolve(folder))
+  } catch (error) {
+    console.error(`Missing data won't be noticed at a start: ${(error as Error).message}`)
+  }
+}
