@@ -152,6 +152,16 @@ export const late = (ms: number) => async (route: Route) => {
 /** The page that has the screen; those below it are still there. */
 export const top = (page: Page) => page.locator('.page:not(.covered)').last()
 
+/** Turns a wheel of the open sheet; what stands out of sight is pressed there. */
+export const turnWheel = (page: Page, at: number, value: number | string) =>
+  page
+    .getByRole('dialog')
+    .last()
+    .getByRole('spinbutton')
+    .nth(at)
+    .getByText(new RegExp(`^${value}\\D`))
+    .dispatchEvent('click')
+
 export const logIn = async (page: Page, mobile: string, word = password) => {
   if (!page.url().includes('/pages/login/login')) await page.goto('/')
   await page.getByRole('tab', { name: '账号密码' }).click()

@@ -215,7 +215,6 @@ export const rows: Record<number, Field> = {
         label: '离开时间',
         kind: 'moment',
         need: '离开时间不能为空',
-        near: 'arriveDate',
         after: 'arriveDate',
       },
     ],

@@ -79,8 +79,10 @@ export interface Field {
   clears?: string[]
   from?: string | ((values: Values) => string | undefined)
   until?: string | ((values: Values) => string | undefined)
-  /** The field of the same form at whose value the wheels of an empty one begin. */
+  /** The field of the same form that begins what this one ends: there the wheels of an empty one begin. */
   near?: string
+  /** Where else they do. */
+  begins?: (values: Values) => string | undefined
   /** The moment of the same form that this one can't lie before. */
   after?: string
   /** Whose choice of people it is. */

@@ -68,6 +68,7 @@ export const fieldOf = (field: TemplateField, more: Partial<Field> & { codes?: s
     hint: hints[type] ?? '请选择',
     need: optional.has(type) ? undefined : `${name}不能为空`,
     options: pick ? undefined : optionsOf(field, codes),
+    ...(code === 'endDate' ? { near: 'startDate' } : {}),
     ...(pick
       ? { pick, sent: 'name' }
       : type === 5

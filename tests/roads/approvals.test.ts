@@ -4,7 +4,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { formatDate } from '~/model/rules/dates'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
-import { late, phones, says, top } from '../phone'
+import { late, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
@@ -65,10 +65,9 @@ const setMoment = async (page: Page, label: string, moment: string) => {
   await top(page).getByRole('button', { name: label }).click()
   const sheet = page.getByRole('dialog', { name: label })
   // Who plans the next January and forgets the year mustn't get the last one.
-  const first = sheet.locator('.van-picker-column').first().getByRole('button').first()
-  await expect.poll(() => first.innerText()).toBe(String(new Date(Date.now() - 270 * 86_400_000).getFullYear()))
-  for (const [at, part] of moment.split(/\D/).entries())
-    await sheet.locator('.van-picker-column').nth(at).getByText(part, { exact: true }).dispatchEvent('click')
+  const first = sheet.getByRole('spinbutton').first().getByRole('button').first()
+  await expect.poll(() => first.innerText()).toBe(`${new Date(Date.now() - 270 * 86_400_000).getFullYear()}年`)
+  for (const [at, part] of moment.split(/\D/).entries()) await turnWheel(page, at, part)
   await sheet.getByRole('button', { name: '确定' }).click()
   await top(page).getByText(moment).waitFor()
 }

@@ -5,7 +5,7 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
-import { phones, says, top } from '../phone'
+import { phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones()
 const open = async (page: Page) => {
@@ -207,6 +207,33 @@ test('a phone that is days slow offers the day of the office', async () => {
     .waitFor()
 })
 
+test.each([
+  ['2027-01-04', '2026-12-31'],
+  ['2026-12-28', '2027-01-04'],
+])('on %s, whoever turns month and day files leave for %s', async (today, day) => {
+  const page = await as('13800000002')
+  const now = new Date(`${today}T10:20:00`).getTime()
+  await page.route('**/api/v1/**', async route => {
+    const response = await route.fetch()
+    const headers = response.headers()
+    await route.fulfill({
+      response,
+      headers: { ...headers, 'office-time': headers['office-time'].replace(/^\d+/, `${now}`) },
+    })
+  })
+  await page.clock.setFixedTime(now)
+  await page.goto('/subpkgApprove/pages/exaMine/exaMine')
+  for (const text of ['请假', '开始时间']) await top(page).getByText(text, { exact: true }).first().click()
+  const [, month, date] = day.split('-')
+  await turnWheel(page, 1, month)
+  await turnWheel(page, 2, date)
+  await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await top(page)
+    .getByRole('button', { name: /^开始时间/ })
+    .getByText(`${day} 09:00`)
+    .waitFor()
+})
+
 test('a punch whose answer was lost is made once', async () => {
   const page = await as('13800000003')
   await open(page)
@@ -228,7 +255,7 @@ test('a punch whose answer was lost is made once', async () => {
   await expect.poll(() => disc(page).innerText()).toContain('第2次外出')
 })
 
-test('a fault of the last month is re-clocked from its list, once', async () => {
+test('a fault of the last month is re-clocked from its list, once; leave for it begins with its day', async () => {
   const page = await as('13900000006')
   const today = await page.evaluate(() => new Date().toLocaleDateString('sv'))
   const { startDate } = getMonthStartAndEndDates(dayAfter(`${today.slice(0, 7)}-01`, -1))
@@ -236,14 +263,18 @@ test('a fault of the last month is re-clocked from its list, once', async () => 
   // The clock's page knows the rule that says who may re-clock.
   await expect.poll(() => page.evaluate(() => localStorage.getItem('office.currentRule'))).toBeTruthy()
   await page.goto(`/subpkg3/pages/statistics/statistics?type=1&date=${startDate.slice(0, 7)}`)
-  const mend = async () => {
-    await top(page)
-      .locator('.statistic-line', { hasText: '迟到' })
-      .first()
-      .getByRole('button', { name: '处理' })
-      .click()
-    await page.getByRole('dialog').getByText('补卡', { exact: true }).click()
+  const fault = top(page).locator('.statistic-line', { hasText: '迟到' }).first()
+  const mend = async (way = '补卡') => {
+    await fault.getByRole('button', { name: '处理' }).click()
+    await page.getByRole('dialog').getByText(way, { exact: true }).click()
   }
+  const [, month, day] = /(\d\d)月(\d\d)日/.exec(await fault.innerText())!
+  await mend('请假')
+  await top(page)
+    .getByRole('button', { name: /^开始时间/ })
+    .getByText(`-${month}-${day} 09:00`)
+    .waitFor()
+  await top(page).getByRole('button', { name: '返回' }).click()
   await mend()
   await top(page)
     .getByText(/^上班补卡\(迟到 \d\d:\d\d\)$/)

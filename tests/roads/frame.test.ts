@@ -265,9 +265,9 @@ test('who taps on and on gets on: a wheel turns with each tap, and the way back 
   await page.goto('/subpkgApprove/pages/exaMine/exaMine')
   await top(page).getByText('请假', { exact: true }).click()
   await top(page).getByRole('button', { name: '开始时间' }).click()
-  const minutes = page.locator('.van-picker-column').last()
-  await tapQuickly(page, minutes.getByText('01', { exact: true }), 250, 3)
-  await minutes.locator('[class*=selected]', { hasText: '03' }).waitFor()
+  const minutes = page.getByRole('spinbutton', { name: '分' })
+  await tapQuickly(page, minutes.getByText('01分', { exact: true }), 250, 3)
+  await minutes.locator('[class*=selected]', { hasText: '03分' }).waitFor()
 
   await page.goto('/pages/addressList/addressList')
   await page.getByText('市场营销部').click()

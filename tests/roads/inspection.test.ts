@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { late, phones, says, top } from '../phone'
+import { late, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones()
 const [manager, guard, other, colleague] = ['13800000001', '13800000003', '13800000004', '13800000002']
@@ -123,13 +123,7 @@ test('a patrol is prepared: points with their labels, a route, a task', async ()
   // Around the clock, whenever this runs.
   for (const label of ['开始时间', '结束时间']) {
     await tap(me, label)
-    for (const at of [0, 1])
-      await me
-        .getByRole('dialog')
-        .locator('.van-picker-column')
-        .nth(at)
-        .getByText('00', { exact: true })
-        .dispatchEvent('click')
+    for (const at of [0, 1]) await turnWheel(me, at, '00')
     await confirm(me)
   }
   await people(me, '巡检人员', '周子昂', '何雨桐')

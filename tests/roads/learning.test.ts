@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, says, top } from '../phone'
+import { phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones()
 const [manager, learner] = ['13800000001', '13800000003']
@@ -131,11 +131,7 @@ test('a course is built and published, learned through a cut network, and follow
   await press(boss, /^开始时间/)
   await sheet(boss).getByRole('button', { name: '确定' }).click()
   await press(boss, /^结束时间/)
-  await sheet(boss)
-    .locator('.van-picker-column')
-    .first()
-    .getByText(String(new Date().getFullYear() + 1))
-    .dispatchEvent('click')
+  await turnWheel(boss, 0, new Date().getFullYear() + 1)
   await sheet(boss).getByRole('button', { name: '确定' }).click()
   await press(boss, '选择培训人员')
   await top(boss).getByRole('checkbox', { name: learnerName }).click()

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, says, top } from '../phone'
+import { phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
@@ -10,8 +10,6 @@ const row = (page: Page, text: string) => top(page).getByRole('button').filter({
 const sheet = (page: Page) => page.getByRole('dialog').last()
 const confirm = (page: Page) => sheet(page).getByRole('button', { name: '确定', exact: true }).click()
 const action = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true }).click()
-const turnTo = (page: Page, wheel: number, text: string) =>
-  sheet(page).locator('.van-picker-column').nth(wheel).getByText(text, { exact: true }).click()
 
 const nextYear = new Date().getFullYear() + 1
 /** Ticks people in the picker that is open, searching for each. */
@@ -34,7 +32,7 @@ const chooseDay = async (page: Page, room: string) => {
   await sheet(page).getByText(room, { exact: true }).click()
   await confirm(page)
   await row(page, '预定日期').click()
-  await turnTo(page, 0, String(nextYear))
+  await turnWheel(page, 0, nextYear)
   await confirm(page)
   await row(page, '预定时间').click()
 }
@@ -119,15 +117,15 @@ test('a booking afterwards: more people, another time, an answer, and somebody w
   await organizer.reload()
   await top(organizer).getByLabel('移除曹雪晴').click()
   await row(organizer, '日期').click()
-  await turnTo(organizer, 0, String(nextYear))
+  await turnWheel(organizer, 0, nextYear)
   await confirm(organizer)
   await row(organizer, '结束').click()
-  await turnTo(organizer, 0, '10')
+  await turnWheel(organizer, 0, '10')
   await confirm(organizer)
   await press(organizer, '确认修改预定')
   await says(organizer, '会议开始时间需小于结束时间！')
   await row(organizer, '结束').click()
-  await turnTo(organizer, 0, '11')
+  await turnWheel(organizer, 0, '11')
   await confirm(organizer)
   await press(organizer, '确认修改预定')
   await says(organizer, '修改会议成功！')
@@ -160,8 +158,8 @@ test('an invitation: one declines with a reason, one agrees, then it is revoked'
   await top(inviter).getByLabel('会议名称').fill('年终彩排')
   for (const label of ['开始时间', '结束时间']) {
     await row(inviter, label).click()
-    await turnTo(inviter, 0, String(nextYear))
-    if (label === '结束时间') await turnTo(inviter, 4, '02')
+    await turnWheel(inviter, 0, nextYear)
+    if (label === '结束时间') await turnWheel(inviter, 4, '02')
     await confirm(inviter)
   }
   await top(inviter).getByLabel('会议地点').fill('排练厅')

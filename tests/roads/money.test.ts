@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { logIn, phones, says, top } from '../phone'
+import { logIn, phones, says, top, turnWheel } from '../phone'
 
 const { as, phone } = phones({ kept: true })
 const [leader, manager, keeper, colleague, writer] = [
@@ -185,12 +185,7 @@ test('a contract is filed, passed and changed once at a time', async () => {
   await choose(page, '合同结束时间')
   await answer(page, '合同上报提交', '开始时间应小于结束时间！')
   await top(page).getByRole('button', { name: '合同结束时间' }).click()
-  await page
-    .getByRole('dialog')
-    .locator('.van-picker-column')
-    .first()
-    .getByText(String(new Date().getFullYear() + 1))
-    .dispatchEvent('click')
+  await turnWheel(page, 0, new Date().getFullYear() + 1)
   await pick(page)
   await answer(page, '合同上报提交', '请上传合同图片或合同文件！')
   await upload(page, paper, photo)

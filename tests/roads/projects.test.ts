@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, says, top } from '../phone'
+import { phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
@@ -20,12 +20,7 @@ const pick = async (page: Page, row: string | RegExp, option: string | RegExp) =
 /** The same day of another year. */
 const pickDay = async (page: Page, row: RegExp, year: string, at = 0) => {
   await top(page).getByRole('button', { name: row }).nth(at).click()
-  await page
-    .getByRole('dialog')
-    .locator('.van-picker-column')
-    .first()
-    .getByText(year, { exact: true })
-    .dispatchEvent('click')
+  await turnWheel(page, 0, year)
   await confirm(page)
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await top(page).getByRole('button', { name: row }).nth(at).getByText(year).waitFor()

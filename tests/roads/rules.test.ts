@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { late, phones, says, top } from '../phone'
+import { late, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones()
 const manager = '13800000001'
@@ -11,13 +11,8 @@ const row = (page: Page, label: string) => top(page).getByRole('button', { name:
 const confirm = (page: Page, name = '确定') =>
   page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
 
-/** Turns the wheels of an open time sheet; what stands out of sight is pressed there. */
 const pickTime = async (page: Page, time: string) => {
-  for (const [column, value] of time.split(':').entries()) {
-    const wheel = page.getByRole('dialog').locator('.van-picker-column').nth(column)
-    await wheel.getByRole('button', { name: value, exact: true }).dispatchEvent('click')
-    await page.waitForTimeout(250)
-  }
+  for (const [column, value] of time.split(':').entries()) await turnWheel(page, column, value)
   await confirm(page)
 }
 const pickPeople = async (page: Page, label: string, ...path: string[]) => {

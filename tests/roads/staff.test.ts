@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, says, top } from '../phone'
+import { phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
@@ -161,7 +161,7 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
     await top(me).getByLabel(label, { exact: true }).fill(text)
   const pick = async (label: string, year: string) => {
     await row(me, label).click()
-    await sheet(me).locator('.van-picker-column').first().getByText(year, { exact: true }).dispatchEvent('click')
+    await turnWheel(me, 0, year)
     await inSheet(me, '确定')
     await row(me, label).getByText(`${year}-`).waitFor()
   }

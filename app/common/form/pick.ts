@@ -1,19 +1,14 @@
 import type { Code, Option } from '~/model/rules/formFields'
 import { loadSheet as open } from '~/app/frame/openSheet'
+import type { Wheeled } from './sheets/wheels'
 
 // Promises of a choice: undefined when it was given up.
 
-interface Bounds {
-  title?: string
-  from?: string
-  until?: string
-  /** Minutes in steps of this. */
-  step?: number
-}
+type How = Omit<Wheeled, 'kind' | 'now'> & { title?: string }
 const wheels =
-  (kind: string) =>
-  (now?: string, bounds: Bounds = {}) =>
-    open<string>(() => import('./sheets/WheelSheet.vue'), { kind, now, ...bounds })
+  (kind: Wheeled['kind']) =>
+  (now?: string, how: How = {}) =>
+    open<string>(() => import('./sheets/WheelSheet.vue'), { kind, now, ...how })
 
 /** yyyy-MM-dd */
 export const pickDay = wheels('day')
@@ -24,8 +19,8 @@ export const pickTime = wheels('time')
 /** yyyy-MM-dd HH:mm:00 */
 export const pickMoment = wheels('moment')
 /** The first and the last one. */
-export const pickDays = (now?: string[], bounds: Bounds = {}) =>
-  open<string[]>(() => import('./sheets/DaysSheet.vue'), { now, ...bounds })
+export const pickDays = (now?: string[], how: Pick<How, 'title' | 'from' | 'until'> = {}) =>
+  open<string[]>(() => import('./sheets/DaysSheet.vue'), { now, ...how })
 
 interface Choosing {
   title?: string

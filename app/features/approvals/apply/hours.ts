@@ -1,6 +1,6 @@
 import { attendanceApi } from '~/model/api'
 import type { OwnRule } from '~/model/records/attendance'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { dayAfter, timeText } from '~/model/rules/dayMinutes'
 import { leaveBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate } from '~/model/rules/dates'
 import { isExplained } from '~/app/common/errorCodes'
@@ -15,6 +15,15 @@ export const commuteRule = async (period?: { startDate: string; endDate: string 
   const rule = code === 0 ? (data as OwnRule[]).findLast(({ clockType }) => clockType !== 2) : undefined
   // A set without a number of its own holds for today alone.
   return rule && { ...rule, clockShifts: rule.clockShifts.filter(({ id }) => Number(id) > 0) }
+}
+
+export type Hours = [from: string, to: string]
+/** From when to when somebody works today, or else on other days. */
+export const workHours = ({ days, clockShifts, clockType }: OwnRule): Hours | undefined => {
+  const today = days?.find(({ date, workDuration }) => date === officeTime.today() && workDuration === undefined)
+  if (today?.spans.length) return [timeText(today.spans[0].in), timeText(today.spans.at(-1)!.out)]
+  const usual = clockShifts.find(({ isWorkday }) => isWorkday)?.clockShiftTimeIntervals ?? []
+  return clockType === 4 || !usual.length ? undefined : [usual[0].clockInTime, usual.at(-1)!.clockOutTime]
 }
 
 /** Hours that a leave takes from work; undefined when the office didn't say what its days ask. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AbnormalDay } from './form'
-import { repairOf } from './reclock'
+import { absenceOf, repairOf } from './reclock'
 
 const day: AbnormalDay = {
   standardDate: '2026-06-16',
@@ -32,4 +32,13 @@ test('a re-clock starts from the punch that was wrong, else from the side that w
   ])
   const free = { ...day, standardClockInTime: '05:00', standardClockOutTime: '04:59', detail: [{ result: missing }] }
   expect(repairOf(free, 1)).toMatchObject({ says: '上班补卡', values: { clockAgainDate: undefined } })
+})
+
+test('leave for a wrong day is for the hours that somebody was missing', () => {
+  const hours = [late, early, missing].map(result => absenceOf({ ...day, detail: [{ result }] }))
+  expect(hours).toEqual([
+    ['09:00', '09:42'],
+    ['17:10', '18:00'],
+    ['09:00', '18:00'],
+  ])
 })

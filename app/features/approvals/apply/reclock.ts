@@ -1,6 +1,7 @@
 import { dayAfter, minutesOf } from '~/model/rules/dayMinutes'
 import type { Values } from '~/model/rules/formFields'
 import type { AbnormalDay } from './form'
+import type { Hours } from './hours'
 
 /** Its day stands beside it anyway. */
 const timeOf = (punch = '') => punch.match(/\d\d:\d\d/)?.[0]
@@ -8,6 +9,14 @@ const timeOf = (punch = '') => punch.match(/\d\d:\d\d/)?.[0]
 /** Free hours, a whole day: nobody knows when they came or went but themselves. */
 const isFree = ({ standardClockInTime: from = '', standardClockOutTime: to = '' }: AbnormalDay) =>
   (minutesOf(to) + 1 - minutesOf(from)) % 1440 === 0
+
+/** When somebody wasn't at work on a day that went wrong. */
+export const absenceOf = (day: AbnormalDay): Hours | undefined => {
+  const { result } = day.detail?.[0] ?? {}
+  if (isFree(day)) return
+  const [from, to] = [day.standardClockInTime, day.standardClockOutTime]
+  return [(result === 3 && timeOf(day.clockOutTime)) || from, (result === 2 && timeOf(day.clockInTime)) || to]
+}
 
 /** What a re-clock starts from: which punch is meant, and when it was due. A night ends on the next day. */
 export const repairOf = (day: AbnormalDay, side?: number | string): { values: Values; says: string; until: string } => {

@@ -6,7 +6,7 @@ import type { Field, Refused } from '~/model/rules/formFields'
 import type { FormOf } from '~/app/common/form/useForm'
 import { useSubmit } from '~/app/common/submit'
 import { toast } from '~/app/frame/dialogs'
-import { commuteRule, leaveHours } from './hours'
+import { commuteRule, leaveHours, workHours } from './hours'
 
 const leave = 11
 
@@ -60,5 +60,5 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
     },
     { immediate: true },
   )
-  return { inOrder, count: () => tryTo(count) }
+  return { inOrder, count: () => tryTo(count), work: () => rule && workHours(rule) }
 }

@@ -43,6 +43,7 @@ export const contractFields = (types: ProjectEntry[] = [], isNew = false): Field
     key: 'endDate',
     label: '合同结束时间',
     kind: 'day',
+    near: 'startDate',
     sent: 'midnight',
     hint: '请选择日期',
     need: '合同的开始时间或结束时间不能为空！',

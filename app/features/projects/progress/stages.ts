@@ -27,7 +27,15 @@ export const stagesField: Field = {
     { key: 'name', label: '项目进度阶段', kind: 'text', max: 10, need: '卡片信息不能为空' },
     { key: 'isMilestone', label: '里程碑', kind: 'switch' },
     { key: 'startDate', label: '开始时间', kind: 'day', sent: 'utc', hint: '请选择日期', need: '卡片信息不能为空' },
-    { key: 'endDate', label: '结束时间', kind: 'day', sent: 'utc', hint: '请选择日期', need: '卡片信息不能为空' },
+    {
+      key: 'endDate',
+      label: '结束时间',
+      kind: 'day',
+      sent: 'utc',
+      hint: '请选择日期',
+      need: '卡片信息不能为空',
+      near: 'startDate',
+    },
     {
       key: 'status',
       label: '当前进度状态',

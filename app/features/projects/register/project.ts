@@ -80,7 +80,7 @@ export const projectFields = (types: ProjectEntry[] = [], changes = false): Fiel
         ]
       : []),
     day('startDate', '项目开始时间', '项目开始时间不能为空'),
-    day('endDate', '项目结束时间', '项目结束时间不能为空'),
+    { ...day('endDate', '项目结束时间', '项目结束时间不能为空'), near: 'startDate' },
     {
       key: 'description',
       label: '项目说明',
