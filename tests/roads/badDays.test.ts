@@ -252,6 +252,26 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await one.getByRole('button', { name: '1 消息' }).waitFor()
   },
 
+  async 'what is said where there is no network arrives later, as every phone can play it'({ behind }) {
+    const [one, other] = await Promise.all([behind('13900000014'), as('13900000015')])
+    await chatWith(one, '钱诗涵')
+    await one.context().setOffline(true)
+    await press(one, '语音')
+    const { x, y } = (await one.getByRole('button', { name: '按住说话' }).boundingBox())!
+    await one.mouse.move(x + 40, y + 10)
+    await one.mouse.down()
+    await one.getByText('正在录音').waitFor()
+    await one.waitForTimeout(2000)
+    await one.mouse.up()
+    const said = { name: /^语音 \d 秒$/ }
+    await one.getByRole('button', said).waitFor()
+    await one.context().setOffline(false)
+    await top(other).getByText('[语音]').click()
+    const played = other.waitForRequest(/\.mp3$/)
+    await other.getByRole('button', said).click()
+    await played
+  },
+
   async 'a logout that does not get through leaves the phone as it was'({ behind }) {
     const [one, other] = await Promise.all([behind('13900000014'), behind('13900000015')])
     await chatWith(one, '钱诗涵')

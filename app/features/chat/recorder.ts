@@ -1,32 +1,26 @@
-import { toMp3 } from '~/app/common/mp3'
-import { decodeSound } from '~/app/frame/sound'
-
-/** The app's one recorder: MP3, since every browser plays that. */
 export interface Recording {
-  /** undefined when nothing could be recorded. */
-  stop(): Promise<{ file: File; duration: number } | undefined>
+  /** What was said, as this browser writes it, and for how many seconds. */
+  stop(): Promise<{ sound: Blob; duration: number }>
 }
 
-const convert = async (sound: Blob) => {
-  const { samples, sampleRate } = await decodeSound(sound)
-  return { file: await toMp3(samples, sampleRate), duration: samples.length / sampleRate }
-}
-
+/** The app's one recorder. */
 export const record = async (longest: number, onEnd: () => void): Promise<Recording> => {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true })
   const recorder = new MediaRecorder(stream)
   const parts: Blob[] = []
   recorder.ondataavailable = ({ data }) => data.size && parts.push(data)
-  const ended = new Promise<void>(resolve => (recorder.onstop = () => resolve()))
+  // A phone call may have ended it before the finger.
+  const ended = new Promise<number>(resolve => (recorder.onstop = () => resolve(performance.now())))
   recorder.start()
+  const since = performance.now()
   const timer = setTimeout(onEnd, longest)
   return {
     async stop() {
       clearTimeout(timer)
       if (recorder.state !== 'inactive') recorder.stop()
-      await ended
+      const duration = ((await ended) - since) / 1000
       for (const track of stream.getTracks()) track.stop()
-      return parts.length ? convert(new Blob(parts, { type: recorder.mimeType })).catch(() => undefined) : undefined
+      return { sound: new Blob(parts, { type: recorder.mimeType }), duration }
     },
   }
 }

@@ -1,5 +1,6 @@
 import { MessageContentMediaType as Media, MessageContentType as Type } from '~/model/im/constants'
 import type { WirePayload } from '~/model/im/wire'
+import { toMp3 } from '~/app/common/mp3'
 import { changeFile, fileOf } from '~/app/frame/files'
 import { scaledDown, makeSmaller } from '~/app/frame/photos'
 
@@ -43,6 +44,11 @@ const film = async (file: File): Promise<Partial<WirePayload>> => {
   }
 }
 
+const voice = async (file: File, path: string) => {
+  const mp3 = await toMp3(file)
+  if (mp3 !== file) changeFile(path, mp3, mp3.name)
+}
+
 /** A picture that this browser can't read would be a broken one for everybody. */
 const asFile = ({ name, size }: File): Partial<WirePayload> => ({
   type: Type.File,
@@ -51,11 +57,13 @@ const asFile = ({ name, size }: File): Partial<WirePayload> => ({
   content: String(size),
 })
 
-/** Gives a picture or video its preview, size and length before it leaves. */
+/** Gives a picture or video its preview, size and length before it leaves, and a voice the form that every phone plays. */
 export const prepareMedia = async (payload: WirePayload): Promise<WirePayload> => {
-  const prepare = payload.type === Type.Image ? picture : payload.type === Type.Video ? film : undefined
-  const path = payload.localMediaPath
-  if (!prepare || !path || payload.remoteMediaUrl) return payload
+  const { type, mediaType, localMediaPath: path, remoteMediaUrl } = payload
+  if (!path || remoteMediaUrl) return payload
+  if (mediaType === Media.Voice) await voice(await fileOf(path), path)
+  if (type !== Type.Image && type !== Type.Video) return payload
   const file = await fileOf(path)
-  return { ...payload, ...(await prepare(file, path).catch(() => (prepare === picture ? asFile(file) : {}))) }
+  const found = type === Type.Image ? picture(file, path).catch(() => asFile(file)) : film(file).catch(() => ({}))
+  return { ...payload, ...(await found) }
 }

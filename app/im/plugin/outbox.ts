@@ -1,6 +1,7 @@
 import type { Envelope } from '~/model/api/service'
-import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
+import { MessageContentMediaType as Media, MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { type ConversationKey, refusal, type WirePayload } from '~/model/im/wire'
+import { fetchEncoder } from '~/app/common/mp3'
 import { dropFile, fileOf, isLocal } from '~/app/frame/files'
 import { sendFile, TransferError } from '~/app/frame/http'
 import { otherWindow } from './activeWindow'
@@ -110,6 +111,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       }
     }
     const bringFile = async () => {
+      if (kept.content.mediaType === Media.Voice) await insist(fetchEncoder)
       // A reload may have come in between.
       const ready = kept.content.binaryContent ? kept.content : await reading(() => prepareMedia(kept.content))
       if (ready !== kept.content) {

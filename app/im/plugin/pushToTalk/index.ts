@@ -1,12 +1,11 @@
 import { UserSettingScope as Scope } from '~/model/im/constants'
 import { PttSoundMessageContent } from '~/model/im/contents'
 import { type ConversationKey, refusal, type Say } from '~/model/im/wire'
-import { toMp3 } from '~/app/common/mp3'
 import { keepFile } from '~/app/frame/files'
 import { codeOf, type Done, type PluginContext } from '../context'
 import { chatIdOf } from '../localRecords'
 import type { UserSettings } from '../userSettings'
-import { createLoudspeaker, listen, pack, sampleRate, unpack } from './sound'
+import { createLoudspeaker, listen, pack, sampleRate, toWav, unpack } from './sound'
 
 interface Options {
   singleChatMaxSpeakerCount: number
@@ -47,7 +46,7 @@ export const createPushToTalk = (
   const saves = (conv: string) =>
     settingsOf(conv).saves ?? (inGroup(conv) ? options.groupChatSaveVoiceMessage : options.singleChatSaveVoiceMessage)
 
-  const keep = async (conv: string, pieces: Float32Array[]) => {
+  const keep = (conv: string, pieces: Float32Array[]) => {
     const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
     if (!saves(conv) || length < sampleRate) return
     const samples = new Float32Array(length)
@@ -56,13 +55,8 @@ export const createPushToTalk = (
       samples.set(piece, at)
       at += piece.length
     }
-    const file = await toMp3(samples, sampleRate)
-    post(
-      conv,
-      JSON.stringify(new PttSoundMessageContent(keepFile(file, file.name), Math.floor(length / sampleRate)).encode()),
-      [],
-      0,
-    )
+    const said = new PttSoundMessageContent(keepFile(toWav(samples), 'voice'), Math.floor(length / sampleRate))
+    post(conv, JSON.stringify(said.encode()), [], 0)
   }
 
   const begin = async (conv: string, started: Done, ended: Done, amplitude: Done) => {
@@ -95,7 +89,7 @@ export const createPushToTalk = (
         stop()
         free()
         call(ended)
-        keep(conv, pieces).catch(error => console.error('what was said is not kept', error))
+        keep(conv, pieces)
       },
     }
     call(started)

@@ -18,6 +18,14 @@ const fromByte = (byte: number) => {
 export const pack = (samples: Float32Array) => btoa(String.fromCharCode(...Array.from(samples, toByte)))
 export const unpack = (data: string) => Float32Array.from(atob(data), letter => fromByte(letter.charCodeAt(0)))
 
+/** As a file that this phone can play: one channel of 16 bits. */
+export const toWav = (samples: Float32Array) => {
+  const sound = Int16Array.from(samples, sample => sample * 32_767)
+  const format = Uint32Array.of(16, 0x1_0001, sampleRate, sampleRate * 2, 0x10_0002)
+  const [all, size] = [36 + sound.byteLength, sound.byteLength].map(bytes => Uint32Array.of(bytes))
+  return new Blob(['RIFF', all, 'WAVEfmt ', format, 'data', size, sound], { type: 'audio/wav' })
+}
+
 /** Hands on what the microphone hears, piece by piece, until the answer is called. */
 export const listen = async (hear: (piece: Float32Array) => void) => {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true })
