@@ -1,9 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
-import { type ClientRequest, request as ask } from 'node:http'
+import { type ClientRequest, type IncomingMessage, request as ask } from 'node:http'
 import { dirname } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openTestOffice } from '~/tests/office'
 
@@ -77,4 +79,24 @@ test('nobody goes on with the file of somebody else; what is refused leaves noth
   expect((await begin(stranger, 'b')).code).toBe(404)
   expect((await begin(owner, 'b', 1_048_576_000)).msg).toBe('文件最大支持1GB')
   expect(readdirSync(dirname(office.office.files.arriving(key)))).toEqual([])
+})
+
+test('an upload that broke off keeps its bytes, and nothing of its request', async () => {
+  setFlagsFromString('--expose-gc')
+  const collect = runInNewContext('gc') as () => void
+  const asked: WeakRef<object>[] = []
+  const note = (request: IncomingMessage) =>
+    void (request.method === 'PATCH' && asked.push(new WeakRef<object>(request)))
+  office.app.server.on('request', note)
+  const line = rest(owner, (await begin(owner, 'c')).data.key, 0, 5e6)
+  await expect.poll(() => asked.length).toBe(1)
+  line.cut()
+  // A value that `poll` has seen would live on.
+  await expect
+    .poll(() => {
+      collect()
+      return !asked[0].deref()
+    })
+    .toBe(true)
+  office.app.server.off('request', note)
 })

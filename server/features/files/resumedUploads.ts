@@ -46,7 +46,10 @@ export const serveRests = ({ uploads, office }: FeatureContext, shown: (saved: S
       () => {},
     )
     half.quiet = quiet
-    void quiet.then(() => half.quiet === quiet && (half.quiet = undefined))
+    void quiet.then(() => {
+      // A phone may never come back: nothing of its request stays.
+      if (half.quiet === quiet) half.quiet = half.cut = undefined
+    })
     return mine
   }
 
