@@ -240,9 +240,22 @@ export const update = () => {
   build({ beside: true })
 }
 
+/** Whoever ends npm means the office. Some shells stand between the two, and stay when npm has gone. */
+const endWithNpm = () => {
+  if (process.env.npm_lifecycle_event !== 'start') return
+  const callers = () => `${process.ppid} ${/^\d+ \(\w*sh\) \S (\d+)/.exec(textOf(`/proc/${process.ppid}/stat`))?.[1]}`
+  const before = callers()
+  const timer = setInterval(() => {
+    if (callers() === before) return
+    clearInterval(timer)
+    process.kill(process.pid, 'SIGTERM')
+  }, 500).unref()
+}
+
 export const start = async () => {
   readSettings()
   become(existsSync(data()) ? data() : '.')
+  endWithNpm()
   install()
   build({ beside: true })
   try {

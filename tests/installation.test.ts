@@ -40,7 +40,7 @@ beforeAll(() => {
   execFileSync('tar', ['czf', 'vite.tgz', 'package'], { cwd: place })
   write(
     'package.json',
-    '{ "type": "module", "dependencies": { "vite": "file:vite.tgz" }, "scripts": { "postinstall": "node last.js" } }',
+    '{ "type": "module", "dependencies": { "vite": "file:vite.tgz" }, "scripts": { "postinstall": "node last.js", "start": "node scripts/start.mjs" } }',
   )
   write(
     'package-lock.json',
@@ -94,6 +94,18 @@ test('the office opens after every slip with its packages', async () => {
     rmSync(at('node_modules/vite'), { recursive: true, force: true })
     write('server/main.js', `console.log('${what}: open')`)
     expect(call('start'), what).toEqual({ status: 0, said: expect.stringContaining(`${what}: open`) })
+  }
+})
+
+test.runIf(process.platform !== 'win32')('whoever ends npm ends the office', async () => {
+  write('server/main.js', `console.log('open in', process.pid); setInterval(() => {}, 1000)`)
+  for (const signal of ['SIGTERM', 'SIGHUP', 'SIGKILL'] as const) {
+    const npm = spawn('npm', ['start'], { cwd: place, env })
+    const office = await new Promise<number>(open =>
+      npm.stdout.on('data', text => /open in \d/.test(text) && open(Number(/open in (\d+)/.exec(text)![1]))),
+    )
+    npm.kill(signal)
+    await vi.waitFor(() => expect(() => process.kill(office, 0), signal).toThrow(), 30_000)
   }
 })
 

@@ -39,7 +39,7 @@ test('a start that can lead to nothing says what to do', () => {
 
 test('one server at a time works with a folder; the next finds all in order', () => {
   const first = openStore(folder)
-  expect(() => openStore(folder)).toThrow(/Another office server/)
+  expect(() => openStore(folder)).toThrow(`Another office server (process ${process.pid}) works with ${folder}`)
   kind<{ text: string }>(first, 'note').add({ text: 'kept' })
   first.close()
   const next = openStore(folder)

@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { codes } from './refusal'
 
@@ -7,10 +8,18 @@ export class StartError extends Error {}
 export const dataIsDamaged = (folder: string) =>
   `${join(folder, 'office.db')} is damaged: put the last backup in its place (see "Backup" in docs/running.md).`
 
+/** Names the process that holds the lock of the data folder. */
+export const holder = 'office.pid'
+const processIn = (folder: string) => {
+  const file = join(folder, holder)
+  return existsSync(file) ? ` (process ${readFileSync(file, 'utf8')})` : ''
+}
+
 const obstacles: [code: RegExp, text: (folder: string, place: string) => string][] = [
   [
     /^SQLITE_BUSY/,
-    folder => `Another office server works with ${folder}: end it first, or name another folder in DATA_DIR.`,
+    folder =>
+      `Another office server${processIn(folder)} works with ${folder}: end it first, or name another folder in DATA_DIR.`,
   ],
   [/^SQLITE_(CORRUPT|NOTADB)/, dataIsDamaged],
   [

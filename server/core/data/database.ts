@@ -1,8 +1,8 @@
-import { accessSync, chmodSync, constants, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import { accessSync, chmodSync, constants, existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database, { type Statement } from 'better-sqlite3'
 import { nowWorkingFor } from '../jobs/slowWork'
-import { dataIsDamaged, explainingErrors, StartError } from '../startErrors'
+import { dataIsDamaged, explainingErrors, holder, StartError } from '../startErrors'
 
 /** A change of the stored shape, carried out once per data folder, in the order of the list. */
 export interface Step {
@@ -66,6 +66,7 @@ const openForWriting = (folder: string) => {
   try {
     lock.pragma('journal_mode = OFF')
     lock.exec('BEGIN EXCLUSIVE')
+    writeFileSync(join(folder, holder), `${process.pid}`)
     const sql = new Database(join(folder, 'office.db'))
     sql.pragma('journal_mode = WAL')
     if (!isLarge(folder) && !isSound({ sql })) throw new StartError(dataIsDamaged(folder))
