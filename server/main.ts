@@ -45,6 +45,10 @@ if (!isDemo(office) && office.staff.organizations.count()) rememberData(data)
 // The first administrator's password isn't shown again.
 if (!settings.demo) for (const told of [welcome, lacksOfCalendar(office)]) if (told) console.log(told)
 for (const year of office.calendar.own) console.log(`  holidays.json, ${year}`)
+const { free, kept } = await office.files.room()
+if (free < kept)
+  console.log(`
+  The disk of ${data} is almost full: nobody can send files before ${(kept / 1e9).toFixed(1)} GB are free.`)
 const app = await orTell(() => buildServer(office), data)
 const listen = (host: string) => app.listen({ port: settings.port, host })
 /** Machines without IPv6 know no `::`, which is all addresses of both sorts. */

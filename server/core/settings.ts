@@ -38,6 +38,8 @@ export interface Settings {
   /** People state their names themselves: nobody audits ID cards in the edition for projects. */
   statesNames?: boolean
   sms?: { url: string; key?: string }
+  /** So many people may join in a day from networks that nobody knows. */
+  newcomers?: number
   /** Relays calls between networks. */
   turn?: { uri: string; secret: string }
   push?: PushSettings
@@ -156,6 +158,9 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
   const faceDistance = Number(env.FACE_DISTANCE?.replace(',', '.') || NaN)
   if (env.FACE_DISTANCE && !(faceDistance > 0))
     wrong(`FACE_DISTANCE must be a number such as 0.5, not "${env.FACE_DISTANCE}".`)
+  const newcomers = Number(env.SMS_NEWCOMERS || 0)
+  if (!Number.isInteger(newcomers) || newcomers < 0)
+    wrong(`SMS_NEWCOMERS must be a number such as 2000, not "${env.SMS_NEWCOMERS}".`)
   const [tls, adminMobile] = [readTls(env), readMobile('ADMIN_MOBILE', env.ADMIN_MOBILE)]
   const data = env.DATA_DIR || 'data'
   const demo = wantsDemo(env)
@@ -185,6 +190,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     locked: env.LOCKED_ACCOUNTS?.split(',').flatMap(text => readMobile('Each of LOCKED_ACCOUNTS', text) ?? []),
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
+    newcomers,
     mqtt: env.MQTT_URL ? { url: env.MQTT_URL, user: env.MQTT_USER, password: env.MQTT_PASSWORD } : undefined,
     cameras: {
       livePort: 554,

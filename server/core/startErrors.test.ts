@@ -85,6 +85,7 @@ test('a wrong setting is told in a sentence', () => {
     [{ TIME_ZONE: 'Beijing' }, /^TIME_ZONE must/],
     [{ ADMIN_MOBILE: '12345' }, /^ADMIN_MOBILE must/],
     [{ SMS_URL: 'sms.example.com' }, /^SMS_URL must/],
+    [{ SMS_NEWCOMERS: 'many' }, /^SMS_NEWCOMERS must/],
     [{ TRUSTED_PROXY: '127.0.0.1, 10.0.0.0/99' }, /^TRUSTED_PROXY must/],
     [{ TLS_CERT: 'package.json' }, /set both/],
     [{ TLS_CERT: 'none.pem', TLS_KEY: 'none.pem' }, /none\.pem can't be read/],

@@ -185,12 +185,16 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       return bavail / blocks
     },
 
-    /** The last of the disk is for messages and records; a file that has begun may still end. */
-    async checkRoom(bytes = 0, isNew = true) {
+    /** Bytes that are free, and how many of them are for messages and records alone. */
+    async room() {
       const { bavail, blocks, bsize } = await statfs(folder)
-      const free = bavail * bsize
-      if (free < bytes || (isNew && free < Math.min(blocks * bsize * 0.05, 10e9)))
-        refuse('服务器存储空间不足，请联系管理员', codes.noRoom)
+      return { free: bavail * bsize, kept: Math.min(blocks * bsize * 0.05, 2e9) }
+    },
+
+    /** A file that has begun may still end. */
+    async checkRoom(bytes = 0, isNew = true) {
+      const { free, kept } = await files.room()
+      if (free < bytes || (isNew && free < kept)) refuse('服务器存储空间不足，请联系管理员', codes.noRoom)
     },
 
     /** The bytes at the pace that one account may have. */

@@ -79,16 +79,20 @@ export default ({ app, office, serve }: FeatureContext) => {
         [`sms from ${from}`, 600, 60 * minute, text],
         [`sms day from ${from}`, 5000, day, text],
       ]
-    if (isReached('sms to strangers', 500) && !isReached('sms to strangers are told', 1)) {
-      count(day, 'sms to strangers are told')
-      console.warn(
-        'SMS: 500 login codes went to unknown numbers within 24 hours. Unknown numbers on unknown networks get no more codes until those 24 hours are over; staff are not affected.',
-      )
-    }
-    return [
-      [`sms from ${from}`, 30, 60 * minute, text],
-      ['sms to strangers', 500, day, text],
-    ]
+    const { newcomers: some = 0 } = office.settings
+    const hourly: RateLimit = [`sms from ${from}`, Math.max(30, some), 60 * minute, text]
+    const daily: RateLimit = ['sms to strangers', Math.max(500, some), day, text]
+    for (const [what, [key, most]] of Object.entries({
+      'from one network within an hour': hourly,
+      'within 24 hours': daily,
+    }))
+      if (isReached(key, most) && !isReached(`${what} is told`, 1)) {
+        count(day, `${what} is told`)
+        console.warn(
+          `SMS: ${most} login codes went to unknown numbers ${what}. Other unknown numbers get none until that time is over; staff are not affected. On a day when many colleagues join by mobile data, set SMS_NEWCOMERS to their number and restart.`,
+        )
+      }
+    return [hourly, daily]
   }
 
   serve(loginApi, {

@@ -132,11 +132,27 @@ test('a guest in the building locks out nobody who has logged in there', async (
   expect((await login('13800000003', 'halvo-demo', undefined, building)).code).not.toBe(0)
 })
 
-test('whoever has codes sent to made-up numbers costs the company little', async () => {
-  let sent = 0
-  for (let at = 0; at < 40; at++)
-    if (!(await ask(`common/sms/ticket?mobile=135000000${10 + at}`, undefined, '6.6.8.1')).code) sent++
-  expect(sent).toBe(30)
+test('whoever has codes sent to made-up numbers costs the company little, but for the day on which many join', async () => {
+  const told = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const sentTo = async (people: number, from: (at: number) => string) => {
+    later += 48 * 3_600_000
+    const replies = await Promise.all(
+      Array.from({ length: people }, (_, at) =>
+        ask(`common/sms/ticket?mobile=1350000${String(at).padStart(4, '0')}`, undefined, from(at)),
+      ),
+    )
+    return replies.filter(({ code }) => !code).length
+  }
+  const [one, many] = [() => '6.6.8.1', (at: number) => `6.7.${at % 200}.1`]
+  expect([await sentTo(40, one), await sentTo(520, many)]).toEqual([30, 500])
+  expect(told.mock.calls.flat().filter(text => text.startsWith('SMS'))).toEqual([
+    expect.stringMatching(/^SMS: 30 .+SMS_NEWCOMERS/),
+    expect.stringMatching(/^SMS: 500 .+SMS_NEWCOMERS/),
+  ])
+  office.office.settings.newcomers = 600
+  expect([await sentTo(620, one), await sentTo(620, many)]).toEqual([600, 600])
+  office.office.settings.newcomers = undefined
+  told.mockRestore()
 })
 
 test('a failed SMS is said, and can be asked for again at once', async () => {
