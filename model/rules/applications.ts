@@ -233,7 +233,7 @@ export const rows: Record<number, Field> = {
         options: expenses.map((name, at) => ({ code: at + 1, name })),
       },
       { key: 'occurrenceDate', label: '发生时间', kind: 'day' },
-      { key: 'expenseAmount', label: '费用金额', kind: 'money', hint: '请填写', need: '费用金额不能为空' },
+      { key: 'expenseAmount', label: '费用金额', kind: 'money', unit: '元', hint: '请填写', need: '费用金额不能为空' },
       text('expenseDescription', '费用说明', note),
     ],
   },
@@ -246,7 +246,7 @@ export const rows: Record<number, Field> = {
       text('itemName', '物品名称'),
       text('modeSpecification', '型号或规格'),
       text('quantity', '数量', { max: 20 }),
-      { key: 'amount', label: '金额', kind: 'money', hint: '请填写', need: '金额不能为空' },
+      { key: 'amount', label: '金额', kind: 'money', unit: '元', hint: '请填写', need: '金额不能为空' },
       text('remark', '备注', { ...note, need: undefined }),
     ],
   },
@@ -257,7 +257,7 @@ export const rows: Record<number, Field> = {
     need: '活动经费不能为空',
     columns: [
       text('budgetItemName', '项目'),
-      { key: 'budgetCast', label: '费用', kind: 'money', hint: '请填写', need: '费用不能为空' },
+      { key: 'budgetCast', label: '费用', kind: 'money', unit: '元', hint: '请填写', need: '费用不能为空' },
     ],
   },
 }
@@ -315,10 +315,7 @@ const shownAs = (field: Field, value: string, seconds = false) => {
   const held = valuesOf([field], [{ code: field.key, value, name: field.label }])[field.key]
   if (field.kind === 'moment')
     return !held ? '' : digits(value) || /^\d{4}-/.test(value) ? (seconds ? String(held) : minute(held)) : value
-  return (
-    textOf({ ...field, unit: value && field.unit !== '元' ? field.unit : '' }, held) ||
-    (field.kind === 'choice' && !/^\d+$/.test(value) ? value : '')
-  )
+  return textOf(field, held) || (field.kind === 'choice' && !/^\d+$/.test(value) ? value : '')
 }
 
 /** The three lines of the list's card, by the places of the params: templates of other servers have other codes. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Field, fromWire, isMissing, isSame, refusalOf, textOf, toWire, type Values } from './formFields'
+import { type Field, fromWire, isMissing, isSame, refusalOf, textOf, totalOf, toWire, type Values } from './formFields'
 
 const gender = [
   { code: 1, name: '男' },
@@ -96,4 +96,23 @@ test('what counts as empty, as the same, and how it reads', () => {
   expect(text({ kind: 'several', options: gender }, [1, 0])).toBe('男、女')
   expect(text({ kind: 'digits', unit: '人' }, '0')).toBe('0人')
   expect(text({ kind: 'day' }, null)).toBe('')
+  const money = { key: 'sum', label: '', kind: 'money', unit: '元' } as const
+  expect(['1234567.5', 460000, '1，200', '待定', ''].map(value => textOf(money, value))).toEqual([
+    '1,234,567.50元',
+    '460,000.00元',
+    '1,200.00元',
+    '待定',
+    '',
+  ])
+  const total = (...sums: unknown[]) =>
+    totalOf(
+      [money],
+      sums.map(sum => ({ sum })),
+    )
+  expect([total('0.1', '0.2'), total('438.00', '', 876), total('438.00'), total('1', '待定')]).toEqual([
+    '0.30元',
+    '1,314.00元',
+    '',
+    '',
+  ])
 })

@@ -182,6 +182,11 @@ export const ungrouped = (value: unknown) => {
   return /^-?\d{1,3}([,，]\d{3})+(\.\d*)?$/.test(text) ? text.replaceAll(/[,，]/g, '') : text
 }
 const isAmount = (value: unknown) => amount.test(ungrouped(value))
+/** Nobody has to count noughts; what is no amount stays as it was typed. */
+export const moneyText = (value: unknown, unit = '') =>
+  isAmount(value)
+    ? `${Number(ungrouped(value)).toLocaleString('en', { minimumFractionDigits: 2, maximumFractionDigits: 2 })}${unit}`
+    : String(value)
 
 const optionOf = (options: Option[] | undefined, code: unknown) =>
   options?.find(option => String(option.code) === String(code))
@@ -301,7 +306,14 @@ export const textOf = (field: Field, value: unknown, values: Values = {}): strin
   if (kind === 'people') return (value as Person[]).map(it => it.name ?? it.memberName ?? '').join('、')
   if (kind === 'switch') return value ? '是' : '否'
   if (Array.isArray(value)) return value.length ? String(value.length) : ''
-  return `${String(value)}${unit}`
+  return kind === 'money' ? moneyText(value, unit) : `${String(value)}${unit}`
+}
+/** What several rows come to, where they hold money. */
+export const totalOf = (columns: Field[], rows: Values[]) => {
+  const column = columns.find(({ kind }) => kind === 'money')
+  const amounts = column && rows.length > 1 ? rows.map(row => row[column.key]) : []
+  const cents = amounts.reduce<number>((sum, amount) => sum + Math.round(Number(ungrouped(amount ?? '')) * 100), 0)
+  return cents ? textOf(column!, (cents / 100).toFixed(2)) : ''
 }
 
 const plain = (value: unknown): unknown => {

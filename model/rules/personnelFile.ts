@@ -180,4 +180,10 @@ const amounts: [key: string, label: string, need?: string][] = [
   ['withholdSubtotal', '代扣小计'],
   ['leftAmount', '实发金额', '请输入员工实发金额！'],
 ]
-export const wageFields: Field[] = amounts.map(([key, label, need]) => ({ key, label, kind: 'money', need }))
+export const wageFields: Field[] = amounts.map(([key, label, need]) => ({
+  key,
+  label,
+  kind: 'money',
+  unit: '元',
+  need,
+}))

@@ -1,6 +1,6 @@
 import type { ReportRule } from '~/model/records/reports'
 import { formatDate, readShown } from './dates'
-import { type Field, refusalOf, type Values } from './formFields'
+import { type Field, moneyText, refusalOf, type Values } from './formFields'
 import { fieldOf, type Param, type TemplateField } from './templateFields'
 
 /** Work reports: what each kind asks, and by which rules. */
@@ -212,10 +212,11 @@ export const reportLines = ({
     ]
   }
   const lines = kind.lines.map(([at, label, unit = '']): [string, string] => {
+    const { type } = kind.fields[at]
     const value = reportParams[at]?.value ?? ''
     return [
       label ?? reportParams[at]?.name ?? kind.fields[at].name,
-      value && `${kind.fields[at].type === 6 ? momentText(value) : value}${unit}`,
+      value && (type === 4 ? moneyText(value, unit) : `${type === 6 ? momentText(value) : value}${unit}`),
     ]
   })
   return reportType === 10 ? lines : [['汇报周期', reportDateInterval], ...lines]

@@ -78,7 +78,13 @@ export const fieldOf = (field: TemplateField, more: Partial<Field> & { codes?: s
           : type === 9
             ? { sent: 'joined' }
             : {}),
-    ...(type === 4 ? { unit: '元' } : type === 7 ? { unit: '小时' } : type === 15 ? { max: 11 } : {}),
+    ...(type === 4 && !name.includes('元')
+      ? { unit: '元' }
+      : type === 7
+        ? { unit: '小时' }
+        : type === 15
+          ? { max: 11 }
+          : {}),
     ...(type === 13 || type === 17 ? { sent: 'annex', bizCode: 2 } : {}),
     ...own,
   }

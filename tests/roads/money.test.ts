@@ -145,9 +145,9 @@ test('money is planned along the stages of a project, changed, compared and repo
     .getByText(/^版本1/)
     .click()
   await pick(planner)
-  await top(planner).getByText('60000元').waitFor()
+  await top(planner).getByText('60,000.00元').waitFor()
   await press(planner, '版本切换')
-  await top(planner).getByText('52000.5元').waitFor()
+  await top(planner).getByText('52,000.50元').waitFor()
 
   await list(planner, 'Finance')
   const report = async () => {

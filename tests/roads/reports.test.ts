@@ -92,7 +92,7 @@ test('a late report is put right, even if another phone has done so meanwhile', 
     await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
     await content.fill(text)
   }
-  const submit = () => top(page).getByRole('button', { name: '提交' }).click()
+  const submit = () => top(page).getByRole('button', { name: '提交', exact: true }).click()
   const replace = async () => {
     await submit()
     await page.getByRole('dialog').getByText('替换已提交的汇报').click()

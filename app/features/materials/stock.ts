@@ -1,5 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { Material } from '~/model/records/materials'
+import { moneyText } from '~/model/rules/formFields'
 import { currentCompany } from '~/app/common/currentCompany'
 import { storage } from '~/app/frame/storage'
 
@@ -21,7 +22,7 @@ export const factsOf = ({
   ['单位', unit],
   ['规格', specification],
   ['品牌', brand],
-  ['价格', price],
+  ['价格', price && moneyText(price, '元')],
   ['保质期', startDate && `${startDate} - ${endDate}`],
   ['货架号', shelves],
 ]

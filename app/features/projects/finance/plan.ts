@@ -37,7 +37,7 @@ export const planFields: Field[] = [
     key: 'rows',
     columns: [
       { key: 'start', label: '项目阶段', kind: 'text' },
-      { key: 'projectFund', label: '项目资金', kind: 'text', unit: '元' },
+      { key: 'projectFund', label: '项目资金', kind: 'money', unit: '元' },
       { key: 'status', label: '阶段状态', kind: 'choice', options: states },
       { key: 'description', label: '详细描述', kind: 'text' },
       // Versions match their rows by it.
@@ -88,7 +88,7 @@ export const planForm = (stages: (PmStage | StageOf)[], today: PmStage[]): Field
               {
                 key: 'projectFund',
                 label: '项目资金',
-                kind: 'digits',
+                kind: 'money',
                 max: 8,
                 unit: '元',
                 hint: '请输入项目资金',
