@@ -50,6 +50,7 @@ export const openDevices = async () => {
     token,
     connect,
     connected,
+    account: office.account,
     close: () => office.close(),
     async device(mobile: string) {
       const plugin = make()

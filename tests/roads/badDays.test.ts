@@ -252,9 +252,17 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await one.getByRole('button', { name: '1 消息' }).waitFor()
   },
 
-  async 'what is said where there is no network arrives later, as every phone can play it'({ behind }) {
+  async 'what is said where there is no network arrives later, also from a phone that is fast and opens the app anew'({
+    behind,
+  }) {
     const [one, other] = await Promise.all([behind('13900000014'), as('13900000015')])
+    await one.addInitScript(() => {
+      const { now } = Date
+      Date.now = () => now() + 300_000
+    })
+    await one.reload()
     await chatWith(one, '钱诗涵')
+    await worksOffline(one)
     await one.context().setOffline(true)
     await press(one, '语音')
     const { x, y } = (await one.getByRole('button', { name: '按住说话' }).boundingBox())!
@@ -264,6 +272,9 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await one.waitForTimeout(2000)
     await one.mouse.up()
     const said = { name: /^语音 \d 秒$/ }
+    await one.getByRole('button', said).waitFor()
+    await one.waitForTimeout(500)
+    await one.reload()
     await one.getByRole('button', said).waitFor()
     await one.context().setOffline(false)
     await top(other).getByText('[语音]').click()

@@ -168,8 +168,7 @@ test('where outings need an approval, an agreed one opens the clock', async () =
   })
   const [{ id: applicationId }] = (await ask(boss, 'GET', 'application/audit/list/me?result=0,3&pageSize=1')).records
   await ask(boss, 'PUT', 'audit/pass', { applicationId })
-  await top(staff).getByRole('tab', { name: '上下班打卡' }).click()
-  await top(staff).getByRole('tab', { name: '外出打卡' }).click()
+  await top(staff).getByText('外出打卡需要提交审批').waitFor({ state: 'detached' })
   await top(staff).getByText('上海市').waitFor()
   await disc(staff).click()
   await top(staff).getByText('外出打卡成功').waitFor()

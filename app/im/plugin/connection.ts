@@ -1,5 +1,6 @@
 import { ref } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
+import { officeTime } from '~/app/common/officeTime'
 import { fetchPicturesAnew, networkReturns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'
 import { createActiveWindow, otherWindow } from './activeWindow'
@@ -61,7 +62,9 @@ export const createConnection = ({
   let timer: ReturnType<typeof setTimeout> | undefined
   /** A newer greeting, or the end of all, makes the earlier one void. */
   let greetings = 0
-  let serverDelta = 0
+  let greetedDelta: number | undefined
+  /** Before the first greeting as other answers of the office have told, also those of earlier days. */
+  const serverDelta = () => greetedDelta ?? officeTime.moment() - Date.now()
   let greeted: Pick<Welcome, 'ice' | 'receipts'> = { ice: [], receipts: true }
   const waiting = new Set<() => void>()
 
@@ -162,7 +165,7 @@ export const createConnection = ({
       greeted = welcome
       // The first moments of a network are often still deaf, and an office that starts anew cuts no network.
       networkReturns.value++
-      serverDelta = welcome.serverTime - Date.now()
+      greetedDelta = welcome.serverTime - Date.now()
       inbox.welcome(welcome)
       parts.greeted(welcome)
       if (globalThis.document?.hidden) tellHidden()
@@ -260,8 +263,8 @@ export const createConnection = ({
     token: () => token,
     status: () => status,
     /** The office's clock. */
-    now: () => Date.now() + serverDelta,
-    serverDelta: () => serverDelta,
+    now: () => Date.now() + serverDelta(),
+    serverDelta,
     greeted: () => greeted,
     setDeviceToken(id: string) {
       if (id === deviceToken) return

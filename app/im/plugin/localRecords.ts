@@ -76,6 +76,8 @@ const empty = () => ({
   unsent: new Map<string, KeptMessage>(),
   /** What the user deleted on this device alone: single messages, and chats up to a time. */
   gone: { uids: new Set<string>(), talks: new Map<string, number>() },
+  /** What the office was asked for, since this device lacks it. */
+  asked: { users: new Set<string>(), groups: new Set<string>(), members: new Set<string>() },
   /** `position` in the inbox, server time of the `records` that this device knows, and the conversations of which it hasn't heard yet. */
   place: { nextId: 1, position: 0, records: 0, rest: undefined as Rest | undefined },
 })

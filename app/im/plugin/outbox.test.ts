@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+// Its database has to be there before the files look for one.
+import { breakAll, messages, network, openDevices, pause, send, single, words } from '~/tests/devices'
 import { refusal } from '~/model/im/wire'
 import { isLocal, keepFile, fileAtHand } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
-import { breakAll, messages, network, openDevices, pause, send, single, words } from '~/tests/devices'
 import type { MessagingPlugin } from '.'
 import type { PluginContext } from './context'
 import { createLocalRecords } from './localRecords'

@@ -17,11 +17,13 @@ export const peopleOperations = (
 ) => {
   const json = JSON.stringify
   const { line } = connection
-  const missingUser = fetchMissing(ids => line.ask('users', { ids }).then(({ users }) => inbox.takeUsers(users)))
-  const missingGroup = fetchMissing(ids =>
+  const missingUser = fetchMissing(local, 'users', ids =>
+    line.ask('users', { ids }).then(({ users }) => inbox.takeUsers(users)),
+  )
+  const missingGroup = fetchMissing(local, 'groups', ids =>
     line.ask('groups', { ids }).then(({ groups }) => inbox.said({ say: 'groups', groups }, false)),
   )
-  const missingMembers = fetchMissing(ids =>
+  const missingMembers = fetchMissing(local, 'members', ids =>
     Promise.all(
       ids.map(groupId =>
         line.ask('members', { groupId }).then(({ members }) => inbox.said({ say: 'members', groupId, members }, false)),

@@ -126,6 +126,18 @@ test('nothing of one user leaves under the name of the next', async () => {
   expect(words(messages(b, single(mine)))).not.toContain('只属于我')
 })
 
+test('who is not among the colleagues any more has a name, also after the next login', async () => {
+  const a = await devices.device('13800000003')
+  const { imId } = devices.account('13800000009')
+  const name = () => JSON.parse(a.getUserInfo(imId, false, '') || '{}').displayName
+  await vi.waitFor(() => expect(name()).toBe('许静怡'))
+  await devices.logOut(a)
+  devices.connect(a, '13800000003')
+  await vi.waitFor(() => expect(a.getConnectionStatus()).toBe(1))
+  await vi.waitFor(() => expect(name()).toBe('许静怡'))
+  a.disconnect(false, false)
+})
+
 test('a search finds what only the office has, and leads there without leaving a hole', async () => {
   const [a, b] = [await devices.device('13900000007'), await devices.device('13900000008')]
   const [toB, toA] = [single(b.getUserId()), single(a.getUserId())]
