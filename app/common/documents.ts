@@ -54,16 +54,22 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
     throw error
   })
   if (isOver) return
-  /** A picture that doesn't come leaves the screen black: the user reads why. */
+  /** A picture that can't be drawn leaves the screen black: when it has come, other apps may know its kind. */
   const check = (at: number) => {
-    const address = shown(addresses[at])
+    const address = addresses[at]
     const picture = new Image()
     picture.onerror = async () => {
-      const { status } = await fetch(address, { method: 'HEAD' }).catch(() => ({ status: 0 }))
-      refuse(status)
-      if (addresses.length === 1) close()
+      const status = isLocal(address)
+        ? 200
+        : await fetch(address, { method: 'HEAD' }).then(
+            reply => reply.status,
+            () => 0,
+          )
+      if (status !== 200) refuse(status)
+      if (status === 200 || addresses.length === 1) close()
+      if (status === 200) await openElsewhere({ url: address })
     }
-    picture.src = address
+    picture.src = shown(address)
   }
   check(at)
   const preview = showImagePreview({
@@ -150,14 +156,23 @@ export const checkFile = async (file: FileRecord, cache: Cache = 'recordFileList
   if (section) sendFinishedLesson(section)
 }
 
+/** What the app can't show opens as a document all the same: from there it goes on to other apps. */
+export const openElsewhere = async (file: Source & Partial<FileRecord>) => {
+  if (isLocal(file.url)) return void openDocument(file.url)
+  if (file.id !== undefined) return checkFile({ ...file, id: file.id })
+  const hide = showLoading('文件加载中')
+  const path = await saveFile(file).finally(hide)
+  if (path) openDocument(path)
+}
+
 /** Opens what somebody has put on the disk, each kind its own way. */
 export const openFile = async (
   file: FileRecord,
   { cache = 'micFileList' as Cache, zip = '暂不支持此类文件预览' } = {},
 ) => {
   const { opens } = fileKindOf(file.contentType)
-  if (opens === 'nothing') return toast(zip)
-  if (opens === 'document') return checkFile(file, cache)
+  if (opens === 'nothing') toast(zip)
+  if (opens === 'nothing' || opens === 'document') return checkFile(file, cache)
   openedFiles.note(file, cache)
   if (opens === 'picture') await previewImages([file.url], 0, '文件下载中请勿退出')
   else await openPage('/subpkg1/pages/previewFile/preViewVideo', { data: file })

@@ -19,3 +19,6 @@ const other: FileKind = { label: '-', icon: 'text', opens: 'document' }
 /** What a file is called, looks like and opens in, by its MIME type. */
 export const fileKindOf = (contentType?: string | null): FileKind =>
   classes.find(([part]) => contentType?.includes(part))?.[1] ?? other
+
+/** A few KB can unpack to so many dots that a phone's browser ends. Cameras of 50 million take some more. */
+export const mostDots = 51e6

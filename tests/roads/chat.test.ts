@@ -1,26 +1,11 @@
-import { strToU8, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { chatWith, field, say } from '../chatting'
+import { wordPaper } from '../papers'
 import { late, phones, top, watchNotices, worksOffline } from '../phone'
 
 const { as } = phones()
 // Nobody else's test logs these in: a second phone would end the first.
 const [ma, xie, dong] = ['13900000009', '13900000010', '13900000011']
-
-const wordFile = (text: string, page: string) => {
-  const package_ = 'http://schemas.openxmlformats.org/package/2006'
-  const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
-  const relation = (type: string, target: string) =>
-    `<Relationships xmlns="${package_}/relationships"><Relationship Id="r1" Type="${office}/${type}" Target="${target}"/></Relationships>`
-  const parts = {
-    '[Content_Types].xml': `<Types xmlns="${package_}/content-types"><Default Extension="xml" ContentType="application/xml"/></Types>`,
-    '_rels/.rels': relation('officeDocument', 'word/document.xml'),
-    'word/_rels/document.xml.rels': relation('aFChunk', 'page.html'),
-    'word/page.html': page,
-    'word/document.xml': `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${office}"><w:body><w:p><w:r><w:t>${text}</w:t></w:r></w:p><w:altChunk r:id="r1"/></w:body></w:document>`,
-  }
-  return Buffer.from(zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))))
-}
 
 test('two people chat: unread, read, quoted, recalled', async () => {
   const [one, other] = await Promise.all([as(ma), as(xie)])
@@ -233,7 +218,9 @@ test("a Word file can't show pages of its own in the app", async () => {
   await folder.setFiles({
     name: '合同.docx',
     mimeType: '',
-    buffer: wordFile('彩排合同', '<form>登录过期，请重新登录</form>'),
+    buffer: wordPaper('<w:p><w:r><w:t>彩排合同</w:t></w:r></w:p><w:altChunk r:id="aFChunk"/>', {
+      aFChunk: ['page.html', '<form>登录过期，请重新登录</form>'],
+    }),
   })
   await other.getByText('[文件]合同.docx').click()
   await top(other).getByText('合同.docx').last().click()

@@ -1,6 +1,6 @@
-import { strToU8, zipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { wordPaper, wordPart } from '../papers'
 import { phones, says, top } from '../phone'
 
 const { as } = phones({ worker: true })
@@ -68,9 +68,6 @@ test('a file of one’s own opens again without a network, and is shared until t
   await press(me, '提交')
   await tap(me, '巡演 & 合同')
   await bring(me, note('方案.pdf'))
-  await bring(me, { ...note('素材.zip'), mimeType: 'application/zip' })
-  await tap(me, '素材.zip')
-  await says(me, '暂不支持此类文件预览')
   await tap(me, '方案.pdf')
   await top(me).locator('canvas').waitFor()
 
@@ -101,31 +98,15 @@ test('a file of one’s own opens again without a network, and is shared until t
 
 /** One whose styles would cover the whole app. */
 const letter = (name: string): File => {
-  const part = (type: string, body: string) =>
-    strToU8(`<w:${type} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${body}</w:${type}>`)
-  const relations = (...all: [type: string, target: string][]) =>
-    strToU8(
-      `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${all.map(([type, target], at) => `<Relationship Id="r${at}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`).join('')}</Relationships>`,
-    )
   const covering =
     '000} body::after, :host, p { content: &quot;&quot;; position: fixed !important; inset: 0 !important; z-index: 9999; background: red; height: 100vh'
-  const files = {
-    '[Content_Types].xml': strToU8('<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"/>'),
-    '_rels/.rels': relations(['officeDocument', 'word/document.xml']),
-    'word/_rels/document.xml.rels': relations(['styles', 'styles.xml']),
-    'word/styles.xml': part(
-      'styles',
-      `<w:style w:type="paragraph" w:styleId="a"><w:name w:val="a"/><w:rPr><w:color w:val="${covering}"/></w:rPr></w:style>`,
-    ),
-    'word/document.xml': part(
-      'document',
-      '<w:body><w:p><w:pPr><w:pStyle w:val="a"/></w:pPr><w:r><w:t>演出通知</w:t></w:r></w:p></w:body>',
-    ),
-  }
+  const style = `<w:style w:type="paragraph" w:styleId="a"><w:name w:val="a"/><w:rPr><w:color w:val="${covering}"/></w:rPr></w:style>`
   return {
     name,
     mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
-    buffer: Buffer.from(zipSync(files)),
+    buffer: wordPaper('<w:p><w:pPr><w:pStyle w:val="a"/></w:pPr><w:r><w:t>演出通知</w:t></w:r></w:p>', {
+      styles: ['styles.xml', wordPart('styles', style)],
+    }),
   }
 }
 
@@ -159,6 +140,30 @@ test('papers open under any name, a Word file keeps to its page, and nobody lose
   await me.goBack()
   await me.getByRole('menuitem', { name: '继续提交' }).click()
   await top(me).getByLabel('设置2.1#厅预算.pdf').waitFor()
+})
+
+test('what the app can’t show goes on to other apps', async () => {
+  const me = await as(owner)
+  for (const [name, mimeType, way, button] of [
+    ['素材.zip', 'application/zip', '上传文件', '上传文件'],
+    ['合影.heic', 'image/heic', '上传照片', '添加图片'],
+    ['彩排.mp4', 'video/mp4', '上传视频', '添加视频'],
+  ]) {
+    await goTo(me, '微盘空间', '我的空间')
+    await pick(me, '上传', way)
+    await choose(me, button, { name, mimeType, buffer: Buffer.from('PK') })
+    await top(me).getByRole('button', { name: /^删除/ }).waitFor()
+    await expect.poll(() => top(me).getByText('%').count()).toBe(0)
+    await press(me, '提交')
+    await top(me).getByLabel(`设置${name}`).waitFor()
+    await tap(me, name)
+    if (name === '素材.zip') await says(me, '暂不支持此类文件预览')
+    if (name === '彩排.mp4') await press(me, '用其他应用打开')
+    await top(me).getByText('请用其他应用打开此文件').waitFor()
+    const saved = me.waitForEvent('download')
+    await press(me, '用其他应用打开')
+    expect((await saved).suggestedFilename()).toBe(name)
+  }
 })
 
 test('a shared space and an album belong to their members, who remove only what is theirs', async () => {

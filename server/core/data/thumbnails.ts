@@ -5,8 +5,6 @@ import { concurrencyLimit } from '../jobs/concurrencyLimit'
 
 sharp.concurrency(1)
 const quality = 70
-/** A few KB can unpack to so many dots that a phone's browser ends. Cameras of 50 million take some more. */
-export const mostDots = 51e6
 /** Of older pictures, too, which nobody has measured. */
 const mostRead = 1e8
 /** A page shows a whole picture only up to here: it may have many. */
