@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import type { Server as TlsServer } from 'node:https'
 import type { Socket } from 'node:net'
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { finished } from 'node:stream/promises'
 import multipart from '@fastify/multipart'
 import files from '@fastify/static'
@@ -30,7 +30,9 @@ const [rest, pictures] = [import.meta.env.VITE_BASE_URL, import.meta.env.VITE_PI
   return host === 'self' ? '' : ` ${origin}`
 })
 
-const safety = {
+/** Of all that doesn't say otherwise. */
+const pageHeaders = {
+  'cache-control': 'no-cache',
   'content-security-policy': [
     "default-src 'self'",
     "font-src 'self' data:",
@@ -116,14 +118,19 @@ export const buildServer = async (office: Office) => {
   await app.register(files, {
     root: hasApp ? built : resolve('.'),
     serve: hasApp,
-    wildcard: true,
     preCompressed: true,
     cacheControl: false,
-    setHeaders(reply, path) {
-      // Built names carry a hash of their content.
-      reply.setHeader('cache-control', path.includes('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache')
-    },
   })
+  // Built names carry a hash of their content.
+  if (hasApp)
+    await app.register(files, {
+      root: join(built, 'assets'),
+      prefix: '/assets/',
+      preCompressed: true,
+      maxAge: '365d',
+      immutable: true,
+      decorateReply: false,
+    })
 
   const queue = openPersonQueues(mostAtOnce, (who, ms) =>
     typeof who === 'number' ? office.accountLimits.pay(who, ms) : allowances.line.rest,
@@ -159,7 +166,7 @@ export const buildServer = async (office: Office) => {
       request.method === 'GET' &&
       (accept?.includes('text/html') || mode === 'navigate') &&
       !request.url.startsWith('/api/')
-    if (hasApp && isPage) return reply.header('cache-control', 'no-cache').sendFile('index.html')
+    if (hasApp && isPage) return reply.sendFile('index.html')
     return reply
       .code(request.url.startsWith('/api/') ? 200 : 404)
       .send({ code: 404, msg: '请求的资源不存在', data: null })
@@ -173,7 +180,7 @@ export const buildServer = async (office: Office) => {
         'x-content-type-options': 'nosniff',
         'office-time': `${Date.now()} ${-new Date().getTimezoneOffset()} ${office.settings.timeZone}`,
       })
-    else reply.headers(safety)
+    else reply.headers(pageHeaders)
     if (protocol === 'https') reply.header('strict-transport-security', 'max-age=31536000')
     if (Number(raw.headers['content-length']) || raw.headers['transfer-encoding']) {
       const timer = setTimeout(() => raw.destroy(), patience)

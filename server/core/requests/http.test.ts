@@ -1,4 +1,7 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { get, post, put, service } from '~/model/api/service'
@@ -143,6 +146,28 @@ test('of secret answers nothing stays with the browser', async () => {
     'no-store',
     'no-store',
   ])
+})
+
+test('browsers keep built files for good, and ask for the app itself each time', async () => {
+  const app = mkdtempSync(join(tmpdir(), 'app-'))
+  mkdirSync(join(app, 'assets'))
+  for (const name of ['index.html', 'assets/page-1a2b.js']) writeFileSync(join(app, name), name)
+  const demo = { port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo' }
+  const { address, close } = await openTestOffice({ settings: { ...demo, secret: 'test', app } })
+  const ask = async (path: string, accept = 'text/html') => {
+    const reply = await fetch(`${address}${path}`, { headers: { accept } })
+    return [reply.status, reply.headers.get('cache-control'), await reply.text()]
+  }
+  for (const path of ['/', '/pages/login/login']) expect(await ask(path)).toEqual([200, 'no-cache', 'index.html'])
+  expect(await ask('/assets/page-1a2b.js', '*/*')).toEqual([
+    200,
+    'public, max-age=31536000, immutable',
+    'assets/page-1a2b.js',
+  ])
+  // An update may bring it yet.
+  expect((await ask('/assets/page-3c4d.js', '*/*')).slice(0, 2)).toEqual([404, 'no-cache'])
+  await close()
+  rmSync(app, { recursive: true })
 })
 
 test('a press that got no answer and comes again is done once', async () => {
