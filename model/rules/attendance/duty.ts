@@ -22,7 +22,7 @@ export interface Duty {
   workDuration?: number
   /** By shifts, without one: whoever wants to may clock. */
   isOpen?: boolean
-  /** What was asked when somebody punched, but isn't any more. */
+  /** People have called it off, or it didn't concern this person: whatever the calendar says. */
   isOff?: boolean
   /** Time before this minute counts like leave. */
   since?: number
@@ -154,6 +154,10 @@ const hoursOf = (day: AskedDay) => {
   }
 }
 
+/** They came under the rule on this day. */
+export const firstDay = (date: string, since = 0) =>
+  since >= momentAt(date, 1) ? { since: minuteIn(date, since), isFirst: true } : {}
+
 /** Undefined where there is nothing to show of the day. */
 export const dutyOf = (
   date: string,
@@ -175,7 +179,7 @@ export const dutyOf = (
     rest: [],
     outside: Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '3')),
     ...(settingOf(rule, 'LEAVE_BACK_NEED_CLOCK_IN', '0') === '1' ? { leaveNeedsPunches: true } : {}),
-    ...(since >= momentAt(date, 1) ? { since: minuteIn(date, since), isFirst: true } : {}),
+    ...firstDay(date, since),
     ...more,
   }
 }

@@ -2,8 +2,8 @@ import { formatDate } from '../dates'
 import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './ranges'
 import type { Span } from './spans'
-import { extraSpan } from './duty'
-import type { Day } from './judgedDay'
+import { type Duty, extraSpan } from './duty'
+import { type Day, judge, type Punch } from './judgedDay'
 
 /** Which punch comes next. */
 
@@ -48,4 +48,14 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
         }),
   )
   return found.sort((one, other) => one.rank - other.rank)[0]?.place
+}
+
+/** Where the punches of a day belong: its times may have become known after them. */
+export const placed = (duty: Duty, punches: Punch[]): Punch[] => {
+  const known = new Set(duty.spans.map(({ id }) => String(id)))
+  if (punches.every(({ spanId }) => known.has(String(spanId)))) return punches
+  return punches.reduce<Punch[]>((before, punch) => {
+    const place = clockAt([judge(duty, { punches: before, applications: [] }, punch.time)], punch.time)
+    return [...before, place ? { ...punch, side: place.side, spanId: place.span.id } : punch]
+  }, [])
 }

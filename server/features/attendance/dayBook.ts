@@ -1,6 +1,7 @@
 import type { RuleTerms } from '~/model/records/attendance'
 import { closesAt, type Duty, settlingMoments } from '~/model/rules/attendance/duty'
 import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/judgedDay'
+import { placed } from '~/model/rules/attendance/nextPunch'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import type { Store } from '../../core/data/database'
@@ -198,7 +199,7 @@ export const openDayBook = (store: Store) => {
     judge(
       duty,
       {
-        punches: punches.filter(({ clockType }) => clockType !== outside) as Punch[],
+        punches: placed(duty, punches.filter(({ clockType }) => clockType !== outside) as Punch[]),
         applications,
         wasElsewhere: punches.some(({ clockType }) => clockType === outside),
       },
@@ -260,11 +261,11 @@ export const openDayBook = (store: Store) => {
         date,
         organizationId,
       ),
-    /** What a day gone by asked of those who don't work by shifts is looked at once more. */
-    reopen: (organizationId: number, date: string) =>
-      void query(
-        `UPDATE day SET next = 0 WHERE organizationId = ? AND date = ? AND state < ${nothingAsked} AND (SELECT text ->> 'clockType' FROM duty WHERE id = dutyId) <> 3`,
-      ).run(organizationId, date),
+    /** Whose day is written down. */
+    keptOn: (organizationId: number, date: string) =>
+      query<{ userId: number }>('SELECT userId FROM day WHERE organizationId = ? AND date = ?')
+        .all(organizationId, date)
+        .map(({ userId }) => userId),
     /** What a rule that is gone said last. */
     lastTerms(ruleId: unknown) {
       const found = query<{ id: number }>(`SELECT id FROM terms WHERE text ->> 'id' = ? ORDER BY id DESC LIMIT 1`).get(

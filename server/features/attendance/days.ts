@@ -1,18 +1,17 @@
 import type { RuleTerms } from '~/model/records/attendance'
 import { beginningOf, overtimeOf } from '~/model/rules/attendance/overtime'
 import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
-import { closesAt, type Duty, dutyOf, extraSpan, freeDayType } from '~/model/rules/attendance/duty'
+import { closesAt, type Duty, dutyOf, extraSpan, firstDay, freeDayType } from '~/model/rules/attendance/duty'
 import { type Day, judge, type Punch } from '~/model/rules/attendance/judgedDay'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { spansOf } from '~/model/rules/attendance/spans'
 import { leaveBetween } from '~/model/rules/attendance/leaveHours'
-import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
-import { kind, type Stored } from '../../core/data/records'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, outside } from './dayBook'
 import type { KeptRule, Rules } from './rules'
 
-const [leave, reclock] = [11, 51]
+const [leave, overtime, reclock] = [11, 14, 51]
 const away = [12, 13]
 const task = 'attendance days'
 /** Settings that decide how somebody clocks; all others hold at once. */
@@ -20,7 +19,7 @@ const clocking = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'CLOCK_IN_TAKE_PHOTOS']
 
 /** How a rule holds for somebody. */
 interface Own {
-  commute?: Stored<KeptRule>
+  commute?: RuleTerms
   since?: number
   isSpared?: boolean
   departmentId?: number | null
@@ -28,6 +27,9 @@ interface Own {
   lastDay?: string
 }
 
+/** The rule asks something of them on its workdays. */
+const concerns = ({ isSpared, since = 0, lastDay = '9' }: Own, date: string) =>
+  !isSpared && since < momentAt(date, 1440) && date <= lastDay
 const isExtra = ({ spans }: Duty) => spans[0]?.id === extraSpan
 /** Asked something that has to be done, not just allowed. */
 const isWork = (duty: Duty | undefined): duty is Duty => !!duty?.spans.length && !isExtra(duty) && !duty.isOff
@@ -44,11 +46,11 @@ export const openDays = (
   const book: DayBook = openDayBook(store)
   const { punchesOf, excusesOf } = book
 
-  /** What the rule as it is now asks. */
+  /** What a rule asks; with several sets of times, those that somebody could clock at this moment. */
   const asked = (own: Own, userId: number, date: string, now: number): Duty | undefined => {
     const { commute, since, isSpared, lastDay = date } = own
     if (!commute || date > lastDay) return
-    const shiftId = commute.clockType === 3 ? rules.schedule.shiftOn(commute.id, userId, date) : undefined
+    const shiftId = commute.clockType === 3 ? rules.schedule.shiftOn(Number(commute.id), userId, date) : undefined
     const schedule = commute.clockShifts.find(({ id }) => Number(id) === shiftId)
     const around = { calendar, schedule, since, isSpared }
     const duty = dutyOf(date, commute, around)
@@ -59,20 +61,28 @@ export const openDays = (
     const others = commute.clockShifts.flatMap(({ id }) => dutyOf(date, commute, { ...around, chosen: id }) ?? [])
     return others.find(isOpen) ?? duty
   }
-  /** A day off is open for overtime that punches measure, or what was approved for it. */
-  const extra = (commute: Stored<KeptRule>, userId: number, date: string, around: Parameters<typeof dutyOf>[2]) => {
+  /** Until somebody has named the year's days, any weekend may be one that is worked for a holiday. */
+  const mayBeWorked = (commute: RuleTerms, date: string, around: Parameters<typeof dutyOf>[2]) =>
+    !calendar.knows(date) &&
+    !calendar(date) &&
+    [0, 6].includes(readMoment(date).getDay()) &&
+    !!dutyOf(date, commute, { ...around, calendar: () => ({ exactDate: date, isHoliday: 0 }) })
+  /** A day off is open for overtime that punches measure, for what was approved, and as long as it may be a workday. */
+  const extra = (commute: RuleTerms, userId: number, date: string, around: Parameters<typeof dutyOf>[2]) => {
     const rule = commute.overtimes.find(({ dateType }) => dateType === freeDayType(calendar(date)))
-    if (!rule?.allowOvertime || rule.calculationType === 1 || around.isSpared) return
     const isApproved = () =>
-      excusesOf(userId, commute.organizationId, date).some(
-        ({ type, from, to }) => type === 14 && from < momentAt(date, 1440) && to > momentAt(date, 0),
+      excusesOf(userId, Number(commute.organizationId), date).some(
+        ({ type, from, to }) => type === overtime && from < momentAt(date, 1440) && to > momentAt(date, 0),
       )
-    return rule.calculationType === 2 || isApproved() ? dutyOf(date, commute, { ...around, isExtra: true }) : undefined
+    const counts = !!rule?.allowOvertime && (rule.calculationType === 2 || (rule.calculationType === 3 && isApproved()))
+    return !around.isSpared && (counts || mayBeWorked(commute, date, around))
+      ? dutyOf(date, commute, { ...around, isExtra: true })
+      : undefined
   }
 
   /**
    * They have left, or their rule gives the day off after all. Without it, or under another one, the day goes on as it
-   * began, unless it was a public holiday.
+   * began; so it does where only the calendar has changed, which judges it anew.
    */
   const isCalledOff = (
     { duty, terms }: KeptDay,
@@ -82,9 +92,9 @@ export const openDays = (
     current: Duty | undefined,
   ) =>
     !rules.employed(userId, organizationId) ||
-    (own.commute?.id === Number(duty.ruleId)
-      ? !current?.spans.length || (isExtra(current) && !isExtra(duty))
-      : !!terms && terms.clockType !== 3 && !isExtra(duty) && !dutyOf(duty.date, terms, { calendar }))
+    (Number(own.commute?.id) === Number(duty.ruleId) &&
+      (!current?.spans.length || (isExtra(current) && !isExtra(duty))) &&
+      (!terms || terms.clockType === 3 || isExtra(duty) || !!dutyOf(duty.date, terms, { calendar })))
 
   /** The day's state: as it was kept, else as the rule says now. */
   const stateOf = (
@@ -145,8 +155,8 @@ export const openDays = (
       now = Date.now(),
       own: Own = rules.forPerson(userId, organizationId),
       isDue = false,
+      { kept, duty, terms } = stateOf(userId, organizationId, date, now, own, isDue),
     ): Day | undefined {
-      const { kept, duty, terms } = stateOf(userId, organizationId, date, now, own, isDue)
       const all = punchesOf(userId, organizationId, date)
       const punches = all.filter(({ clockType }) => clockType !== outside) as Punch[]
       const applications = excusesOf(userId, organizationId, date)
@@ -154,6 +164,11 @@ export const openDays = (
       const spans = duty && (punches.length || !isExtra(duty)) ? duty.spans : []
       const isOver = now >= closesAt({ date, spans })
       const isFree = !day || (!punches.length && (isExtra(day.duty) || !!day.duty.isOff))
+      /** Of a day that asked nothing, what else than the calendar was the reason. */
+      const reason = () => {
+        if (duty) return { isOff: !!duty.isOff, ...firstDay(date, duty.since && momentAt(date, duty.since)) }
+        return { isOff: !concerns(own, date), ...(concerns(own, date) ? firstDay(date, own.since) : {}) }
+      }
       const freeDay = (): Duty => ({
         date,
         ruleId: duty?.ruleId ?? terms!.id,
@@ -162,6 +177,7 @@ export const openDays = (
         spans: [],
         rest: [],
         outside: 3,
+        ...reason(),
       })
       const then = { terms, departmentId: kept ? kept.departmentId : (own.departmentId ?? 0) }
       if (day && !(isFree && isOver)) {
@@ -176,6 +192,40 @@ export const openDays = (
             })
       countOvertime(userId, organizationId, date, now, day, kindOf(date, duty), punches, applications, terms, own)
       return day
+    },
+
+    /** The calendar says something else of the day: as if it always had, by the rule of then. What people have called off stays. */
+    learn(userId: number, organizationId: number, date: string, now = Date.now()) {
+      const kept = book.day(userId, organizationId, date)
+      if (!kept?.terms || (kept.isClosed && kept.duty.isOff)) return
+      const { terms, duty: before } = kept
+      const own = rules.forPerson(userId, organizationId)
+      // Earlier versions didn't write down who was spared.
+      if (!before.spans.length && before.isOff === undefined && own.commute && !concerns(own, date)) return
+      const first = punchesOf(userId, organizationId, date).find(({ clockType }) => clockType !== outside)
+      if (!first && date >= formatDate(new Date(now))) {
+        // It follows the rule of now again.
+        book.forget(userId, organizationId, date)
+        return void it.refresh(userId, organizationId, date, now)
+      }
+      const since = before.since && momentAt(date, before.since)
+      const duty = asked({ commute: terms, since }, userId, date, first?.time ?? now) ??
+        // Whoever was there on a day that is free after all has punches to show.
+        (first && dutyOf(date, terms, { calendar, since, isExtra: true })) ?? {
+          ...before,
+          dateType: freeDayType(calendar(date)),
+          spans: [],
+        }
+      const isOff = !kept.isClosed && stateOf(userId, organizationId, date, now, own).duty?.isOff
+      const state = { kept, terms, duty: isOff ? { ...duty, isOff } : duty }
+      it.refresh(userId, organizationId, date, now, own, true, state)
+      // Approved hours of a night belong to one of two days.
+      for (const near of [-1, 1].map(days => dayAfter(date, days)))
+        if (
+          book.day(userId, organizationId, near) &&
+          excusesOf(userId, organizationId, near).some(({ type }) => type === overtime)
+        )
+          it.refresh(userId, organizationId, near, now)
     },
 
     /** The days that may be clocked today: a night ends on the next one, and work at midnight is clocked the evening before. */
@@ -387,21 +437,5 @@ export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days:
       return now.length > 0
     },
     back: days.turnBack,
-  })
-}
-
-/** Lists of public holidays may come late: who stayed at home on one that nobody had named wasn't absent. */
-export const learnHolidays = ({ store, staff, calendar }: Pick<Office, 'store' | 'staff' | 'calendar'>, days: Days) => {
-  const lists = kind<{ dates: string[] }>(store, 'known public holidays')
-  const known = lists.first({})
-  const today = getFormattedDate()
-  const dates = Array.from({ length: 1200 }, (_, at) => dayAfter(today, at - 400)).filter(
-    date => calendar(date)?.isHoliday,
-  )
-  const learned = known ? dates.filter(date => date < today && !known.dates.includes(date)) : []
-  store.atomic(() => {
-    if (known) lists.change(known.id, { dates })
-    else lists.add({ dates })
-    for (const date of learned) for (const { id } of staff.organizations.find()) days.reopen(id, date)
   })
 }

@@ -41,24 +41,28 @@ const dayOf = async (mobile: string, day: string) => {
   return leave ? [results, leave.duration] : results ? [results] : []
 }
 
+const leaveOn = async (who: string, first: string, last = first) => {
+  await need(who, 'POST', 'application/submit', {
+    applicationType: 11,
+    params: paramsOf(fieldsOf(kindOf(11)!), {
+      leaveType: '1',
+      startDate: `${first} 09:00:00`,
+      endDate: `${last} 18:00:00`,
+      duration: '0.1',
+      reason: '休息',
+    }),
+    auditUser: [{ id: office.account(head).id }],
+  })
+  const [{ id: applicationId }] = (await need(who, 'GET', 'application/list/me?pageSize=1')).records
+  await need(head, 'PUT', 'audit/pass', { applicationId })
+}
+
 test('public holidays that the office learns of afterwards were no absences and took no leave', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-03-03T08:00:00+08:00') })
   await open()
   const people = [home, away, there].map(mobile => ({ objectType: 4, objectId: office.account(mobile).id }))
   await need(boss, 'POST', 'clock/rule/', clockRule('办公', people))
-  await need(away, 'POST', 'application/submit', {
-    applicationType: 11,
-    params: paramsOf(fieldsOf(kindOf(11)!), {
-      leaveType: '1',
-      startDate: '2031-03-04 09:00:00',
-      endDate: '2031-03-05 18:00:00',
-      duration: '18',
-      reason: '休息',
-    }),
-    auditUser: [{ id: office.account(head).id }],
-  })
-  const [{ id: applicationId }] = (await need(away, 'GET', 'application/list/me?pageSize=1')).records
-  await need(head, 'PUT', 'audit/pass', { applicationId })
+  await leaveOn(away, '2031-03-04', '2031-03-05')
   await at('2031-03-04T08:55:00')
   await need(there, 'POST', 'clock/in', inside)
   await at('2031-03-07T00:10:00')
@@ -77,4 +81,48 @@ test('public holidays that the office learns of afterwards were no absences and 
   await open()
   await at('2031-03-07T00:12:00')
   expect(await days()).toEqual([[], absent, [undefined, 0], onLeave, ['1/7'], absent])
+})
+
+test('past days follow the list of the last start, in both directions', async () => {
+  const start = async (lists: object) => {
+    await close()
+    writeFileSync(join(data, 'holidays.json'), JSON.stringify(lists))
+    await open()
+  }
+  await start({})
+  const people = [home, away, there, head].map(mobile => ({ objectType: 4, objectId: office.account(mobile).id }))
+  await need(
+    boss,
+    'POST',
+    'clock/rule/',
+    clockRule('办公', people, { ruleWhiteList: people.slice(3) }, { ALLOW_SPULLY_CLOCK_IN: '1' }),
+  )
+  const [wednesday, saturday] = ['2031-03-12', '2031-03-15']
+  await leaveOn(away, wednesday)
+  for (const day of [wednesday, saturday])
+    for (const time of ['08:55', '18:05']) {
+      await at(`${day}T${time}:00`)
+      // Nobody has named this year's days: the Saturday may be one that is worked for a holiday.
+      await need(there, 'POST', 'clock/in', inside)
+    }
+  const days = async () => {
+    const found = [home, away, there, head].flatMap(who => [dayOf(who, wednesday), dayOf(who, saturday)])
+    return (await Promise.all(found)).map(day => day.join(' ').trim() || 'free').join(', ')
+  }
+  await at('2031-03-17T00:10:00')
+  const [usual, mended] = ['6/6, free, 7/7 9, free, 1/1, 1/1, free, free', '6/6, 6/6, 7/7 9, 6/6, 1/1, 1/1, free, free']
+  const [free, worked] = [{ holidays: { [wednesday]: '调休' } }, { workdays: { [saturday]: '调休' } }]
+  expect(await days()).toBe(usual)
+  for (const [lists, said] of [
+    [{ ...free, ...worked }, 'free, 6/6, 0, 6/6, 1/1, 1/1, free, free'],
+    [worked, mended],
+    [{}, usual],
+    [free, 'free, free, 0, free, 1/1, 1/1, free, free'],
+    [worked, mended],
+  ] as const) {
+    await start(lists)
+    expect(await days(), JSON.stringify(lists)).toBe(said)
+  }
+  const totals = await need(home, 'GET', `statistics/commuting/total/me?startDate=${saturday}&endDate=${saturday}`)
+  expect(totals).toMatchObject({ abnormal: 1, absenteeism: 1 })
 })
