@@ -124,12 +124,16 @@ const judgeSpan = (
   span: Span,
   duty: Duty,
   { leave, isAwayAt, workOf, isExcused, scopeOf }: ReturnType<typeof absenceOn>,
-  { punches, applications }: Clocked,
+  { punches, applications, closures = [] }: Clocked,
   now: number,
 ): DayDetail => {
   const { date, elastic } = duty
   const isFree = duty.workDuration !== undefined
   const minute = (moment: number) => minuteIn(date, moment)
+  const closed = closures.map(({ from, to }): Range => [minute(from), minute(to)])
+  /** Nobody could clock when it was due, or ever. Free hours have no such time. */
+  const isImpossible = (set: number, [opens, closes]: Range) =>
+    closed.some(([from, to]) => (!isFree && from <= set && set <= to) || (from <= opens && closes <= to))
   const own = punches
     .filter(({ spanId }) => String(spanId) === String(span.id))
     .sort((one, other) => one.time - other.time)
@@ -137,7 +141,7 @@ const judgeSpan = (
   const work = workOf(span)
 
   const lateBy = ({ time }: Punch) => {
-    const missed = lengthOf(work, [span.in, Math.max(span.in, minute(time))])
+    const missed = lengthOf(minus(work, closed), [span.in, Math.max(span.in, minute(time))])
     const limit = elastic && !isAwayAt(span.in, true) ? elastic.late : 0
     return elastic?.kind === '2' && missed <= limit ? 0 : elastic?.kind === '1' ? Math.max(0, missed - limit) : missed
   }
@@ -176,9 +180,10 @@ const judgeSpan = (
       : (best(outs, (punch, than) => !isWorse(punch, than)) ?? mistaken()))
 
   const side = (punch: Punch | undefined, set: number, isIn: boolean): Side => {
-    const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut)
+    const window = isIn ? span.inWindow : span.outWindow
+    const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut) && !isImpossible(set, window)
     if (!punch) {
-      const isGone = now >= momentAt(date, (isIn ? span.inWindow : span.outWindow)[1] + 1)
+      const isGone = now >= momentAt(date, window[1] + 1)
       if (!isNeeded || isExcused(span, set, isIn)) return { result: 7, minutes: 0 }
       return isGone || now >= closesAt(duty) ? { result: duty.isFirst ? 7 : 6, minutes: 0 } : { minutes: 0 }
     }
@@ -200,6 +205,8 @@ interface Clocked {
   applications: Excuse[]
   /** Clocked out of office. */
   wasElsewhere?: boolean
+  /** When the office was closed, in ms. */
+  closures?: { from: number; to: number }[]
 }
 export const judge = (duty: Duty, clocked: Clocked, now: number): Day => {
   const { spans, workDuration } = duty

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openScheduledJobs, daysAt, openLeaps, type Span } from './scheduledJobs'
 import { openStore } from '../data/database'
 
@@ -115,4 +115,31 @@ test('a clock that is ahead for some minutes is waited for, one that stays there
   expect(now(), 'logins that last 30 days go on').toBe(passed)
   expect(minutes(12)).toEqual([...waits(10), ...goesOn(2)])
   expect(now()).toBe(passed + ahead)
+})
+
+test('it knows when nobody could reach it: closed for a night or asleep, not while it was updated', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const store = openStore(':memory:')
+  const begun = at('2027-01-05 17:00')
+  const open = (minute: number) => {
+    vi.setSystemTime(begun + minute * 60_000)
+    const clock = openScheduledJobs(store, store.atomic)
+    const closed = () =>
+      clock.closedBetween(0, Infinity).map(span => [span.from, span.to].map(it => (it - begun) / 60_000))
+    return async (minutes: number[], isUnsure = false) => {
+      for (const minute of minutes) await clock.tick(begun + minute * 60_000, isUnsure)
+      return closed()
+    }
+  }
+  expect(await open(0)([0, 1, 2])).toEqual([])
+  expect(await open(3)([4, 5]), 'an update').toEqual([])
+  const tick = open(905)
+  expect(await tick([905, 910, 914], true), 'its hour may be wrong').toEqual([])
+  expect(await tick([915, 916])).toEqual([[5, 905]])
+  await tick([2000, 2010], true)
+  expect(await tick([2011]), 'it slept').toEqual([
+    [5, 905],
+    [916, 2000],
+  ])
+  vi.useRealTimers()
 })

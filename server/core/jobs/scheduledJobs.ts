@@ -1,5 +1,6 @@
 import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Store } from '../data/database'
+import { openClosures } from './closures'
 import { nowWorkingFor } from './slowWork'
 
 /** From after `from` up to and with `to`, in ms. */
@@ -83,6 +84,9 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
   /** For how many ticks the machine's clock has been behind what was done. */
   let behind = 0
   let wasUnsure = false
+  const closures = openClosures(store)
+  /** Since when it is open again, until the next task has heard of it: since its start, or since the time made a leap. */
+  let reopened: number | undefined = Date.now()
   const keep = (name: string, time: number) =>
     store.query('UPDATE clock_task SET until = ? WHERE name = ?').run(time, name)
 
@@ -121,6 +125,9 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
     /** For what ends with time and can't be had back. */
     now: () => leaps?.now() ?? Date.now(),
 
+    /** When the office was closed between two moments, which its people may not suffer for. */
+    closedBetween: closures.between,
+
     /** How far a task has come. */
     doneUntil: (name: string) =>
       store.query<{ until: number }>('SELECT until FROM clock_task WHERE name = ?').get(name)?.until ?? 0,
@@ -131,6 +138,7 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
       const isClear = isRight(to)
       wasUnsure = isUnsure
       if (!isClear) return
+      if (isUnsure) reopened ??= to
       const inOrder = [...tasks].sort(([, one], [, other]) => Number(!!other.isFirst) - Number(!!one.isFirst))
       for (const [name, { late = Infinity, ends, run }] of inOrder) {
         if (ends && isUnsure) continue
@@ -172,5 +180,16 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
     },
     stop: () => clearTimeout(timer),
   }
+  clock.at('office is open', {
+    isFirst: true,
+    ends: true,
+    run({ from, to }) {
+      const until = Math.min(reopened ?? from, to)
+      reopened = undefined
+      // A start takes some seconds of two minutes.
+      if (until - from > 2 * minute) closures.add({ from, to: until })
+    },
+    back: closures.forgetAfter,
+  })
   return clock
 }

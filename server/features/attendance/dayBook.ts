@@ -6,6 +6,7 @@ import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import type { Store } from '../../core/data/database'
 import { nextId } from '../../core/data/records'
+import { openClosures } from '../../core/jobs/closures'
 
 export const outside = 2
 
@@ -138,6 +139,7 @@ const touches = ({ type, from: moment, to: until }: Excuse, from: string, to = f
 export const openDayBook = (store: Store) => {
   store.steps(steps)
   const { query } = store
+  const closures = openClosures(store)
 
   const read = <T extends object>(table: 'duty' | 'terms') => {
     const known = new Map<number, T>()
@@ -202,6 +204,7 @@ export const openDayBook = (store: Store) => {
         punches: placed(duty, punches.filter(({ clockType }) => clockType !== outside) as Punch[]),
         applications,
         wasElsewhere: punches.some(({ clockType }) => clockType === outside),
+        closures: closures.between(momentAt(duty.date, 0), closesAt(duty)),
       },
       now,
     )

@@ -280,7 +280,7 @@ export const openDays = (
       const joined = rules.employed(userId, organizationId)?.joined ?? Infinity
       if (momentAt(date, 1440) > now || momentAt(date, 1440) <= joined || book.day(userId, organizationId, date)) return
       const duty = asked(anew(userId, organizationId), userId, date, now)
-      return isWork(duty) && closesAt(duty) <= now ? judge(duty, { punches: [], applications: [] }, now) : undefined
+      return isWork(duty) && closesAt(duty) <= now ? book.judged(duty, [], [], now) : undefined
     },
 
     /** An application has passed: the days it touches are judged anew, with the night before. */

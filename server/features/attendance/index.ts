@@ -15,6 +15,7 @@ import { pageOf } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { bindApplications, longest, periodOf } from './applications'
 import { furnishAttendance } from './demo'
+import { tellClosures } from './closures'
 import type { PunchRow } from './dayBook'
 import { openDays, settleDays } from './days'
 import { openFaces } from './faces'
@@ -39,6 +40,7 @@ export default (context: FeatureContext) => {
   learnHolidays(office, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
+  tellClosures(office, rules)
   serveRules(context, rules, days)
   serveStatistics(context, days)
 

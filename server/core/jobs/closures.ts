@@ -1,0 +1,22 @@
+import type { Store } from '../data/database'
+import type { Span } from './scheduledJobs'
+
+/** The times at which the office was closed, and nobody could reach it. */
+export const openClosures = (store: Store) => {
+  store.steps([
+    {
+      name: 'times at which the office was closed',
+      run: 'CREATE TABLE closure (until INTEGER PRIMARY KEY, since INTEGER NOT NULL) WITHOUT ROWID',
+    },
+  ])
+  return {
+    add: ({ from, to }: Span) => void store.query('INSERT OR REPLACE INTO closure VALUES (?, ?)').run(to, from),
+    /** Those that touch this time. */
+    between: (from: number, to: number) =>
+      store
+        .query<Span>('SELECT since AS "from", until AS "to" FROM closure WHERE until >= ? AND since <= ?')
+        .all(from, to),
+    /** The clock that told of them was ahead. */
+    forgetAfter: (time: number) => void store.query('DELETE FROM closure WHERE until > ?').run(time),
+  }
+}

@@ -1,0 +1,49 @@
+import { closesAt, dutyOf } from '~/model/rules/attendance/duty'
+import { judge } from '~/model/rules/attendance/judgedDay'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
+import type { Span } from '../../core/jobs/scheduledJobs'
+import type { Office } from '../../core/office'
+import { outside } from './dayBook'
+import type { KeptRule, Rules } from './rules'
+
+/** Nobody could clock while the office was closed: the managers read that nobody suffers for it. */
+export const tellClosures = (
+  { scheduledJobs, notices, staff, calendar }: Pick<Office, 'scheduledJobs' | 'notices' | 'staff' | 'calendar'>,
+  rules: Rules,
+) => {
+  /** Somebody's punch was due then. */
+  const wasMissed = (rule: KeptRule, closure: Span) => {
+    const last = formatDate(new Date(closure.to))
+    for (let date = dayAfter(formatDate(new Date(closure.from)), -1); date <= last; date = dayAfter(date)) {
+      const planned = new Set(rules.schedule.between(rule.id, date, date).map(({ shiftId }) => shiftId))
+      const shifts = rule.clockType === 3 ? rule.clockShifts.filter(({ id }) => planned.has(Number(id))) : [undefined]
+      for (const schedule of shifts) {
+        const duty = dutyOf(date, rule, { calendar, schedule })
+        const clocked = { punches: [], applications: [], closures: [closure] }
+        const details = duty ? judge(duty, clocked, closesAt(duty)).details : []
+        if (details.some(it => (it.span.mustIn && it.in.result === 7) || (it.span.mustOut && it.out.result === 7)))
+          return true
+      }
+    }
+    return false
+  }
+
+  scheduledJobs.at('punches that a closed office missed', {
+    ends: true,
+    run(span) {
+      for (const closure of scheduledJobs.closedBetween(span.from, span.to).filter(({ to }) => to > span.from)) {
+        const [from, to] = [closure.from, closure.to].map(time => timestampToDateTimeString(time).slice(0, 16))
+        for (const { id: organizationId } of staff.organizations.find())
+          if (rules.of(organizationId).some(rule => rule.clockType !== outside && wasMissed(rule, closure)))
+            notices.send(staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), {
+              typeCode: 'NOTICE',
+              approvalType: 31,
+              operateType: 6,
+              name: `办公系统在${from}至${to}停机，无法打卡，此间应打的卡已记为无需打卡`,
+              organizationId,
+            })
+      }
+    },
+  })
+}
