@@ -20,9 +20,11 @@ import {
   overtime,
   overtimeOf,
   reclock,
+  revise,
   type Shift,
   trip,
 } from './hours'
+import { type Holidays, openHolidays } from './holidays'
 import type { Life } from './life'
 import type { Application, Town } from './town'
 import type { Person } from './world'
@@ -89,6 +91,7 @@ const isPlanned = ({ shifts }: Clocker) => shifts.length !== 7
 
 interface Book {
   town: Town
+  holidays: Holidays
   begun: string
   clockers: Clocker[]
   filed: { clocker: Clocker; application: Application; hours: number[] }[]
@@ -115,9 +118,10 @@ const plan = async ({ town, begun, clockers }: Book) => {
     const shiftAt = (date: string) =>
       shifts[isPlanned(clocker) ? ((hourOf(date) - hourOf(begun)) / 24) % shifts.length : new Date(date).getUTCDay()]
     for (const date of added)
-      days.set(date, {
+      revise(clocker, date, {
         overtime,
-        shift: (isPlanned(clocker) && date <= today) || isOffAgain(clocker, date) ? undefined : shiftAt(date),
+        usual: (isPlanned(clocker) && date <= today) || isOffAgain(clocker, date) ? undefined : shiftAt(date),
+        work: shifts[1],
       })
     if (!isPlanned(clocker) || !added.length || !town.placeOf(place.person, place.company)) continue
     const { boss } = place.company
@@ -162,7 +166,7 @@ const clock = async (book: Book) => {
   const now = Math.floor(Date.now() / 3_600_000)
   const around = [-1, 0, 1].map(days => dayAfter(dateOf(now), days))
   for (const clocker of book.clockers) {
-    const { place, days, comes, goes } = clocker
+    const { place, days, comes, goes, comesOnWeekends, hasHolidays } = clocker
     // Without a phone nobody clocks.
     if (!town.isHere(place.person))
       for (const date of around.slice(0, 2)) days.set(date, { ...days.get(date)!, isOpen: true })
@@ -170,7 +174,9 @@ const clock = async (book: Book) => {
     for (const date of around) {
       const day = days.get(date)
       if (!day || (place.until && date > place.until)) continue
-      const { shift, came, went } = day
+      const { came, went } = day
+      const isOpen = comesOnWeekends && hasHolidays && !day.isOff && book.holidays.isOpen(date)
+      const shift = day.shift ?? (isOpen ? day.work : undefined)
       const extra = shift || day.isOpen || day.overtime === 1 ? undefined : extraOf(clocker, date)
       const [start, end] = shift?.isFree
         ? [10, 19].map(hour => hourOf(date, hour))
@@ -181,20 +187,15 @@ const clock = async (book: Book) => {
             : []
       const isDue = (hour: number | undefined, moved: number | undefined) =>
         hour !== undefined && moved !== undefined && now === hour + (shift ? moved : 0)
-      const side =
-        came === undefined && isDue(start, comes)
-          ? 'came'
-          : went === undefined && isDue(end, goes) && (shift || came !== undefined)
-            ? 'went'
-            : undefined
-      if (!side) continue
+      const comesNow = came === undefined && isDue(start, comes)
+      if (!comesNow && !(went === undefined && isDue(end, goes) && (shift || came !== undefined))) continue
       const { msg } = await town.ask(
         place.person,
         () => attendanceApi.clockIn({ ...inside, organizationId: place.company.id } as never),
         place.company,
       )
       expect(msg, `${place.person.name} clocks for ${date}`).toBe('打卡成功')
-      days.set(date, { ...day, [side]: now })
+      revise(clocker, date, { clocked: [...(day.clocked ?? []), now] })
     }
   }
 }
@@ -232,10 +233,10 @@ const file = async (book: Book, clocker: Clocker, type: number, hours: number[])
 }
 
 /** Days to come change with the rule; what one comes to that has begun, maybe at 23:00 before it, nobody promises. */
-const changeDays = ({ town }: Book, { days }: Clocker, change: (day: Day) => Partial<Day>) => {
-  for (const [date, day] of days)
+const changeDays = ({ town }: Book, clocker: Clocker, change: (day: Day) => Partial<Day>) => {
+  for (const [date, day] of clocker.days)
     if (date >= town.today())
-      days.set(date, { ...day, ...(date === town.today() || day.came !== undefined ? { isOpen: true } : change(day)) })
+      revise(clocker, date, date === town.today() || day.came !== undefined ? { isOpen: true } : change(day))
 }
 
 const sheets = service()({ team: get('attendance/export', 'query') })
@@ -258,8 +259,10 @@ const read = (line: Record<string, string>) => {
 
 /** People clock in by four kinds of rules, are away, work longer, and mend what they forgot; rules change. */
 export const attendance: Life<Book> = {
+  from: ['2025-10-13', '2031-12-20', '2032-01-25'],
   async begins(town) {
-    const book: Book = { town, begun: town.today(), clockers: [], filed: [] }
+    const holidays = openHolidays(town.world)
+    const book: Book = { town, holidays, begun: town.today(), clockers: [], filed: [] }
     const company = town.companies.find(({ name }) => name === '海澜演艺有限公司')!
     const people = town
       .staff()
@@ -267,8 +270,9 @@ export const attendance: Life<Book> = {
     for (const [at, place] of people.slice(0, 12).entries()) {
       const { shifts, ...kind } = rules[at % rules.length]
       const way = (kind.clockType === 4 ? 1 : (Math.floor(at / rules.length) % 3) + 1) as Day['overtime']
+      const hasHolidays = kind.clockType !== 3 && at % 3 > 0
       const rule = clockRule(`规则${at}`, [{ objectType: 4, objectId: place.person.id }], kind, {
-        FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1',
+        FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: hasHolidays ? '0' : '1',
         ALLOW_SPULLY_CLOCK_IN: '1',
       })
       const overtimes = rule.overtimes.map(it => ({ ...it, calculationType: way }))
@@ -287,6 +291,9 @@ export const attendance: Life<Book> = {
         days: new Map(),
         agreed: [],
         offAgain: [],
+        holidays,
+        hasHolidays,
+        closures: [],
       })
     }
     town.world.hourly.push(() => clock(book))
@@ -315,6 +322,7 @@ export const attendance: Life<Book> = {
           : dice.pick(clocker.shifts[1]?.isFlexible ? [-2, -1, 0, 1, 2] : [-1, 0, 0, 1])
         clocker.goes = dice.chance(15) ? undefined : dice.pick([-1, 0, 0, 1, 2, 3])
         if (dice.chance(10)) clocker.comes = clocker.goes = undefined
+        clocker.comesOnWeekends = dice.chance(50)
         book.town.world.write(`  comes ${clocker.comes ?? 'never'}, goes ${clocker.goes ?? 'never'}`)
       },
     },
@@ -379,7 +387,9 @@ export const attendance: Life<Book> = {
         )
         const values = { repairType: isIn ? '1' : '0', clockAgainDate: moment(hour), reason: '-' }
         const mended = () =>
-          clocker.days.set(clockDate, { ...clocker.days.get(clockDate)!, [isIn ? 'came' : 'went']: hour })
+          revise(clocker, clockDate, {
+            mended: { ...clocker.days.get(clockDate)!.mended, [isIn ? 'came' : 'went']: hour },
+          })
         const application = await town.apply(who, clocker.place.company, reclock, values, mended, undefined, {
           clockTimeIntervalId,
         })
@@ -417,7 +427,7 @@ export const attendance: Life<Book> = {
           place.company,
         )
         clocker.shifts = weekly(moved)
-        changeDays(book, clocker, ({ shift }) => ({ shift: shift && moved }))
+        changeDays(book, clocker, ({ usual }) => ({ usual: usual && moved, work: moved }))
       },
     },
     'gives a day off': {
@@ -437,8 +447,31 @@ export const attendance: Life<Book> = {
         }
         await book.town.need(who, () => attendanceApi.addSpecialDates(ruleId, body as never), place.company)
         if (body.isRepeat) clocker.offAgain.push(date)
-        for (const [other, day] of days)
-          if (other === date || isOffAgain(clocker, other)) days.set(other, { ...day, shift: undefined })
+        revise(clocker, date, { isOff: true })
+        for (const other of days.keys()) if (isOffAgain(clocker, other)) revise(clocker, other, { usual: undefined })
+      },
+    },
+    'names other public holidays': {
+      by: bosses,
+      async does(_, { clockers, holidays }, dice) {
+        await holidays.change(dice)
+        for (const clocker of clockers) for (const date of clocker.days.keys()) revise(clocker, date)
+      },
+    },
+    'is without power for some hours': {
+      often: 1,
+      by: bosses,
+      async does(_, { town, clockers }, dice) {
+        const from = Date.now()
+        const today = town.today()
+        const hours = Math.min(1 + dice.below(12), hourOf(dayAfter(today)) - Math.ceil(from / 3_600_000) - 1)
+        if (hours < 1) return
+        await town.world.restart(60 * hours)
+        for (const clocker of clockers) {
+          clocker.closures.push({ from, to: Date.now() })
+          // Flexible hours take what is left of the morning in their own way.
+          if (clocker.shifts[1]?.isFlexible) revise(clocker, today, { isOpen: true })
+        }
       },
     },
     'counts overtime in another way': {

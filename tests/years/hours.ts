@@ -1,3 +1,4 @@
+import type { Holidays } from './holidays'
 import type { Place } from './town'
 
 /**
@@ -13,6 +14,12 @@ export const between = (start: number, end: number) =>
 const without = (hours: number[], ...others: number[][]) =>
   hours.filter(hour => !others.some(other => other.includes(hour)))
 const both = (hours: number[], others: number[]) => hours.filter(hour => others.includes(hour))
+const anHour = 3_600_000
+/** Minutes of an hour that lie in a time; a clock shows no seconds. */
+const minutesIn = (hour: number, { from, to }: { from: number; to: number }) => {
+  const minute = (time: number) => Math.floor(time / 60_000)
+  return Math.max(0, Math.min(minute(to), 60 * hour + 60) - Math.max(minute(from), 60 * hour))
+}
 const isNoon = (hour: number) => (hour + 8) % 24 === 12
 
 /** Hours of the day, those of the next one from 24 on. */
@@ -33,9 +40,18 @@ export interface Shift {
   closes: number
 }
 export interface Day {
+  /** What it asks, by the public holidays of now; `revise` says so, and what the punches are for it. */
   shift?: Shift
   came?: number
   went?: number
+  /** What it asks without any holidays, and what a workday would. */
+  usual?: Shift
+  work?: Shift
+  /** Their manager has given it off, whatever the holidays. */
+  isOff?: boolean
+  /** When they stood at the clock, and what they have mended since. */
+  clocked?: number[]
+  mended?: Pick<Day, 'came' | 'went'>
   /** How its overtime counts: by the approval, by the punches, or where both lie over each other. */
   overtime: 1 | 2 | 3
   /** Something changed while it was under way: nobody promises what it comes to. */
@@ -54,11 +70,31 @@ export interface Clocker {
   offAgain: string[]
   /** What was agreed, with its type. */
   agreed: { type: number; hours: number[] }[]
+  holidays: Holidays
+  /** Their rule asks nothing on public holidays. */
+  hasHolidays: boolean
+  /** They come on weekends of which nobody has said yet whether they are free. */
+  comesOnWeekends?: boolean
+  /** When the office was closed, in ms. */
+  closures: { from: number; to: number }[]
 }
 
 export const [leave, trip, outing, overtime, reclock] = [11, 12, 13, 14, 51]
-/** Days that the law names: nobody waits there until overtime begins to count. */
-const legal = ['2026-01-01', '2026-02-16', '2026-02-17', '2026-02-18', '2026-02-19', '2026-04-05']
+
+/** What a day asks as if the holidays of now had always been known, and whose window each punch was in. */
+export const revise = ({ days, holidays, hasHolidays }: Clocker, date: string, change: Partial<Day> = {}) => {
+  const day = { ...days.get(date)!, ...change }
+  const { isOff, usual, work, clocked = [], mended } = day
+  const said = hasHolidays ? holidays.said(date) : undefined
+  const shift = isOff || said === 'free' ? undefined : said === 'worked' ? work : usual
+  const isIn = (opens: number, shuts: number) => (hour: number) =>
+    hourOf(date, opens) <= hour && hour < hourOf(date, shuts)
+  const [first, last] =
+    shift && !shift.isFree
+      ? [clocked.find(isIn(shift.opens, shift.shuts)), clocked.findLast(isIn(shift.reopens, shift.closes))]
+      : [clocked[0], clocked.length > 1 ? clocked.at(-1) : undefined]
+  days.set(date, { ...day, shift, came: first, went: last, ...(shift ? mended : {}) })
+}
 
 const agreedHours = ({ agreed }: Clocker, ...types: number[]) =>
   agreed.flatMap(({ type, hours }) => (types.includes(type) ? hours : []))
@@ -76,6 +112,7 @@ const ownHours = (clocker: Clocker, date: string, { shift, came }: Day) => {
 /** What the day says, as "late 60, missing 1"; nothing when all is well. */
 export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
   const { shift, came, went } = day
+  const { closures } = clocker
   const hasCome = came !== undefined || went !== undefined
   if (!shift || (shift.isFree && hasCome)) return ''
   if (shift.isFree) {
@@ -88,13 +125,21 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
   }
   const own = ownHours(clocker, date, day)
   const due = without(own, away(clocker)).filter(hour => !shift.hasBreak || !isNoon(hour))
+  // Nobody suffers for what a closed office kept them from.
+  const wasClosed = (hour: number) => closures.some(({ from, to }) => from <= hour * anHour && hour * anHour <= to)
+  const [noIn, noOut] = [wasClosed(own[0]), wasClosed(own.at(-1)! + 1)]
   const isMissing = (clocked: number | undefined, hour: number) =>
     clocked === undefined && !away(clocker).includes(hour)
-  const missing = [isMissing(came, own[0]), isMissing(went, own.at(-1)!)].filter(Boolean).length
+  const missing = [!noIn && isMissing(came, own[0]), !noOut && isMissing(went, own.at(-1)!)].filter(Boolean).length
   if (!hasCome) return missing ? `absent ${60 * due.length}` : ''
-  const late = due.filter(hour => came !== undefined && hour < came).length
-  const early = due.filter(hour => went !== undefined && hour >= went).length
-  return [late && `late ${60 * late}`, early && `early ${60 * early}`, missing && `missing ${missing}`]
+  const late = noIn ? [] : due.filter(hour => came !== undefined && hour < came)
+  const closed = late.reduce((sum, hour) => sum + closures.reduce((all, it) => all + minutesIn(hour, it), 0), 0)
+  const early = noOut ? 0 : due.filter(hour => went !== undefined && hour >= went).length
+  return [
+    60 * late.length > closed && `late ${60 * late.length - closed}`,
+    early && `early ${60 * early}`,
+    missing && `missing ${missing}`,
+  ]
     .filter(Boolean)
     .join(', ')
 }
@@ -124,8 +169,8 @@ export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
   const own = ownHours(clocker, date, day)
   if (day.overtime === 2) {
     const after = presence.filter(hour => !own.length || hour > own.at(-1)!)
-    // On workdays the first half hour doesn't count; never more than four hours.
-    const pause = shift && after.length && !legal.includes(date) ? 0.5 : 0
+    // On workdays that the law doesn't name the first half hour doesn't count; never more than four hours.
+    const pause = shift && after.length && !clocker.holidays.isLegal(date) ? 0.5 : 0
     return Math.min(4, after.filter(hour => !isNoon(hour)).length - pause)
   }
   const within =

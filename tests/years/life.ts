@@ -23,6 +23,8 @@ interface Act<Book> {
 
 /** What people do in one part of the office, and what must hold there after each day. The book knows what the pages promise, never the server's code. */
 export interface Life<Book = never> {
+  /** First days, of which each seed takes another one: what turns with the year does so early or late. */
+  from?: string[]
   begins(town: Town): Book | Promise<Book>
   acts: Record<string, Act<Book>>
   holds(book: Book): Promise<unknown>
@@ -96,6 +98,7 @@ const deeds = (lives: Life[]) => {
 /** Lives through half a year; what goes wrong is told by the shortest story that leads to it. */
 export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 } = {}) => {
   const all = lives as Life[]
+  const first = all.length > 2 ? [] : all.flatMap(({ from = [] }) => from)
   let last: { told: string[]; error: Error } | undefined
   const begun = performance.now()
   const property = fc.asyncProperty(
@@ -106,7 +109,7 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 }
     async (story: Iterable<Deed>) => {
       // Short enough: what is still to be tried counts as right.
       if (last && performance.now() > begun + shrinkFor) return
-      const town = await openTown()
+      const town = await openTown(first[seed % first.length])
       end = Date.now() + lasts * 60_000
       const holds = async () => {
         for (const life of all) await life.holds(books.get(life) as never)

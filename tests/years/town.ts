@@ -53,8 +53,8 @@ const bosses = ['13900000001', '13800000001', '13900000022']
 const endsWithPlace = [21, 22, 25, 28, 29, 41, 42, 43, 44]
 
 /** Who works where, as the people of the demo's companies know it: the ground of all other books. */
-export const openTown = async () => {
-  const world = await openWorld()
+export const openTown = async (firstDay?: string) => {
+  const world = await openWorld(firstDay)
   const { staff } = world.office
   const people: Person[] = staff.accounts
     .find({ state: 'active' })

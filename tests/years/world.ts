@@ -23,8 +23,8 @@ const hour = 3_600_000
 const beat = 3 * hour
 const root = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'years-'))
 const newFolder = () => mkdtempSync(join(root, 'data-'))
-/** The first day of the demo, made once and copied for each life. */
-let firstDay: string | undefined
+/** The first day of the demo by its date, made once and copied for each life. */
+const firstDays = new Map<string, string>()
 
 const realNow = performance.now.bind(performance)
 // Hours that the story lets go by kept nobody waiting.
@@ -36,9 +36,9 @@ export const tidyAll = () => drop(root)
 const isSaid = (text: unknown) => typeof text === 'string' && /[\u4e00-\u9fff]/.test(text)
 
 /** An office on a disk in memory, with its clock in the hands of the story. Everything that is asked of it goes into the story. */
-export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: Partial<Settings> = {}) => {
+export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings> = {}) => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  vi.setSystemTime(new Date(begin))
+  vi.setSystemTime(new Date(`${begin}T08:00:00+08:00`))
   const begun = Date.now()
   /** What ends some time after it began, such as a limit, does so in the story's time. */
   const passed = vi.spyOn(performance, 'now').mockImplementation(() => realNow() + Date.now() - begun)
@@ -69,6 +69,7 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
     await app.ready()
     return { office, app }
   }
+  const firstDay = firstDays.get(begin)
   if (firstDay) cpSync(firstDay, given.data, { recursive: true })
   let now = await open()
   const shut = async () => {
@@ -80,8 +81,10 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
     }
     now.office.store.close()
   }
-  const reopen = async () => {
+  const reopen = async (minutes: number) => {
+    await now.office.scheduledJobs.tick()
     await shut()
+    vi.setSystemTime(Date.now() + minutes * 60_000)
     const before = given.data
     given.data = newFolder()
     cpSync(before, given.data, { recursive: true })
@@ -92,8 +95,8 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
     if (formatDate(new Date(next)) === world.today()) await now.office.scheduledJobs.tick(next)
   }
   if (!firstDay) {
-    firstDay = newFolder()
-    cpSync(given.data, firstDay, { recursive: true })
+    firstDays.set(begin, newFolder())
+    cpSync(given.data, firstDays.get(begin)!, { recursive: true })
   }
 
   const tokens = new Map<string, string>()
@@ -168,10 +171,10 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
       }
     },
 
-    /** Closed and opened again, as after an update. */
-    async restart() {
-      write('The office is closed and opened again')
-      await reopen()
+    /** Closed and opened again, as after an update, or some time later. */
+    async restart(minutes = 0) {
+      write(`The office is closed${minutes ? ` for ${minutes} minutes` : ''} and opened again`)
+      await reopen(minutes)
     },
 
     /** Lets time go by; the office does what is due, and `midnight` is called at each new day. */
@@ -205,3 +208,4 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
   }
   return world
 }
+export type World = Awaited<ReturnType<typeof openWorld>>

@@ -31,6 +31,8 @@ interface Own {
 const concerns = ({ isSpared, since = 0, lastDay = '9' }: Own, date: string) =>
   !isSpared && since < momentAt(date, 1440) && date <= lastDay
 const isExtra = ({ spans }: Duty) => spans[0]?.id === extraSpan
+/** Nothing, overtime for who wants it, work. */
+const weightOf = (duty: Duty | undefined) => (duty?.spans.length ? (isExtra(duty) ? 1 : 2) : 0)
 /** Asked something that has to be done, not just allowed. */
 const isWork = (duty: Duty | undefined): duty is Duty => !!duty?.spans.length && !isExtra(duty) && !duty.isOff
 
@@ -82,7 +84,7 @@ export const openDays = (
 
   /**
    * They have left, or their rule gives the day off after all. Without it, or under another one, the day goes on as it
-   * began; so it does where only the calendar has changed, which judges it anew.
+   * began; so it does where the calendar alone has changed, which judges it anew.
    */
   const isCalledOff = (
     { duty, terms }: KeptDay,
@@ -90,11 +92,16 @@ export const openDays = (
     organizationId: number,
     own: Own,
     current: Duty | undefined,
-  ) =>
-    !rules.employed(userId, organizationId) ||
-    (Number(own.commute?.id) === Number(duty.ruleId) &&
-      (!current?.spans.length || (isExtra(current) && !isExtra(duty))) &&
-      (!terms || terms.clockType === 3 || isExtra(duty) || !!dutyOf(duty.date, terms, { calendar })))
+    now: number,
+  ) => {
+    const asksMore = (than: Duty | undefined) => weightOf(than) > weightOf(current)
+    return (
+      !rules.employed(userId, organizationId) ||
+      (Number(own.commute?.id) === Number(duty.ruleId) &&
+        asksMore(duty) &&
+        (!terms || terms.clockType === 3 || asksMore(asked({ commute: terms }, userId, duty.date, now))))
+    )
+  }
 
   /** The day's state: as it was kept, else as the rule says now. */
   const stateOf = (
@@ -113,7 +120,7 @@ export const openDays = (
       return {
         kept,
         ...kept,
-        duty: { ...kept.duty, isOff: isCalledOff(kept, userId, organizationId, own, current) || undefined },
+        duty: { ...kept.duty, isOff: isCalledOff(kept, userId, organizationId, own, current, now) || undefined },
       }
     // A day that went by without being kept asked nothing.
     const isPast = !isDue && closesAt(current ?? { date, spans: [] }) <= Math.min(now, scheduledJobs.doneUntil(task))
