@@ -14,6 +14,8 @@ import type { KeptRule, Rules } from './rules'
 const [leave, overtime, reclock] = [11, 14, 51]
 const away = [12, 13]
 const task = 'attendance days'
+/** So many days are judged in one turn, while everybody waits. */
+const portion = 100
 /** Settings that decide how somebody clocks; all others hold at once. */
 const clocking = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'CLOCK_IN_TAKE_PHOTOS']
 
@@ -403,7 +405,9 @@ export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days:
     organizationId: number
     date: string
   }
-  let waiting: { to: number; people: Due[]; failed: Set<string> } | undefined
+  let waiting:
+    | { to: number; rounds: { organizationId: number; date: string; userIds: number[] }[]; failed: Set<string> }
+    | undefined
   const keyOf = ({ userId, organizationId, date }: Due) => `${userId} ${organizationId} ${date}`
   scheduledJobs.at(task, {
     // Who leaves at midnight has worked until then.
@@ -418,21 +422,24 @@ export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days:
           date = dayAfter(date)
         )
           dates.push(date)
-        const due = rules.rules.find().flatMap(rule => {
+        const rounds = rules.rules.find().flatMap(rule => {
           const closing =
             rule.clockType === outside
               ? []
               : dates.filter(date => days.settlingMoments(rule, date).some(moment => moment > from && moment <= to))
-          const people = closing.length ? rules.covered(rule) : []
-          return closing.flatMap(date =>
-            people.map(({ userId }) => ({ userId, organizationId: rule.organizationId, date })),
-          )
+          const userIds = closing.length ? rules.covered(rule).map(({ userId }) => userId) : []
+          const { organizationId } = rule
+          return userIds.length ? closing.map(date => ({ organizationId, date, userIds: [...userIds] })) : []
         })
-        waiting = { to, people: due, failed: new Set() }
+        waiting = { to, rounds, failed: new Set() }
       }
+      const { rounds, failed } = waiting
+      const [round] = rounds
       // Days that have begun go on to their end, also where no rule knows them any more.
-      const { people, failed } = waiting
-      const now = people.length ? people.splice(0, 200) : days.due(to, 200).filter(day => !failed.has(keyOf(day)))
+      const now: Due[] = round
+        ? round.userIds.splice(0, portion).map(userId => ({ ...round, userId }))
+        : days.due(to, portion).filter(day => !failed.has(keyOf(day)))
+      if (!round?.userIds.length) rounds.shift()
       for (const day of now)
         // One day that can't be judged must not leave everybody's open.
         if (
