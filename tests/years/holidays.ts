@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { holidays, workdays } from 'chinese-days/dist/chinese-days.json'
-import { dateOf, dayAfter, hourOf } from './hours'
+import { dayAfter } from './hours'
 import type { Dice } from './life'
 import type { World } from './world'
 
@@ -38,7 +38,7 @@ export const openHolidays = (world: World) => {
         const [known] = own.size && dice.chance(50) ? dice.pick([...own]) : []
         if (known) own.delete(known)
         if (known && dice.chance(50)) continue
-        const date = dayAfter(dateOf(hourOf(world.today())), dice.below(80) - 50)
+        const date = dayAfter(world.today(), dice.below(80) - 50)
         own.set(date, dice.chance(isWeekend(date) ? 80 : 10) ? 'worked' : 'free')
       }
       const named = (wanted: string) =>

@@ -17,5 +17,5 @@ test('who holds the thread for more than half a second is named once, the others
   now += 5000
   nowWorkingFor('GET d')
   await turn()
-  expect(told.mock.calls).toEqual([['PUT b kept everybody waiting for 0.7 s']])
+  expect(told.mock.calls).toEqual([['PUT b blocked the server for 0.7 s']])
 })
