@@ -1,4 +1,5 @@
 import { loginApi } from '~/model/api'
+import { put, service } from '~/model/api/service'
 import { showLoading } from '~/app/frame/dialogs'
 import { relaunch } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
@@ -7,7 +8,12 @@ import { dropDrafts } from './form/drafts'
 import { connectMessages, messaging } from './session'
 import { isOA } from './buildSettings'
 
-/** Ends the session on the server first; the list of downloaded files outlives it in the OA edition. */
+const quietly = service({ loading: false, organization: false, toast: false })({ quit: put('wx/quit/login') })
+
+/**
+ * The edition for the office ends the session there first, and keeps the list of downloaded files. The one for projects
+ * waits for no answer.
+ */
 export const logOut = async () => {
   const hide = showLoading('退出中请稍后')
   try {
@@ -25,7 +31,7 @@ export const logOut = async () => {
       if (!isHeard) return connectMessages()
       client.disconnect()
       files = storage.get('micFileList') ?? []
-    }
+    } else void quietly.quit().catch(() => {})
     storage.clear()
     dropDrafts()
     if (files) storage.set('micFileList', files)

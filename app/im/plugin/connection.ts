@@ -4,6 +4,7 @@ import { officeTime } from '~/app/common/officeTime'
 import { fetchPicturesAnew, networkReturns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'
 import { createActiveWindow, otherWindow } from './activeWindow'
+import { unsubscribe } from './deviceNotices'
 import type { Inbox } from './inbox'
 import { createLine, LineError } from './line'
 import type { LocalDatabase } from './localDatabase'
@@ -311,6 +312,7 @@ export const createConnection = ({
       line.leave(clearSession)
       hangUp(-1)
       if (clearSession) {
+        unsubscribe()
         lasting.remove(lastUser)
         localDatabase.erase().catch(error => console.error('messages stay on this device', error))
       } else void localDatabase.write()

@@ -5,11 +5,13 @@ const registration = async () =>
   ('serviceWorker' in navigator && (await navigator.serviceWorker.getRegistration())) || undefined
 
 let isSubscribed = false
+let leaving: Promise<unknown> | undefined
 /** Lets the office reach this device while the app is closed; answers where, or nothing where it can't. */
 export const subscribe = async (applicationServerKey: string): Promise<string> => {
   if (!applicationServerKey) isSubscribed = false
   if (!applicationServerKey || !('PushManager' in globalThis)) return ''
   try {
+    await leaving
     if (!(await mayNotify())) return ''
     const manager = (await registration())?.pushManager
     const ask = () => manager?.subscribe({ userVisibleOnly: true, applicationServerKey })
@@ -23,6 +25,16 @@ export const subscribe = async (applicationServerKey: string): Promise<string> =
     console.debug('no notices for the closed app', error)
     return ''
   }
+}
+
+/** After a logout nothing comes any more, though the office may not have heard of it. */
+export const unsubscribe = () => {
+  isSubscribed = false
+  if (!('PushManager' in globalThis)) return
+  leaving = registration()
+    .then(found => found?.pushManager?.getSubscription())
+    .then(subscription => subscription?.unsubscribe())
+    .catch(error => console.debug('notices may still come', error))
 }
 
 /** `opens` is the page that a tap leads to; what leads to the same one takes its place. */
