@@ -1,5 +1,6 @@
 import { computed } from 'vue'
 import type { useReply } from './useReply'
+import { Refused } from './useRetry'
 
 export type Part = Pick<ReturnType<typeof useReply<unknown>>, 'data' | 'read' | 'failed'>
 const lacks = ({ data }: Part) => data.value === undefined
@@ -15,6 +16,6 @@ export const besides =
   <Asked, Reply>(part: Part | undefined, ask: (asked: Asked) => Promise<Reply>) =>
   async (asked: Asked) => {
     const [reply] = await Promise.all([ask(asked), part && lacks(part) && part.read()])
-    if (part && lacks(part)) throw new Error('not answered')
+    if (part && lacks(part)) throw new Refused(part.failed.value || true)
     return reply
   }

@@ -26,6 +26,8 @@ export const isEnded = (code: number) => codeTexts[code] === ended
 /** A server that fails, or a proxy before it, says nothing of what was done. */
 export const isUnclear = (code: number) => code >= 500 && code < 600
 /** Why a page shows nothing: in the office's words, or `true` where another try may help. */
-export const refusalOf = ({ code, msg }: { code: number; msg: string }) =>
-  isEnded(code) || isUnclear(code) || msg || codeTexts[code]
+export const refusalOf = (reply: { code: number; msg: string } | undefined) => {
+  const { code, msg } = reply ?? { code: 504, msg: '' }
+  return code !== 0 && (isEnded(code) || isUnclear(code) || msg || codeTexts[code] || true)
+}
 export const isExplained = (code: number) => code in codeTexts

@@ -1,6 +1,7 @@
 import { TransferError } from '~/app/frame/http'
 import { finish } from '~/app/frame/history'
 import { backPages, stack, topPage, usePage } from '~/app/frame/pages'
+import { Refused } from './useRetry'
 
 /** One press at a time: the next one counts after a refusal, never while the page is about to leave. */
 export const useSubmit = () => {
@@ -13,8 +14,8 @@ export const useSubmit = () => {
       try {
         await work()
       } catch (error) {
-        // The request wrapper has told of the lost network.
-        if (!(error instanceof TransferError)) throw error
+        // A lost network and a refusal have been told.
+        if (!(error instanceof TransferError || error instanceof Refused)) throw error
       } finally {
         busy = false
       }

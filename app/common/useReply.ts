@@ -13,8 +13,8 @@ export const useReply = <T>(ask: () => Promise<Envelope<T>>) => {
     const mine = ++turn
     const reply = await ask().catch(() => undefined)
     if (mine !== turn) return
-    if (!reply) return void (failed.value = true)
-    failed.value = !!reply.code && data.value === undefined && refusalOf(reply)
+    failed.value = (!reply || data.value === undefined) && refusalOf(reply)
+    if (!reply) return
     if (reply.code) return void (isExplained(reply.code) || toast(reply.msg))
     data.value = reply.data
   }

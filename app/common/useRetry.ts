@@ -3,7 +3,7 @@ import type { Envelope } from '~/model/api/service'
 import { isExplained, refusalOf } from '~/app/common/errorCodes'
 import { toast } from '~/app/frame/dialogs'
 
-class Refused extends Error {
+export class Refused extends Error {
   constructor(readonly why: boolean | string) {
     super()
   }
@@ -16,14 +16,14 @@ export const answerOf = <T>(reply: Envelope<T>) => {
   throw new Refused(refusalOf(reply))
 }
 
+/** Of what was thrown, as `Retry` tells it. */
+export const whyOf = (error: unknown) => (error instanceof Refused ? error.why : true)
+
 /** Reads at once; what didn't arrive can be asked for again, see `Retry`. */
 export const useRetry = (read: () => Promise<unknown>) => {
   const failed = ref<boolean | string>(false)
   const again = async () => {
-    failed.value = await read().then(
-      () => false,
-      error => (error instanceof Refused ? error.why : true),
-    )
+    failed.value = await read().then(() => false, whyOf)
   }
   void again()
   return { failed, again }

@@ -115,7 +115,9 @@ test('a bulletin reaches those whom it names', async () => {
     else {
       await press(manager, '选择发送范围')
       await top(manager).getByRole('searchbox').fill('周子昂')
+      await manager.route(/address\/book\/list\?/, route => route.abort(), { times: 1 })
       await top(manager).getByRole('searchbox').press('Enter')
+      await press(manager, '加载失败，点击重试')
       await top(manager).getByText('周子昂', { exact: true }).click()
       await press(manager, '确认选择')
     }

@@ -233,7 +233,7 @@ test('a change that was given up says what stands beside it, until it is dropped
   expect([form.values.money, form.isTakenUp.value, form.refusalAt('money'), form.refusalAt('party')]).toEqual([
     '1',
     true,
-    '尚未提交，已保存的内容为“900000.00”',
+    '尚未提交，已保存的内容为“900,000.00”',
     '尚未提交，已保存的内容为空',
   ])
   const said = () => (form.values.rows as Values[]).map((row, at) => form.refusalIn('rows', at, row, fund))

@@ -125,4 +125,8 @@ test('a list that is refused says why; where another try may help, it offers one
     await why(500, '服务器内部错误'),
     await why(401, '登录过期，请重新登录'),
   ]).toEqual(['权限不足', true, true])
+  const names = useReply(async () => ({ code: 404, msg: '分类不存在', data: undefined }))
+  const list = usePagedList(besides(names, async () => ({ code: 0, msg: '', data: { records: [], total: 0 } })))
+  await list.restart()
+  expect(list.why.value).toBe('分类不存在')
 })

@@ -1,8 +1,9 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { Envelope, Page } from '~/model/api/service'
 import { mostOfPage } from '~/model/rules/listLimits'
-import { isExplained, refusalOf } from '~/app/common/errorCodes'
-import { toast } from '~/app/frame/dialogs'
+import { refusalOf } from '~/app/common/errorCodes'
+import { showRefusal } from '~/app/common/showReply'
+import { whyOf } from '~/app/common/useRetry'
 
 export type PageAsked = Record<string, number>
 
@@ -45,12 +46,11 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
   const read = async (page: number, rows: number, take: (reply: Page<T>) => unknown) => {
     const mine = ++turn
     state.value = 'loading'
-    const reply = await ask({ [pageKey]: page, pageSize: rows }).catch(() => undefined)
+    const reply = await ask({ [pageKey]: page, pageSize: rows }).catch(whyOf)
     if (mine !== turn) return
-    if (reply?.code !== 0) {
+    if (typeof reply !== 'object' || showRefusal(reply)) {
       state.value = 'failed'
-      why.value = !reply || refusalOf(reply)
-      if (reply && !isExplained(reply.code)) toast(reply.msg)
+      why.value = typeof reply === 'object' ? refusalOf(reply) : reply
       return
     }
     await take(reply.data)

@@ -1,6 +1,8 @@
 import { addressBookApi } from '~/model/api'
 import { type Envelope, get, type Page, service } from '~/model/api/service'
 import type { EmployeeRecord } from '~/model/records/people'
+import { refusalOf } from '~/app/common/errorCodes'
+import { Refused } from '~/app/common/useRetry'
 import { storage } from '~/app/frame/storage'
 import { type Person, personOf } from './person'
 
@@ -26,8 +28,8 @@ export const readColleagues = async (
   const reply = await ask({ pageSize: -1, organizationId: storage.get('OrganizingId'), enable: 1 }).catch(error => {
     if (!known()) throw error
   })
-  if (!reply) return { seen: known() }
-  if (reply.code) return {}
+  if (reply?.code && !known()) throw new Refused(refusalOf(reply))
+  if (!reply || reply.code) return { seen: known() }
   if (asked === place()) storage.set(drawer, { place: asked, people: reply.data.records.slice(0, most) })
   return { seen: reply.data.records, now: reply.data.records }
 }

@@ -40,7 +40,7 @@ export const useConversation = (goesOn = false) => {
     const last = sessionStorage.getItem(kept)?.split('\n')
     const found = goesOn ? last || named : named || last
     if (found) store.setCurrentConversation(new Conversation(Number(found[0]), found[1]!, Number(found[2])))
-    else onMounted(() => backPages())
+    else if (goesOn) onMounted(() => backPages())
   }
   // The group is gone, or the user is out of it: so is everything that shows it.
   const info = computed(() => chats.currentConversationInfo)

@@ -41,6 +41,14 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
       .find({ organizationId, parentId: id })
       .flatMap(below => listed(organizationId, below.id, below.name)),
   ]
+  const outing = {
+    isNeedClock: 0,
+    isTimeInterval: 0,
+    specialDate: dayAfter(today, 100),
+    specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '18:00' }],
+    isRepeat: 0,
+    reason: '春季团建',
+  }
   const make = (
     organizationId: number,
     name: string,
@@ -68,6 +76,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
         },
       ],
       clockShifts,
+      specialDates: clockType === 1 ? [outing] : [],
       overtimes: overtimes.map(it => ({
         ...it,
         overtimeParams: listOfParams(it.overtimeParams),

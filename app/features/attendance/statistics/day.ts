@@ -4,6 +4,7 @@ import type { Id } from '~/model/api/service'
 import type { AttendanceDay, AttendanceDetail, ClockRecord, DayApplication } from '~/model/records/attendance'
 import { attendanceResults } from '~/model/rules/attendance/judgedDay'
 import { readMoment } from '~/model/rules/dates'
+import { refusalOf } from '~/app/common/errorCodes'
 import { currentCompany } from '~/app/common/currentCompany'
 import { dayRange } from './totals'
 
@@ -38,8 +39,8 @@ export const paramOf = ({ params }: Pick<DayApplication, 'params'>, code: string
 export const useDay = (person?: Id) => {
   const day = shallowRef<AttendanceDay>()
   const outside = shallowRef<ClockRecord[]>([])
-  /** The line broke: `again` asks once more. */
-  const failed = ref(false)
+  /** Why it isn't there: see `Retry`. */
+  const failed = ref<boolean | string>(false)
   let again = () => {}
   let latestRequest = 0
   let shown = ''
@@ -67,7 +68,7 @@ export const useDay = (person?: Id) => {
     if (request !== latestRequest) return
     if (days) day.value = days.data?.records?.[0]
     if (punches) outside.value = punches.data?.records ?? []
-    failed.value = !days
+    failed.value = refusalOf(days)
   }
   return { day, outside, failed, again: () => again(), read }
 }

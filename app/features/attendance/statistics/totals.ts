@@ -4,10 +4,10 @@ import type { Envelope, Id } from '~/model/api/service'
 import type { CommutingTotals, LeaveTotal } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getMonthStartAndEndDates } from '~/model/rules/dates'
-import { isExplained } from '~/app/common/errorCodes'
+import { refusalOf } from '~/app/common/errorCodes'
 import { currentCompany } from '~/app/common/currentCompany'
 import { officeTime } from '~/app/common/officeTime'
-import { toast } from '~/app/frame/dialogs'
+import { showRefusal } from '~/app/common/showReply'
 
 export type Range = Record<'startDate' | 'endDate', string>
 const faults = [
@@ -40,8 +40,8 @@ export const useTotals = (isTeam: boolean) => {
   const leave = shallowRef<LeaveTotal[]>([])
   const overtime = ref<number>()
   const outside = ref<number>()
-  /** The line broke: `again` asks once more. */
-  const failed = ref(false)
+  /** Why they aren't there: see `Retry`. */
+  const failed = ref<boolean | string>(false)
   let again = () => {}
   let latestRequest = 0
 
@@ -58,14 +58,12 @@ export const useTotals = (isTeam: boolean) => {
     const request = ++latestRequest
     const take = async <T>(asked: Promise<Envelope<T>>, apply: (data: T) => void) => {
       const reply = await asked.catch(() => undefined)
-      if (request !== latestRequest || !reply) return false
-      if (reply.code === 0) apply(reply.data)
-      else if (!isExplained(reply.code)) toast(reply.msg)
-      return true
+      if (request === latestRequest && reply && !showRefusal(reply)) apply(reply.data)
+      return refusalOf(reply)
     }
     const wanted = { ...range, ...currentCompany() }
     const who = person === undefined ? {} : { userId: person }
-    const arrived = await Promise.all(
+    const refusals = await Promise.all(
       isTeam
         ? [
             take(attendanceApi.getAbnormalAll(range), data => (commuting.value = data)),
@@ -86,7 +84,7 @@ export const useTotals = (isTeam: boolean) => {
             ),
           ],
     )
-    if (request === latestRequest) failed.value = arrived.includes(false)
+    if (request === latestRequest) failed.value = refusals.find(why => why) ?? false
   }
   return {
     commuting,

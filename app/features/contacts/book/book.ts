@@ -2,12 +2,13 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { addressBookApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { AddressBookNode } from '~/model/records/people'
+import { refusalOf } from '~/app/common/errorCodes'
 import { usePagedList } from '~/app/common/lists/pagedList'
 
 /** An organization's address book: its tree, or what a search has found in it. */
 export const useBook = (organizationId: () => Id) => {
   const tree = shallowRef<AddressBookNode[]>()
-  const failed = ref(false)
+  const failed = ref<boolean | string>(false)
   const name = ref('')
   const searched = ref('')
   let shown: Id | undefined
@@ -23,7 +24,7 @@ export const useBook = (organizationId: () => Id) => {
     const reply = await addressBookApi.getAddressBook({ id: organizationId() }).catch(() => undefined)
     if (mine !== turn) return
     // What couldn't be had isn't empty.
-    failed.value = reply?.code !== 0 && !tree.value
+    failed.value = !tree.value && refusalOf(reply)
     if (reply?.code !== 0) return
     tree.value = reply.data
     return reply.data

@@ -4,6 +4,7 @@ import type { Envelope, Id, Page } from '~/model/api/service'
 import type { ClockShift, ClockShiftCycle } from '~/model/records/attendance'
 import { isExplained } from '~/app/common/errorCodes'
 import { isOwnOffice } from '~/app/common/request'
+import { answerOf, whyOf } from '~/app/common/useRetry'
 import { toast } from '~/app/frame/dialogs'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { askedOf, type RuleQuery } from '../draft'
@@ -23,13 +24,14 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
 
   let isSaving = false
   const load = async ({ from, until } = range) => {
-    const { code, data } = await attendanceApi.getShiftSchedule({
-      ruleId: rule.id,
-      pageSize: -1,
-      endDate: `${until} 23:59:59`,
-      startDate: `${from} 00:00:00`,
-    })
-    if (code) throw new Error('no plan')
+    const data = answerOf(
+      await attendanceApi.getShiftSchedule({
+        ruleId: rule.id,
+        pageSize: -1,
+        endDate: `${until} 23:59:59`,
+        startDate: `${from} 00:00:00`,
+      }),
+    )
     // It knows nothing of what is being saved: the plan is read again right after.
     if (isSaving) return false
     schedule.load(data.userClockShiftChedules, from, until)
@@ -40,9 +42,7 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
     return true
   }
   const take = async <T>(into: Ref<T[]>, asked: Promise<Envelope<Page<T>>>) => {
-    const { code, data } = await asked
-    if (code) throw new Error('no list')
-    into.value = data.records
+    into.value = answerOf(await asked).records
   }
   /** Thousands have a shift each day: a week is enough, except for servers that take all days of a person as one. */
   const isByWeek = isOwnOffice()
@@ -50,7 +50,7 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
   /** What the office has told: over anything else nobody plans. */
   const known = shallowRef(new Set<string>())
   const isKnown = computed(() => known.value.has(partOf(week.value)))
-  const failed = ref(false)
+  const failed = ref<boolean | string>(false)
   const read = async () => {
     const part = partOf(week.value)
     const { days } = week.value
@@ -59,15 +59,16 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
         take(shifts, attendanceApi.inquireTime(askedOf(rule))),
         take(cycles, attendanceApi.shiftCycleList({ ...askedOf(rule), isWorkday: 1 })),
       ])
-    const hasRead = await Promise.all([
+    let why: boolean | string = false
+    const isTaken = await Promise.all([
       part === 'all' ? load() : load({ from: days[0].date, until: days[6].date }),
       shifts.value.length || lists(),
     ]).then(
       ([isTaken]) => isTaken,
-      () => undefined,
+      error => void (why = whyOf(error)),
     )
-    if (hasRead) known.value = new Set([...known.value, part])
-    if (part === partOf(week.value)) failed.value = hasRead === undefined
+    if (isTaken) known.value = new Set([...known.value, part])
+    if (part === partOf(week.value)) failed.value = why
   }
   onPageShow(read)
   watch(week, () => {
