@@ -1,5 +1,6 @@
 import vue from 'eslint-plugin-vue'
 import ts from 'typescript-eslint'
+import { afterWaits } from './scripts/afterWaits.js'
 
 const rooms = (files, forbidden, message) => ({
   files,
@@ -17,6 +18,7 @@ const engines = {
       'error',
       { name: 'indexedDB', message: ask('app/frame/databases.ts') },
       { name: 'Notification', message: ask('app/frame/notices.ts') },
+      ...['AudioContext', 'OfflineAudioContext'].map(name => ({ name, message: ask('app/frame/sound.ts') })),
     ],
     'no-restricted-properties': [
       'error',
@@ -64,9 +66,15 @@ export default ts.config(
     },
   },
   engines,
+  {
+    files: ['app/{common,features}/**'],
+    ignores: ['**/*.test.ts'],
+    plugins: { office: { rules: { 'after-waits': afterWaits } } },
+    rules: { 'office/after-waits': 'error' },
+  },
   { files: ['app/**'], rules: { 'no-restricted-syntax': ['error', fileInput] } },
   {
-    files: ['app/frame/{databases,notices,device}.ts', 'app/**/*.test.ts'],
+    files: ['app/frame/{databases,notices,device,sound}.ts', 'app/**/*.test.ts'],
     rules: { 'no-restricted-globals': 'off', 'no-restricted-properties': 'off', 'no-restricted-syntax': 'off' },
   },
   {

@@ -123,6 +123,10 @@ export default defineConfig({
       { extends: true, test: { ...logic, name: 'years', include: ['tests/years/*.test.ts'] } },
       {
         extends: true,
+        test: { ...logic, name: 'webkit', include: ['tests/webkit/*.test.ts'], env: { TZ: morning() }, maxWorkers: 1 },
+      },
+      {
+        extends: true,
         test: {
           name: 'roads',
           include: ['tests/roads/**/*.test.ts'],

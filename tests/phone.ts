@@ -143,6 +143,20 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
   }
 }
 
+/** What the app keeps on this phone. */
+export const stored = (page: Page, key: string) =>
+  page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
+
+/** Asks the office from this phone as its pages would. */
+export const askAs = async (page: Page, method: string, path: string, body?: object) =>
+  page.evaluate(
+    async ([token, organization, method, path, text]) => {
+      const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}`, id: organization }
+      return (await fetch(`/api/v1/${path}`, { method, headers, body: text })).json()
+    },
+    [await stored(page, 'token'), String(await stored(page, 'OrganizingId')), method, path, JSON.stringify(body)],
+  )
+
 /** Lets a request wait: whoever closes the page meanwhile hears of no error. */
 export const late = (ms: number) => async (route: Route) => {
   await new Promise(resolve => setTimeout(resolve, ms))

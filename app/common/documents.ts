@@ -1,6 +1,7 @@
 // Its rules must come before the preview's own.
 import 'vant/es/popup/style'
 import { fileKindOf } from '~/model/rules/fileKinds'
+import { here } from '~/app/frame/here'
 import { closeOnBackKey } from '~/app/frame/backKey'
 import { fetchCode } from '~/app/frame/appVersion'
 import { handOver } from '~/app/frame/device'
@@ -149,9 +150,9 @@ export const checkFile = async (file: FileRecord, cache: Cache = 'recordFileList
         ...(section && { section }),
       })
     const hide = showLoading('文件加载中')
-    const found = await loadFile(file).finally(hide)
+    const found = await here(loadFile(file).finally(hide))
     if (!found) return
-    openDocument(await openedFiles.keep(file, cache, found))
+    openDocument(await here(openedFiles.keep(file, cache, found)))
   }
   if (section) sendFinishedLesson(section)
 }

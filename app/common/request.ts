@@ -94,6 +94,10 @@ const offline = (error: unknown, says: boolean): never => {
   throw error
 }
 
+/** An answer for whoever was here before must not reach the next one; who has just logged in is nobody else. */
+const whose = () => ['userId', 'OrganizingId'].map(key => storage.get(key))
+const isForOthers = (before: unknown[]) => before.some((it, at) => it !== undefined && it !== whose()[at])
+
 /** Resolves with the server's envelope whatever its code; rejects when no reply arrives, or nothing was read: that isn't an empty answer. */
 export const request = async (line: Line, path: string, data?: Query): Promise<Envelope> => {
   const hide = line.loading ? showLoading() : () => {}
@@ -107,6 +111,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
   if (once) named = undefined
   const lose = () => once && (lost = { what, once, until: Date.now() + 60_000 })
   const sent = Date.now()
+  const asked = whose()
   try {
     const answer = await send(url, {
       method: line.method,
@@ -115,6 +120,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
       timeout: 20_000,
     })
     officeTime.hear(answer.headers?.get('office-time'), sent)
+    if (isForOthers(asked)) throw new TransferError('cancelled')
     const reply = envelope(answer)
     if (isUnclear(reply.code)) lose()
     else if (once) lost = undefined
@@ -124,7 +130,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
     if (line.method !== 'GET' || !isUnclear(reply.code)) return reply
   } catch (error) {
     hide()
-    lose()
+    if (!isForOthers(asked)) lose()
     return offline(error, line.toast)
   }
   throw new TransferError('network')

@@ -1,7 +1,8 @@
 import { type Component, markRaw, shallowReactive } from 'vue'
 import { closeOnBackKey } from './backKey'
 import { fetchCode } from './appVersion'
-import { toast } from './dialogs'
+import { showLoading, toast } from './dialogs'
+import { topPage } from './pages'
 
 interface Overlay {
   id: number
@@ -43,8 +44,11 @@ export const loadSheet = async <T>(
 ) => {
   if (isLoading) return
   isLoading = true
+  const page = topPage()
+  const hide = showLoading()
   const found = await fetchCode(load)
     .catch(() => toast('网络错误，请稍后重试！'))
-    .finally(() => (isLoading = false))
-  return found ? showSheet<T>(found.default, props, how) : undefined
+    .finally(() => (hide(), (isLoading = false)))
+  // It would lie over another page, and count for this one.
+  return found && topPage() === page ? showSheet<T>(found.default, props, how) : undefined
 }

@@ -92,20 +92,21 @@ export const describePages = (
   if (notThere) missing = markRaw(notThere)
   bringOthers = others
 }
+export const topPage = (): Page | undefined => stack.at(-1)
+
 let bringOthers: (() => Promise<unknown>) | undefined
 /** The page may stand in a table that is still to come. */
 const afterOthers = async <T>(open: () => Promise<T>) => {
   if (!bringOthers) return
+  const before = topPage()
   try {
     // The first try may be an older one, begun on a worse line.
     await bringOthers().catch(bringOthers)
   } catch {
     return void toast('网络错误，请稍后重试！', 2000)
   }
-  return open()
+  if (topPage() === before) return open()
 }
-
-export const topPage = (): Page | undefined => stack.at(-1)
 
 const slide = 280
 let lastId = Date.now() % 1e9

@@ -4,14 +4,12 @@ import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { formatDate } from '~/model/rules/dates'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
-import { late, phones, says, top, turnWheel } from '../phone'
+import { askAs, late, phones, says, stored, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-const stored = (page: Page, key: string) =>
-  page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
 
 /** Filed from this phone as its form would send it. */
 const file = async (page: Page, type: number, values: Values, approvers: Page[]) => {
@@ -20,13 +18,7 @@ const file = async (page: Page, type: number, values: Values, approvers: Page[])
     params: paramsOf(fieldsOf(kindOf(type)!), values),
     auditUser: await Promise.all(approvers.map(async phone => ({ id: await stored(phone, 'userId') }))),
   }
-  const reply = await page.evaluate(
-    async ([token, organization, text]) => {
-      const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}`, id: organization }
-      return (await fetch('/api/v1/application/submit', { method: 'POST', headers, body: text })).json()
-    },
-    [await stored(page, 'token'), String(await stored(page, 'OrganizingId')), JSON.stringify(body)],
-  )
+  const reply = await askAs(page, 'POST', 'application/submit', body)
   expect(reply.msg).toBe('提交成功')
 }
 const repair = (device: string) => ({

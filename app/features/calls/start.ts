@@ -1,6 +1,7 @@
 import { type Conversation, ConversationType } from '~/model/im'
 import { mostInCall } from '~/model/im/roster'
 import { $pickUsers } from '~/app/features/chat'
+import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'
 import { avengineKit } from '~/app/im'
 import type { CallSession } from '~/app/im/client/callEngine'
@@ -19,7 +20,7 @@ const show = (session: CallSession | null) => {
 
 /** Calls the other person of a chat, or those whom the user picks of a group. */
 export const startCall = async ({ type, target }: Pick<Conversation, 'type' | 'target'>, audioOnly: boolean) => {
-  if (!isFree() || !(await checkAVPermission(audioOnly))) return
+  if (!isFree() || !(await here(checkAVPermission(audioOnly)))) return
   if (type === ConversationType.Single) return show(avengineKit.startSingleCall(target, audioOnly))
   if (type !== ConversationType.Group) return
   $pickUsers({

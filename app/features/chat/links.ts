@@ -1,5 +1,6 @@
 import { Conversation } from '~/model/im'
 import { isWebAddress, openDocument, saveFile } from '~/app/common/documents'
+import { here } from '~/app/frame/here'
 import { showLoading, toast } from '~/app/frame/dialogs'
 import { openFromOutside, topPage } from '~/app/frame/pages'
 import { openChat } from './openChat'
@@ -7,7 +8,7 @@ import { openChat } from './openChat'
 /** An address of the office, opened within the app: a file, a chat or any other page. */
 const openHere = async ({ pathname, search }: URL) => {
   if (/\.\w+$/.test(pathname)) {
-    const path = await saveFile({ url: pathname + search }).finally(showLoading())
+    const path = await here(saveFile({ url: pathname + search }).finally(showLoading()))
     return path && openDocument(path)
   }
   const { type, target, line } = Object.fromEntries(new URLSearchParams(search))

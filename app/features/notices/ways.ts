@@ -2,6 +2,7 @@ import { pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice } from '~/model/rules/applications'
 import { codes } from '~/app/features/projects'
+import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'
 import { openFromOutside } from '~/app/frame/pages'
 import { type Params, readParams, type Target, to } from './cards'
@@ -217,6 +218,6 @@ export const wayOf = (notice: NoticeRecord): Way | undefined => {
 }
 
 export const follow = async (notice: NoticeRecord) => {
-  const target = await wayOf(notice)?.[1]?.(notice, readParams(notice))
+  const target = await here(wayOf(notice)?.[1]?.(notice, readParams(notice)))
   if (target) await openFromOutside(...target)
 }

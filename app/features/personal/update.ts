@@ -3,7 +3,7 @@ import { versionCode } from '~/model/version'
 import { toast } from '~/app/frame/dialogs'
 import { reload } from '~/app/frame/history'
 import { send } from '~/app/frame/http'
-import { openPage } from '~/app/frame/pages'
+import { openPage, topPage } from '~/app/frame/pages'
 import { lasting, storage } from '~/app/frame/storage'
 import { serverUrl } from '~/app/common/buildSettings'
 
@@ -42,6 +42,7 @@ const isInstalled = (edition: Flag) => lasting.get('installed') === String(editi
 
 /** Looks for a newer version; the manual check answers in words. Answers the newer version's name. */
 export const checkVersion = async (manual: boolean): Promise<string | undefined> => {
+  const page = topPage()
   let published: Published | null = null
   try {
     const { data } = await send<Envelope<Published | null>>(`${serverUrl}api/v1/common/version/publish`, {
@@ -68,7 +69,8 @@ export const checkVersion = async (manual: boolean): Promise<string | undefined>
     const silent = isOn(info.package_type) && isOn(info.edition_silence)
     const known = isInstalled(info.edition_number)
     if (silent && !known) install(info.edition_number)
-    else if (manual || !known) void openPage('/pages/misc/UpdatePage', { obj: JSON.stringify(info) })
+    else if ((manual || !known) && topPage() === page)
+      void openPage('/pages/misc/UpdatePage', { obj: JSON.stringify(info) })
     return info.edition_name
   }
   const rollback = `${info.edition_number} again`

@@ -5,6 +5,7 @@ import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
 import { kindOf } from '~/model/rules/applications'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
 import { officeTime } from '~/app/common/officeTime'
+import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'
 import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
@@ -25,13 +26,15 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
   if (type === reclock) {
     // The last days of a month are often mended in the next one.
     const { startDate } = getMonthStartAndEndDates(date)
-    const { data } = await applicationApi.myApplication({
-      ...whole,
-      startDate,
-      status: '0,1',
-      jobCategory,
-      organizationId: storage.get('OrganizingId'),
-    })
+    const { data } = await here(
+      applicationApi.myApplication({
+        ...whole,
+        startDate,
+        status: '0,1',
+        jobCategory,
+        organizationId: storage.get('OrganizingId'),
+      }),
+    )
     const dayOf = (filed: ApplicationRecord) =>
       filed.clockDate ??
       timestampToDateTimeString(officeTime.shown(Number(paramOf(filed, 'clockAgainDate')))).slice(0, 10)
