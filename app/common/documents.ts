@@ -162,7 +162,7 @@ export const openElsewhere = async (file: Source & Partial<FileRecord>) => {
   if (isLocal(file.url)) return void openDocument(file.url)
   if (file.id !== undefined) return checkFile({ ...file, id: file.id })
   const hide = showLoading('文件加载中')
-  const path = await saveFile(file).finally(hide)
+  const path = await here(saveFile(file).finally(hide))
   if (path) openDocument(path)
 }
 
