@@ -538,7 +538,7 @@ export const attendance: Life<Book> = {
       `overtime in the sheet of ${person.name}`,
     ).toEqual(overtimes)
     expect(
-      told(sheet, line => [line.日期, /病假 (\d+)小时/.exec(line.假勤)?.[1]]),
+      told(sheet, line => [line.日期, line['请假（小时）']]),
       `leave in the sheet of ${person.name}`,
     ).toEqual(promised(leaveOf))
     if (!isThere(book, clocker)) return

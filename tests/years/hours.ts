@@ -144,8 +144,9 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
     .join(', ')
 }
 
-/** Hours of leave are those between the set times, breaks included. Free hours end in the night, but leave counts from the day on which it begins. */
-export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => {
+/** Hours of leave are those between the set times, breaks included. Free hours go on over days off and end in the night, but leave counts from the day on which it begins. */
+export const leaveOf = (clocker: Clocker, date: string, day: Day) => {
+  const shift = day.shift ?? clocker.shifts.find(it => it?.isFree)
   if (!shift) return 0
   if (!shift.isFree)
     return both(between(hourOf(date, shift.from), hourOf(date, shift.to)), agreedHours(clocker, leave)).length

@@ -648,7 +648,7 @@ export const learning: Life<Book> = {
     const training = trainings[dayNumber % trainings.length]
     if (training) {
       const sheet = linesOf(await town.need(boss, () => sheets.progress(training.id), company))
-      expect(sheet.map(line => Number(line.完成率)).sort(), `the sheet of ${training.name}`).toEqual(
+      expect(sheet.map(line => parseInt(line.完成率) / 100).sort(), `the sheet of ${training.name}`).toEqual(
         learners(training)
           .map(({ person }) => Math.floor((doneIn(training, person) / sectionsIn(training).length) * 100) / 100)
           .sort(),

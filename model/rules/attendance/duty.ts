@@ -64,7 +64,7 @@ const dayOff = 'day off'
 type Answer = Hours | typeof dayOff | undefined
 
 /** A whole day, from this minute on. */
-const wholeSpan = (id: Id, from = 0): Span => {
+export const wholeSpan = (id: Id, from = 0): Span => {
   const whole: Range = [from, from + wholeDay - 1]
   return {
     id,

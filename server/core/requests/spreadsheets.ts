@@ -9,6 +9,16 @@ export interface Column<T> {
   value(row: T): Cell
 }
 
+/** Days and moments can be grouped, filtered and counted with only as such. */
+const momentOf = (text: unknown) => {
+  const [, day, time = '00:00', seconds] =
+    (typeof text === 'string' && /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d)(:\d\d)?)?$/.exec(text)) || []
+  const value = new Date(`${day}T${time}${seconds ?? ''}Z`)
+  // Sheets begin with 1900.
+  if (!day || day < '1901' || isNaN(value.getTime())) return
+  return { value, format: `yyyy-mm-dd${(text as string)[10] ? ` hh:mm${seconds ? ':ss' : ''}` : ''}` }
+}
+
 /** A sheet that office programs open; its first line stays in sight. */
 export const sheetOf = async <T>(
   name: string,
@@ -16,13 +26,20 @@ export const sheetOf = async <T>(
   rows: Iterable<T> | AsyncIterable<T>,
 ): Promise<Uint8Array> => {
   const data: SheetData = [columns.map(({ header }) => ({ value: header, fontWeight: 'bold' }))]
+  const widths = columns.map(({ width = 12 }) => width)
   for await (const row of rows)
     data.push(
-      columns.map(({ value, format }) => (format ? { value: value(row) ?? undefined, format } : (value(row) ?? null))),
+      columns.map((column, at) => {
+        const value = column.value(row) ?? undefined
+        const moment = momentOf(value)
+        // What is too narrow for a moment shows none of it.
+        if (moment) widths[at] = Math.max(widths[at], moment.format.length + 2)
+        return moment ?? (column.format ? { value, format: column.format } : (value ?? null))
+      }),
     )
   const written = writeSheet(data, {
     sheet: name,
-    columns: columns.map(({ width = 12 }) => ({ width })),
+    columns: widths.map(width => ({ width })),
     stickyRowsCount: 1,
   })
   return new Uint8Array(await written.toBuffer())

@@ -1,4 +1,3 @@
-import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
@@ -7,6 +6,7 @@ import { openStore } from '~/server/core/data/database'
 import { kind } from '~/server/core/data/records'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
 import { openTestOffice } from '~/tests/office'
+import { linesOf } from '~/tests/sheet'
 import { openDayBook, steps } from './dayBook'
 import { sumsOf } from './sums'
 
@@ -204,23 +204,14 @@ afterAll(async () => {
 const span = (from: string, to: string) => `startDate=${from}%2000:00:00&endDate=${to}%2023:59:59`
 
 /** A column of the sheet, of days with faults unless all are asked for. */
-const columnOf = async (letter: string, id: number, range: string, result = 3) => {
+const columnOf = async (header: string, id: number, range: string, result = 3) => {
   const sheet = await office.app.inject({
     url: `/api/v1/attendance/export?result=${result}&userIds=${id}&${range}`,
     headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) },
   })
-  const files = unzipSync(new Uint8Array(sheet.rawPayload))
-  const read = (name: string) => new TextDecoder().decode(files[name])
-  const texts = [...read('xl/sharedStrings.xml').matchAll(/<si>.*?<\/si>/g)].map(([text]) =>
-    text.replace(/<[^>]*>/g, ''),
-  )
-  const cells = [...read('xl/worksheets/sheet1.xml').matchAll(new RegExp(`<c r="${letter}\\d+"([^>]*)>(.*?)</c>`, 'g'))]
-  return cells
-    .slice(1)
-    .map(([, , cell]) => cell.replace(/<[^>]*>/g, ''))
-    .map((text, at) => (cells[at + 1][1].includes('t="s"') ? texts[Number(text)] : text))
+  return linesOf(sheet.rawPayload).flatMap(line => line[header] ?? [])
 }
-const sheetOf = async (id: number, range: string) => (await columnOf('C', id, range)).map(date => date.slice(-2))
+const sheetOf = async (id: number, range: string) => (await columnOf('日期', id, range)).map(date => date.slice(-2))
 
 /** Days with faults, as each side tells them. */
 const readBy = async ({ id }: Pick<Person, 'id'>, range = span('2026-09-28', '2026-10-16')) => {
@@ -546,8 +537,8 @@ test('an absent day of two intervals counts its minutes once', async () => {
   await midnight('2026-11-06')
   await midnight('2026-11-07')
   const range = span('2026-11-05', '2026-11-06')
-  expect(await columnOf('C', person.id, range)).toEqual(['2026-11-06', '2026-11-06'])
-  expect(await columnOf('M', person.id, range)).toEqual(['420'])
+  expect(await columnOf('日期', person.id, range)).toEqual(['2026-11-06', '2026-11-06'])
+  expect(await columnOf('旷工（分钟）', person.id, range)).toEqual(['420'])
 })
 
 test('overtime of a day off stands in the sheet; a day off that had to be worked can be mended', async () => {
@@ -569,7 +560,7 @@ test('overtime of a day off stands in the sheet; a day off that had to be worked
   expect(await apply(person, 14, '2026-11-07 09:00', '2026-11-07 12:00', { reason: '装台' })).toBe('审批通过')
   const range = span('2026-11-07', '2026-11-08')
   expect(await readBy(person, range)).toMatchObject({ overtime: '07:3', absent: 1 })
-  expect([await columnOf('C', person.id, range, 1), await columnOf('N', person.id, range, 1)]).toEqual([
+  expect([await columnOf('日期', person.id, range, 1), await columnOf('加班（小时）', person.id, range, 1)]).toEqual([
     ['2026-11-07', '2026-11-08'],
     ['3'],
   ])

@@ -1,9 +1,10 @@
+import type { RuleTerms } from '~/model/records/attendance'
 import { options } from '~/model/rules/applications'
 import { attendanceResults, type DayDetail } from '~/model/rules/attendance/judgedDay'
-import { type Duty, extraSpan } from '~/model/rules/attendance/duty'
-import { minuteIn, momentAt, timeText } from '~/model/rules/dayMinutes'
+import { type Duty, extraSpan, wholeSpan } from '~/model/rules/attendance/duty'
+import { dayAfter, minuteIn, minutesOf, momentAt, timeText } from '~/model/rules/dayMinutes'
 import { workBetween } from '~/model/rules/attendance/leaveHours'
-import { timestampToDateTimeString } from '~/model/rules/dates'
+import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { largeRead } from '../../core/jobs/readThread'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind } from '../../core/data/records'
@@ -24,6 +25,14 @@ const kinds: Record<number, string> = { 11: '请假', 12: '出差', 13: '外出'
 
 const clock = (minute: number) => `${minute >= 1440 ? '次日' : ''}${timeText(minute)}`
 
+/** Without set hours leave counts on days off, too. */
+const freeHours = (terms: RuleTerms | undefined): Pick<Duty, 'spans' | 'workDuration'> => {
+  const set = terms?.clockType === 4 && terms.clockShifts.find(({ isWorkday }) => isWorkday)
+  return set
+    ? { spans: [wholeSpan(set.id, minutesOf(set.startNewDayClockTime ?? '00:00'))], workDuration: -1 }
+    : { spans: [] }
+}
+
 interface Line {
   name: string
   department: string
@@ -31,6 +40,7 @@ interface Line {
   date: string
   detail?: DayDetail
   applications: string
+  leave?: number
   absent?: number
   overtime?: number
 }
@@ -57,6 +67,7 @@ export const attendanceSheet = largeRead(
       const application = applications.get(id)
       return (application && options['请假类型'][Number(paramOf(application, 'leaveType')) - 1]) ?? kinds[11]
     }
+    const yesterday = dayAfter(getFormattedDate(), -1)
     /** Leave with its kind and hours: some of it is paid. */
     const said = (
       excuses: ExcuseRow[],
@@ -83,7 +94,11 @@ export const attendanceSheet = largeRead(
         else if (type !== 11 && from < momentAt(date, end) && (from === to || to > momentAt(date, 0)))
           found.set(kinds[type], 0)
       }
-      return [...found].map(([name, hours]) => (hours ? `${name} ${Math.round(hours * 10) / 10}小时` : name)).join('、')
+      const rounded = (hours: number) => Math.round(hours * 10) / 10
+      return {
+        applications: [...found].map(([name, hours]) => (hours ? `${name} ${rounded(hours)}小时` : name)).join('、'),
+        leave: rounded([...found.values()].reduce((sum, hours) => sum + hours, 0)) || undefined,
+      }
     }
 
     async function* lines(): AsyncGenerator<Line> {
@@ -100,11 +115,13 @@ export const attendanceSheet = largeRead(
         })
         const overtimes = days.overtimes(userId, organizationId, from, to)
         const found: Line[] = []
+        const asked = new Set<string>()
         for (const { day, terms, excuses, departmentId } of days.kept(organizationId, from, to, userId)) {
           const { date, ruleId } = day.duty
           // What a day has once stands on its first line: columns are summed up for payroll.
           const once = { absent: day.detail.find(entry => entry.result === 5)?.duration, overtime: overtimes.get(date) }
           overtimes.delete(date)
+          asked.add(date)
           if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
           for (const [at, detail] of day.details.entries())
             found.push({
@@ -112,20 +129,29 @@ export const attendanceSheet = largeRead(
               rule: terms?.name ?? names.get(Number(ruleId)),
               date,
               detail,
-              applications: said(excuses, { ...day.duty, spans: [detail.span] }),
+              ...said(excuses, { ...day.duty, spans: [detail.span] }),
               ...(at ? {} : once),
             })
         }
-        // Days off ask nothing, but their overtime is paid.
-        for (const [date, overtime] of result === 1 ? overtimes : []) {
+        // Days off ask nothing, but their overtime is paid, and trips and free hours go on.
+        const off = new Set(result === 1 ? overtimes.keys() : [])
+        for (const excuse of result === 1 ? days.excusesOf(userId, organizationId, from, to) : []) {
+          const last = [formatDate(new Date(excuse.to)), to, yesterday].sort()[0]
+          for (let date = [formatDate(new Date(excuse.from)), from].sort()[1]; date <= last; date = dayAfter(date))
+            if (!asked.has(date)) off.add(date)
+        }
+        for (const date of off) {
           const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}
-          found.push({
-            ...who(departmentId),
-            rule: terms?.name ?? names.get(Number(duty?.ruleId)),
-            date,
-            overtime,
-            applications: said(days.excusesOf(userId, organizationId, date), { date, spans: [] }),
-          })
+          const overtime = overtimes.get(date)
+          const more = said(days.excusesOf(userId, organizationId, date), { date, ...freeHours(terms) })
+          if (overtime || more.applications)
+            found.push({
+              ...who(departmentId),
+              rule: terms?.name ?? names.get(Number(duty?.ruleId)),
+              date,
+              overtime,
+              ...more,
+            })
         }
         yield* found.sort((one, other) => one.date.localeCompare(other.date))
       }
@@ -133,7 +159,7 @@ export const attendanceSheet = largeRead(
     const time =
       (side: 'in' | 'out') =>
       ({ detail }: Line) =>
-        detail?.[side].time === undefined ? '' : timestampToDateTimeString(detail[side].time).slice(5, 16)
+        detail?.[side].time === undefined ? '' : timestampToDateTimeString(detail[side].time).slice(0, 16)
     const outcome =
       (side: 'in' | 'out') =>
       ({ detail }: Line) =>
@@ -157,6 +183,7 @@ export const attendanceSheet = largeRead(
         value: ({ overtime }) => (overtime ? Math.round((overtime / 60) * 100) / 100 : undefined),
       },
       { header: '假勤', width: 16, value: line => line.applications },
+      { header: '请假（小时）', value: ({ leave }) => leave },
     ]
     return sheetOf('考勤', columns, lines())
   },

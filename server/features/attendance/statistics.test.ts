@@ -1,8 +1,8 @@
-import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
+import { linesOf } from '~/tests/sheet'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
@@ -48,8 +48,7 @@ test('totals, lists and sheets count the same', async () => {
     headers: { authorization: `Bearer ${office.token(clerk)}` },
   })
   expect(sheet.headers['content-disposition']).toContain('.xlsx')
-  const lines = new TextDecoder().decode(unzipSync(new Uint8Array(sheet.rawPayload))['xl/worksheets/sheet1.xml'])
-  expect(lines.match(/<row /g)).toHaveLength(total.abnormal + 1)
+  expect(linesOf(sheet.rawPayload)).toHaveLength(total.abnormal)
 })
 
 test('a sheet names leave on its own days alone', async () => {
@@ -57,25 +56,14 @@ test('a sheet names leave on its own days alone', async () => {
     url: `/api/v1/attendance/export/me?${range}`,
     headers: { authorization: `Bearer ${office.token(clerk)}` },
   })
-  const files = unzipSync(new Uint8Array(sheet.rawPayload))
-  const read = (name: string) => new TextDecoder().decode(files[name])
-  const texts = [...read('xl/sharedStrings.xml').matchAll(/<si>.*?<\/si>/g)].map(([text]) =>
-    text.replace(/<[^>]*>/g, ''),
-  )
-  const rows = [...read('xl/worksheets/sheet1.xml').matchAll(/<row .*?<\/row>/g)].map(([row]) =>
-    [...row.matchAll(/t="s"><v>(\d+)/g)].map(([, at]) => texts[Number(at)]),
-  )
   const leave = new Set(
     (await office.as(clerk)('GET', `statistics/attendance/detail/me?attendanceType=11&${range}`)).data.map(
       (it: { attandanceDate: string }) => it.attandanceDate,
     ),
   )
   expect(leave.size).toBeGreaterThan(0)
-  for (const row of rows.slice(1))
-    expect(
-      row.some(cell => /^年假 \d+小时$/.test(cell)),
-      row[2],
-    ).toBe(leave.has(row[2]))
+  for (const { 日期: date, 假勤: said = '' } of linesOf(sheet.rawPayload))
+    expect(/^年假 \d+小时$/.test(said), date).toBe(leave.has(date))
 })
 
 test('figures of others are for those who run their department', async () => {

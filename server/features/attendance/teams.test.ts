@@ -290,14 +290,28 @@ test('payroll reads leave of free hours on the day on which it begins, though da
   expect(
     await get(`statistics/attendance/detail/me?userIds=${id(worker)}&startDate=2026-12-06&endDate=2026-12-06`),
   ).toMatchObject([{ duration: 8 }])
-  await at('2026-12-05T12:00:00')
+  expect(
+    await apply(worker, 13, {
+      startDate: '2026-12-05 09:00:00',
+      endDate: '2026-12-05 15:00:00',
+      duration: '6',
+      location: '海澜大剧院',
+      description: '装台',
+    }),
+  ).toBe('审批通过')
+  await at('2026-12-08T12:00:00')
   const sheet = await office.app.inject({
-    url: `/api/v1/attendance/export?startDate=2026-12-01&endDate=2026-12-03&userIds=${id(worker)}`,
+    url: `/api/v1/attendance/export?startDate=2026-12-01&endDate=2026-12-06&userIds=${id(worker)}`,
     headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) },
   })
-  expect(linesOf(sheet.rawPayload).map(line => [line.日期, line['旷工（分钟）'], line.假勤])).toEqual([
-    ['2026-12-01', '480', undefined],
-    ['2026-12-02', undefined, '病假 24小时'],
-    ['2026-12-03', '480', undefined],
+  const columns = ['日期', '旷工（分钟）', '假勤', '请假（小时）']
+  expect(linesOf(sheet.rawPayload).map(line => columns.map(name => line[name] ?? ''))).toEqual([
+    ['2026-12-01', '480', '', ''],
+    ['2026-12-02', '', '病假 24小时', '24'],
+    ['2026-12-03', '480', '', ''],
+    ['2026-12-04', '480', '', ''],
+    // Days off.
+    ['2026-12-05', '', '外出', ''],
+    ['2026-12-06', '', '病假 8小时', '8'],
   ])
 })
