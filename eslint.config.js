@@ -115,6 +115,23 @@ export default ts.config(
       ],
     },
   },
+  {
+    files: ['app/**'],
+    ignores: ['app/common/form/sheets/Wheels.vue', 'app/common/lists/SwipeRow.vue'],
+    rules: {
+      '@typescript-eslint/no-restricted-imports': [
+        'error',
+        {
+          patterns: [
+            {
+              group: ['swipe-cell', 'area', 'picker', '*-picker'].map(part => `vant/es/${part}`),
+              message: 'they only hear fingers: SwipeRow.vue and Wheels.vue also work with a mouse and keys',
+            },
+          ],
+        },
+      ],
+    },
+  },
   rooms(
     ['model/**'],
     ['~/app/**', '~/server/**', 'vue', 'node:*', 'fastify*'],

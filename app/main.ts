@@ -8,7 +8,9 @@ import { login } from './features/login'
 import LoginPage from './features/login/LoginPage.vue'
 import { fetchCode } from './frame/appVersion'
 import { systemInfo, watchVisibility } from './frame/device'
+import { watchEscape } from './frame/backKey'
 import { watchKeyboard } from './frame/keyboard'
+import { watchWheel } from './frame/mouseWheel'
 import { describePages, startPages, tell, topPage } from './frame/pages'
 import { afterPaint } from './frame/afterPaint'
 import Screen from './frame/Screen.vue'
@@ -50,6 +52,8 @@ watchVisibility(
   },
 )
 watchKeyboard()
+watchEscape()
+watchWheel()
 wakeSound()
 dropDoubleTaps()
 addEventListener('resize', () => storage.set('windowWidth', innerWidth))

@@ -52,8 +52,15 @@ export const says = (page: Page, text: string | RegExp) =>
  * A worker costs each of them a process. Calls and notices of the device need the whole browser.
  * Moving pages cost as much as their contents, so they move only where a test is about that.
  * `kept`: people keep their phones from test to test, so that not each one logs in again.
+ * `desk`: a PC with mouse and keyboard in their place.
  */
-export const phones = ({ worker: mayWork = false, whole: always = false, kept = false, moving = false } = {}) => {
+export const phones = ({
+  worker: mayWork = false,
+  whole: always = false,
+  kept = false,
+  moving = false,
+  desk = false,
+} = {}) => {
   const contexts: BrowserContext[] = []
   const putAway = () =>
     Promise.all(
@@ -96,10 +103,10 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
       await browser(executable)
     ).newContext({
       baseURL: address,
-      viewport: { width: 390, height: 844 },
+      viewport: desk ? { width: 1280, height: 800 } : { width: 390, height: 844 },
       deviceScaleFactor: 1,
-      hasTouch: true,
-      isMobile: true,
+      hasTouch: !desk,
+      isMobile: !desk,
       locale: 'zh-CN',
       reducedMotion: moving ? null : 'reduce',
       timezoneId: zone,

@@ -11,6 +11,7 @@ import { openPage } from '~/app/frame/pages'
 import { type FinishedLesson, sendFinishedLesson } from './finishedLesson'
 import { type Cache, type FileRecord, openedFiles } from './openedFiles'
 import { download } from './request'
+import { turnPictures } from './turnPictures'
 import { pictureUrl, serverUrl } from './buildSettings'
 
 const large = 20 * 1024 * 1024
@@ -73,6 +74,8 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
     picture.src = shown(address)
   }
   check(at)
+  const turn = (by: number) => preview?.open({ startPosition: (at + by + addresses.length) % addresses.length })
+  const turned = turnPictures(addresses.length === 1, turn)
   const preview = showImagePreview({
     images: addresses.map(shown),
     startPosition: at,
@@ -80,8 +83,11 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
     closeOnPopstate: false,
     showIndex: addresses.length > 1,
     teleport: '#app',
-    onClose: closed,
-    onChange: check,
+    onClose() {
+      closed()
+      turned()
+    },
+    onChange: (now: number) => check((at = now)),
     ...(saving && {
       className: 'holds',
       onLongPress: async ({ index }: { index: number }) =>

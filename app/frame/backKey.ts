@@ -29,6 +29,11 @@ export const pressBackKey = () => {
   return !!end
 }
 
+/** Other browsers tell of no Escape but as a key. */
+export const watchEscape = () =>
+  CloseWatcher ||
+  addEventListener('keydown', ({ key, isComposing }) => void (key === 'Escape' && !isComposing && pressBackKey()))
+
 /** For a popup or menu that a component shows while `isOpen`. */
 export const useBackKey = (isOpen: () => boolean, giveUp: () => void) => {
   let closed = () => {}

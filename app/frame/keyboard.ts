@@ -6,7 +6,8 @@ export const keyboard = ref(0)
 /** Not every browser makes the page smaller when the keyboard opens: the app then does it itself. */
 export const watchKeyboard = () => {
   const view = window.visualViewport
-  if (!view) return
+  // At a desk a low window is just that.
+  if (!view || !navigator.maxTouchPoints) return
   let full = { width: innerWidth, height: view.height }
   view.addEventListener('resize', () => {
     if (view.scale > 1.01) return

@@ -13,6 +13,8 @@ interface Equipped {
   visit(path: string, query: object, patience: number, isAway?: boolean): Promise<Reading>
   /** The line is back, and they press "加载失败，点击重试"; undefined when it isn't there. */
   again(patience: number): Promise<Reading | undefined>
+  /** What has the focus and can't be seen, and what has scrolled that mustn't. */
+  lost(): Promise<string | undefined>
   leave(): Promise<void>
   /** What pages have left on the phone for one another. */
   left(): Record<string, string>
@@ -97,6 +99,26 @@ const equip = () => {
       await sleep(50)
       return read(patience)
     },
+    async lost() {
+      const has = document.activeElement as HTMLElement | null
+      if (!has || has === document.body || has.tagName === 'IFRAME') return
+      const name = (what: Element) =>
+        `${what.tagName}.${what.className} ${(what.ariaLabel || (what as HTMLElement).innerText || '').slice(0, 20)}`
+      const isSeen = () => {
+        const { left, top, width, height } = has.getBoundingClientRect()
+        const seen = document.elementFromPoint(left + width / 2, top + Math.min(height / 2, 20))
+        return !!seen && (has.closest('label') ?? has).contains(seen)
+      }
+      // Rows slide open, sheets rise.
+      for (let looks = 0; !isSeen(); looks++) {
+        if (looks === 30) return `out of sight: ${name(has)}`
+        await sleep(50)
+      }
+      const moved = [...document.querySelectorAll('.page:not(.covered) *')].find(
+        box => (box.scrollLeft || box.scrollTop) && getComputedStyle(box).overflow === 'hidden',
+      )
+      return moved && `scrolled: ${name(moved)}`
+    },
     async leave() {
       isAway = false
       await moved(() => history.back())
@@ -135,6 +157,15 @@ const equippedPhone = async (zone?: string) => {
       page.evaluate(given => (window as unknown as Window).equipped.visit(...given), given),
     again: (patience: number) =>
       page.evaluate(patience => (window as unknown as Window).equipped.again(patience), patience),
+    /** Goes through the page by the keyboard. */
+    async tab() {
+      for (let presses = 0; presses < 30; presses++) {
+        await page.keyboard.press('Tab')
+        const lost = await page.evaluate(() => (window as unknown as Window).equipped.lost())
+        if (lost) return [`${lost}, after ${presses + 1} Tabs`]
+      }
+      return []
+    },
     left: () => page.evaluate(() => (window as unknown as Window).equipped.left()),
     take: (left: Record<string, string>) =>
       page.evaluate(left => (window as unknown as Window).equipped.take(left), left),
@@ -211,6 +242,7 @@ test('each page reads the same in another time zone, and says so when the office
       const said = [
         ...compare('on another day', plain, there),
         ...(again ? compare('read again', plain, again) : compare('without an answer', plain, away)),
+        ...(await here.tab()),
         ...users.flatMap(({ errors }) => errors.splice(0)),
       ]
       await Promise.all(users.map(({ leave }) => leave()))
