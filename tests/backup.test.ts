@@ -80,13 +80,18 @@ test('a backup holds all of an office that is open, and nothing less takes its p
 
   // Managers hear when none arrives any more.
   const nine = new Date().setHours(33, 0, 30, 0)
-  const notices = async () =>
-    (await office.as('13800000001')('GET', 'message/notice/list?typeCode=NOTICE&pageNumber=1&pageSize=9')).data.records
+  const overdue = async () => {
+    const { data } = await office.as('13800000001')(
+      'GET',
+      'message/notice/list?typeCode=NOTICE&pageNumber=1&pageSize=9',
+    )
+    return data.records.flatMap(({ name }: { name: string }) => (name.includes('备份') ? [name] : []))
+  }
   await office.office.scheduledJobs.tick(nine)
-  expect(await notices()).toEqual([])
+  expect(await overdue()).toEqual([])
   utimesSync(at('data/backup.json'), new Date(), new Date(Date.now() - 4.5 * 86_400_000))
   await office.office.scheduledJobs.tick(nine + 86_400_000)
-  expect(await notices()).toMatchObject([{ name: '服务器数据已4天没有备份，请联系运维人员处理' }])
+  expect(await overdue()).toEqual(['服务器数据已4天没有备份，请联系运维人员处理'])
   await close(office)
 
   // As docs/running.md tells to put it back.
@@ -106,17 +111,17 @@ test('a backup holds all of an office that is open, and nothing less takes its p
 const hasRsync = spawnSync('rsync', ['--version']).status === 0
 test.runIf(hasRsync)('another machine keeps backups as a folder does', async () => {
   const target = `backup.example.com:${at('far')}`
-  await close(await open('data'))
-  expect(backup('data', target)).toEqual({ status: 0, said: '' })
+  await close(await open('more'))
+  expect(backup('more', target)).toEqual({ status: 0, said: '' })
   const days = Array.from({ length: 12 }, (_, day) => `office-2025-02-${day + 10}-023000.db`)
   for (const name of days) writeFileSync(at('far', name), '')
-  expect(backup('data', target).status).toBe(0)
+  expect(backup('more', target).status).toBe(0)
   const kept = readdirSync(at('far'))
   expect(kept.filter(name => days.includes(name))).toEqual([days[0], ...days.slice(-9)])
   expect(kept).toEqual(expect.arrayContaining(['files', 'secrets.json']))
 
   await close(await open('other'))
   expect(backup('other', target)).toEqual(refused(/holds those of another office/))
-  expect(backup('data', `backup.example.com:${at('no/such')}`)).toEqual(refused(/can't be reached or written/))
+  expect(backup('more', `backup.example.com:${at('no/such')}`)).toEqual(refused(/can't be reached or written/))
   expect(readdirSync(at('far'))).toEqual(kept)
 })

@@ -57,10 +57,10 @@ const spansOf = (dates: string[]) =>
 /** What was understood, for whoever wrote it: a wrong month is seen at a glance. */
 const summaryOf = ({ holidays = {}, workdays = {} }: Lists) => {
   const of = (year: string, days: Days) => Object.keys(days).filter(date => date.startsWith(year))
-  const told = (dates: string[], what: string) => (dates.length ? [`${dates.length} ${what} (${spansOf(dates)})`] : [])
+  const told = (dates: string[], what: string) => (dates.length ? [`${what} ${spansOf(dates)} (${dates.length})`] : [])
   const years = new Set(Object.keys({ ...holidays, ...workdays }).map(date => date.slice(0, 4)))
   return [...years].toSorted().map(year => {
-    const named = [...told(of(year, holidays), 'free'), ...told(of(year, workdays), 'worked')]
+    const named = [...told(of(year, holidays), 'days off'), ...told(of(year, workdays), 'make-up workdays')]
     return `${year}: ${named.join('; ')}`
   })
 }

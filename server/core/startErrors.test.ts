@@ -123,6 +123,6 @@ test('a slip in the list of public holidays is named, and what was understood is
   expect(own('{"holidays": {"2031-01-01": "元旦"}}').knows('2031-10-01')).toBe(false)
   const days = ['01-02', '01-03', '12-31'].map(day => `"2031-${day}": "元旦"`)
   expect(own(`{"holidays": {${days}}, "workdays": {"2031-01-04": "元旦"}}`).own).toEqual([
-    '2031: 3 free (01-02 to 01-03, 12-31); 1 worked (01-04)',
+    '2031: days off 01-02 to 01-03, 12-31 (3); make-up workdays 01-04 (1)',
   ])
 })
