@@ -13,6 +13,8 @@ export interface Period {
   from: number
   to: number
   deadline: number
+  /** Where days off begin in it: what is written for one of them doesn't count for it. */
+  off?: number[]
 }
 
 const at = (date: Date, days: number, time = '00:00') => {
@@ -105,15 +107,27 @@ export interface Plan {
   rules: ReportRule[]
   first?: Period
 }
-/** A closed period stays as it was when the rules change after it. */
-export const plannedAt = (plans: Plan[], moment: number, calendar: Calendar): Period => {
-  const at = Math.max(
+const planAt = (plans: Plan[], moment: number) =>
+  Math.max(
     0,
     plans.findLastIndex(({ first }) => !first || first.from <= moment),
   )
+/** A closed period stays as it was when the rules change after it. */
+export const plannedAt = (plans: Plan[], moment: number, calendar: Calendar): Period => {
+  const at = planAt(plans, moment)
   const { rules, first } = plans[at]
   const period = first && moment < first.to ? first : owedAt(rules, moment, calendar)
-  return { ...period, to: Math.min(period.to, plans[at + 1]?.first?.from ?? Infinity) }
+  const to = Math.min(period.to, plans[at + 1]?.first?.from ?? Infinity)
+  const off: number[] = []
+  for (let next = periodAt(rules, period.from); next.from < to; next = periodAt(rules, next.to))
+    if (isSkipped(rules, next.text, calendar)) off.push(next.from)
+  return { ...period, to, off }
+}
+/** The day off that a moment lies in, if any: who works then may write for it, though nobody owes it. */
+export const dayOffAt = (plans: Plan[], moment: number, calendar: Calendar): Period | undefined => {
+  const { rules } = plans[planAt(plans, moment)]
+  const day = periodAt(rules, moment)
+  return isSkipped(rules, day.text, calendar) ? { ...day, deadline: day.to } : undefined
 }
 const isDay = ({ text }: Period) => text.length === 10
 /** On the first working day of a week or month people still write of the last one. */

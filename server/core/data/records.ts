@@ -17,7 +17,7 @@ type Wanted =
   | null
   | undefined
   | (Id | null)[]
-  | { from?: Id; to?: Id }
+  | { from?: Id; to?: Id; but?: Id[] }
   | { like: string }
   | { has: Id | Id[] }
   | { lacks: Id }
@@ -278,6 +278,7 @@ export const kind = <T extends object>(
       } else {
         if (value.from !== undefined) add(`${column} >= ?`, value.from)
         if (value.to !== undefined) add(`${column} <= ?`, value.to)
+        if (value.but?.length) add(`${column} NOT IN (SELECT value FROM json_each(?))`, JSON.stringify(value.but))
       }
     }
     const from = first < 0 ? `${table} r` : `link l CROSS JOIN ${table} r ON r.id = l.id`

@@ -42,28 +42,35 @@ export default (context: FeatureContext) => {
   const book = openReports(office)
   const { templates, reports, shownTemplate, openTemplate, writtenFor, isOn, periodFor } = book
 
-  /** What somebody can write for: the period that runs, those that they still owe, and those of which they wrote since yesterday, to put it right. */
+  /** What somebody can write for: the period that runs, or the day off, those that they still owe, and those of which they wrote since yesterday, to put it right. */
   const openPeriods = (template: Stored<Template>, userId: number) => {
+    const now = Date.now()
     const today = getFormattedDate()
-    const [running, ...before] = [
-      templates.periodAt(template),
+    const running = templates.periodAt(template)
+    const lastOff = templates.dayOffAt(template, now - 86_400_000)
+    const [current, ...before] = [
+      templates.dayOffAt(template) ?? running,
+      ...(lastOff ? [lastOff] : []),
       ...templates.periodsIn(template, dayAfter(today, -366), today, 45),
     ]
+    const mayBeLate = isOn(template, 'allowRepairResult')
     const owing = templates.owing(template, userId)
-    const isFirst = ({ to }: Period) => to === running.from && isJustBegun(running, Date.now(), calendar)
+    const isFirst = ({ to }: Period) => to === running.from && isJustBegun(running, now, calendar)
     const writtenOf = (period: Period) => reports.first({ ...writtenFor(template, period), userId }, '-id')
     const offered = (period: Period, last?: Stored<Report>) => ({
       reportDate: period.text,
       period: period.from,
       ...(last ? { written: last.id } : {}),
     })
-    const late = before.flatMap(period => {
-      if (period.to > running.from) return []
+    const others = before.flatMap(period => {
+      if (period.from >= current.from || (!mayBeLate && now > period.deadline)) return []
       const last = writtenOf(period)
       if (last) return last.reportDate >= dayAfter(today, -1) ? offered(period, last) : []
-      return owing(period).length ? { ...offered(period), ...(isFirst(period) ? { isFirst: true } : {}) } : []
+      return period !== lastOff && owing(period).length
+        ? { ...offered(period), ...(isFirst(period) ? { isFirst: true } : {}) }
+        : []
     })
-    return [offered(running, writtenOf(running)), ...(isOn(template, 'allowRepairResult') ? late : [])]
+    return [offered(current, writtenOf(current)), ...others]
   }
 
   serve(reportApi, reportBodies, {

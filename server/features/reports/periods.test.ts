@@ -32,11 +32,11 @@ const members = async (type: number, ids: number[], changes: Record<string, stri
     ).msg,
   ).toBe('修改成功')
 }
-const write = async (who: string, type: number, period?: string) =>
+const write = async (who: string, type: number, period?: string | number) =>
   ask(who, 'POST', 'report/submit', {
     reportTemplateId: (await templateOf(type)).id,
     recipientUsers: [{ id: idOf(boss) }],
-    period: period && new Date(`${period}T12:00:00+08:00`).getTime(),
+    period: typeof period === 'string' ? new Date(`${period}T12:00:00+08:00`).getTime() : period,
     reportParams: ['doneWork', 'nextPlan', 'content', 'progress'].map(code => ({
       code,
       value: code === 'progress' ? '1' : '装台',
@@ -88,15 +88,26 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
   expect(await totals(1)).toEqual([0, 2])
   expect((await write(tech, 1)).msg).toBe('提交成功')
   expect(await totals(1)).toEqual([1, 1])
-  at('2026-11-09T10:00')
-  const offered = async () =>
-    (await ask(brand, 'GET', `report/template/${(await templateOf(1)).id}`)).data.periods
-      .map(({ reportDate }: Cycle) => reportDate.slice(5))
+  const offered = async (who = brand) =>
+    (await ask(who, 'GET', `report/template/${(await templateOf(1)).id}`)).data.periods
+      .map(
+        ({ reportDate, written }: Cycle & { written?: number }) => `${reportDate.slice(5)}${written ? ' written' : ''}`,
+      )
       .slice(0, 4)
+  // Who works today writes for today, and Friday's stays as it is.
+  const saturday = new Date('2026-11-07T00:00:00+08:00').getTime()
+  expect(await offered(tech)).toEqual(['11-07', '11-06 written', '11-05', '11-04'])
+  expect((await write(tech, 1, saturday)).msg).toBe('提交成功')
+  expect((await write(brand, 1, saturday)).msg).toBe('提交成功')
+  expect(await totals(1)).toEqual([1, 1])
+  expect(await offered()).toEqual(['11-07 written', '11-06', '11-05', '11-04'])
+  at('2026-11-08T10:00')
+  expect(await offered()).toEqual(['11-08', '11-07 written', '11-06', '11-05'])
+  at('2026-11-09T10:00')
   expect(await offered()).toEqual(['11-09', '11-06', '11-05', '11-04'])
   expect((await write(brand, 1, '2026-11-05')).msg).toBe('提交成功')
   // A mistake in it can be put right until tomorrow.
-  expect(await offered()).toEqual(['11-09', '11-06', '11-05', '11-04'])
+  expect(await offered()).toEqual(['11-09', '11-06', '11-05 written', '11-04'])
   at('2026-11-10T12:00')
   const { staff } = office.office
   const { id: place, departmentId } = staff.memberships.first({ userId: idOf(brand) })!
@@ -130,12 +141,12 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
     ),
   ).toEqual([
     ['2026-11-09', '2026-11-05'],
-    ['2026-11-07', '2026-11-06'],
+    ['2026-11-07', '2026-11-07'],
   ])
   const { records } = (await ask(boss, 'GET', 'report/recipient/list/me?most=1&isRead=0')).data
   expect(records.map(({ count, reports }: { count: number; reports: object[] }) => [count, reports.length])).toEqual([
     [1, 1],
-    [1, 1],
+    [3, 1],
   ])
   expect((await ask(boss, 'GET', 'report/recipient/list/me?isRead=1')).data.total).toBe(0)
   const span = (from: string, to = from) => `startDate=${from} 00:00:00&endDate=${to} 23:59:59`

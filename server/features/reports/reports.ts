@@ -118,9 +118,13 @@ export const openReports = (office: Office) => {
     }
   }
 
-  const writtenFor = ({ id }: Stored<Template>, { from, to }: Pick<Period, 'from' | 'to'>) => ({
+  const writtenFor = ({ id }: Stored<Template>, { from, to, off = [] }: Period) => ({
     reportTemplateId: id,
-    period: { from: timestampToDateTimeString(from), to: timestampToDateTimeString(to - 1) },
+    period: {
+      from: timestampToDateTimeString(from),
+      to: timestampToDateTimeString(to - 1),
+      but: off.map(day => timestampToDateTimeString(day)),
+    },
   })
   /** Who wrote for each period, and who owed it. */
   const cyclesOf = (
@@ -161,7 +165,9 @@ export const openReports = (office: Office) => {
     followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
   const isOn = (template: Template, code: string) => Number(ruleValue(templates.rules(template), code, '1')) === 1
   const periodFor = (template: Template, moment = Date.now()) => {
-    const period = templates.periodAt(template, Math.min(moment, Date.now()))
+    const dayOff = templates.dayOffAt(template, moment)
+    // Who names no other time than now is late with the last working day.
+    const period = dayOff?.from === moment ? dayOff : templates.periodAt(template, Math.min(moment, Date.now()))
     if (Date.now() > period.deadline && !isOn(template, 'allowRepairResult')) refuse('已超过汇报截止时间')
     return period
   }

@@ -1,5 +1,5 @@
 import type { ReportRule } from '~/model/records/reports'
-import { type Period, periodsIn, type Plan, plannedAt, replanned } from '~/model/rules/reportPeriods'
+import { dayOffAt, type Period, periodsIn, type Plan, plannedAt, replanned } from '~/model/rules/reportPeriods'
 import { reportKinds, rulesOf } from '~/model/rules/reports'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
@@ -71,6 +71,7 @@ export const openTemplates = (office: Office) => {
 
     rules: ({ plans }: Template) => plans.at(-1)!.rules,
     periodAt: ({ plans }: Template, moment = Date.now()): Period => plannedAt(plans, moment, calendar),
+    dayOffAt: ({ plans }: Template, moment = Date.now()) => dayOffAt(plans, moment, calendar),
     periodsIn: ({ plans }: Template, from: string, to: string, most?: number) =>
       periodsIn(plans, from, to, calendar, most),
 
