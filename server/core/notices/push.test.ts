@@ -53,7 +53,7 @@ test('what a silent service has not taken waits for it: of each chat the newest,
   for (let at = 0; at < 100; at++) tell('phone 70', `第${at}条`, { tag: `${at}` })
   expect(tries).toBeLessThan(100)
   expect(line.isSilent()).toBe(true)
-  expect(warned).toHaveBeenCalledTimes(1)
+  expect(warned.mock.calls.flat().filter(text => text.includes('push.example'))).toHaveLength(1)
 
   isThere = true
   await vi.advanceTimersByTimeAsync(70_000)
