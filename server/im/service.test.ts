@@ -59,6 +59,30 @@ test('nothing that a device sends harms the others', async () => {
   expect(await refused(a.ask('recall', { uid: messages[0].uid }))).toBe(refusal.noRight)
 })
 
+test('nobody takes back or changes what others have written, and only its owner gives a group away or ends it', async () => {
+  const [a, b, c] = [await device('13800000001'), await device('13800000002'), await device('13800000003')]
+  const { groupId } = await a.ask('createGroup', {
+    name: '舞台',
+    portrait: '',
+    extra: '',
+    type: 1,
+    members: [b.id, c.id],
+  })
+  const conversation = { type: 1, target: groupId, line: 0 }
+  const { uid } = await a.ask('send', { key: 'theirs', conversation, content: words('甲') })
+  await a.ask('setMemberType', { groupId, members: [b.id], role: 1 })
+  for (const asked of [
+    c.ask('recall', { uid }),
+    b.ask('delete', { uid }),
+    b.ask('update', { uid, content: words('乙') }),
+    b.ask('removeMembers', { groupId, members: [a.id] }),
+    b.ask('setMemberType', { groupId, members: [c.id], role: 1 }),
+    b.ask('transferGroup', { groupId, owner: b.id }),
+    b.ask('dismissGroup', { groupId }),
+  ])
+    expect.soft(await refused(asked)).toBe(refusal.noRight)
+})
+
 test('a line on which a device says nothing, again and again, ends', async () => {
   const socket = new WebSocket(`${office.address.replace('http', 'ws')}/im`)
   await new Promise(open => socket.once('open', open))

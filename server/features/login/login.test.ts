@@ -40,14 +40,19 @@ const ticketOf = async (mobile: string, from?: string) => {
 const login = (mobile: string, code: string, ticket?: string, from?: string) =>
   ask('oauth/sms', { mobile, code, ticket, clientId: 'phone', platform: 2 }, from)
 
-test('only the whole code logs in, and only once', async () => {
+test('only the whole code logs in, only once, in its time, and only who asked for it', async () => {
   const mobile = '13700000009'
   const { data: ticket } = await ticketOf(mobile)
   const code = codes.get(mobile)!
   for (const wrong of [`${code}1`, code.slice(1), '一二三四五六'])
     expect((await login(mobile, wrong, ticket)).msg).toBe('验证码错误')
+  const over = '验证码已过期，请重新获取'
+  expect((await login('13800000001', code, ticket)).msg).toBe(over)
+  const hour = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000)
+  expect((await login(mobile, code, ticket)).msg).toBe(over)
+  hour.mockRestore()
   expect((await login(mobile, code, ticket)).code).toBe(0)
-  expect((await login(mobile, code, ticket)).code).not.toBe(0)
+  expect((await login(mobile, code, ticket)).msg).toBe(over)
 })
 
 test('codes are guessed twenty times a day, whatever else is asked; the owner still gets in', async () => {
