@@ -91,27 +91,40 @@ test('past days follow the list of the last start, in both directions', async ()
   }
   await start({})
   const people = [home, away, there, head].map(mobile => ({ objectType: 4, objectId: office.account(mobile).id }))
-  await need(
-    boss,
-    'POST',
-    'clock/rule/',
-    clockRule('办公', people, { ruleWhiteList: people.slice(3) }, { ALLOW_SPULLY_CLOCK_IN: '1' }),
-  )
-  const [wednesday, saturday] = ['2031-03-12', '2031-03-15']
+  const rule = clockRule('办公', people, { ruleWhiteList: people.slice(3) }, { ALLOW_SPULLY_CLOCK_IN: '1' })
+  const { id } = await need(boss, 'POST', 'clock/rule/', rule)
+  const [wednesday, thursday, saturday] = ['2031-03-12', '2031-03-13', '2031-03-15']
   await leaveOn(away, wednesday)
-  for (const day of [wednesday, saturday])
+  const clockOn = async (day: string) => {
     for (const time of ['08:55', '18:05']) {
       await at(`${day}T${time}:00`)
-      // Nobody has named this year's days: the Saturday may be one that is worked for a holiday.
       await need(there, 'POST', 'clock/in', inside)
     }
+  }
+  await clockOn(wednesday)
+  // Sent home at noon: that stays, whatever the calendar says.
+  await at(`${thursday}T08:55:00`)
+  await need(there, 'POST', 'clock/in', inside)
+  await at(`${thursday}T12:00:00`)
+  await need(boss, 'POST', `rule/${id}/clock/date/special`, {
+    isNeedClock: 0,
+    isTimeInterval: 0,
+    specialDate: thursday,
+    specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
+    reason: '检修',
+  })
+  // Nobody has named this year's days: it may be one that is worked for a holiday.
+  await clockOn(saturday)
   const days = async () => {
     const found = [home, away, there, head].flatMap(who => [dayOf(who, wednesday), dayOf(who, saturday)])
     return (await Promise.all(found)).map(day => day.join(' ').trim() || 'free').join(', ')
   }
   await at('2031-03-17T00:10:00')
   const [usual, mended] = ['6/6, free, 7/7 9, free, 1/1, 1/1, free, free', '6/6, 6/6, 7/7 9, 6/6, 1/1, 1/1, free, free']
-  const [free, worked] = [{ holidays: { [wednesday]: '调休' } }, { workdays: { [saturday]: '调休' } }]
+  const [free, worked] = [
+    { holidays: { [wednesday]: '调休' } },
+    { workdays: { [thursday]: '调休', [saturday]: '调休' } },
+  ]
   expect(await days()).toBe(usual)
   for (const [lists, said] of [
     [{ ...free, ...worked }, 'free, 6/6, 0, 6/6, 1/1, 1/1, free, free'],
@@ -122,6 +135,7 @@ test('past days follow the list of the last start, in both directions', async ()
   ] as const) {
     await start(lists)
     expect(await days(), JSON.stringify(lists)).toBe(said)
+    expect(await dayOf(there, thursday)).toEqual(['1/7'])
   }
   const totals = await need(home, 'GET', `statistics/commuting/total/me?startDate=${saturday}&endDate=${saturday}`)
   expect(totals).toMatchObject({ abnormal: 1, absenteeism: 1 })
