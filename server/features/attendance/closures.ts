@@ -7,6 +7,11 @@ import type { Office } from '../../core/office'
 import { outside } from './dayBook'
 import type { KeptRule, Rules } from './rules'
 
+const momentText = (time: number) => {
+  const [, month, day, clock] = timestampToDateTimeString(time).split(/[- ]/)
+  return `${Number(month)}月${Number(day)}日${clock.slice(0, 5)}`
+}
+
 /** Nobody could clock while the office was closed: the managers read that nobody suffers for it. */
 export const tellClosures = (
   { scheduledJobs, notices, staff, calendar }: Pick<Office, 'scheduledJobs' | 'notices' | 'staff' | 'calendar'>,
@@ -33,7 +38,7 @@ export const tellClosures = (
     ends: true,
     run(span) {
       for (const closure of scheduledJobs.closedBetween(span.from, span.to).filter(({ to }) => to > span.from)) {
-        const [from, to] = [closure.from, closure.to].map(time => timestampToDateTimeString(time).slice(0, 16))
+        const [from, to] = [closure.from, closure.to].map(momentText)
         for (const { id: organizationId } of staff.organizations.find())
           if (rules.of(organizationId).some(rule => rule.clockType !== outside && wasMissed(rule, closure)))
             notices.send(staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), {
