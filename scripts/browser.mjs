@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { stop } from './prepare.mjs'
 
@@ -54,3 +54,19 @@ export const wantFfmpeg = () => want('ffmpeg', 'Without ffmpeg no test sees the 
 
 /** The browser without windows of its own: a third less work. */
 export const wantShell = () => want('chromium-headless-shell', 'Without the headless shell the tests take longer.')
+
+/** The engine of every iPhone, in a bare window: a whole browser would hide what a test has to see. */
+export const wantWebkit = () => {
+  const asks = "import gi; gi.require_version('WebKit2', '4.1'); from gi.repository import WebKit2"
+  const isThere = () =>
+    inPath('Xvfb').some(existsSync) && spawnSync('/usr/bin/python3', ['-c', asks], { stdio: 'ignore' }).status === 0
+  if (isThere()) return true
+  try {
+    install('gir1.2-webkit2-4.1', 'gir1.2-gtk-3.0', 'python3-gi', 'libxtst6', 'xvfb')
+  } catch {
+    // Said below.
+  }
+  if (isThere()) return true
+  console.log('The roads of iPhones are left out: they need WebKit, which comes with Debian 12 and its relatives.')
+  return false
+}

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { noBrowser, wantBrowser, wantFfmpeg, wantShell } from './browser.mjs'
+import { noBrowser, wantBrowser, wantFfmpeg, wantShell, wantWebkit } from './browser.mjs'
 import { build, install } from './prepare.mjs'
 
 install()
@@ -36,6 +36,7 @@ if (given.length) {
   build()
   // One mostly waits, the other keeps a single core busy: they cost the roads little.
   checks.push(tests('apart'), tests('years'))
+  if (browser && wantWebkit()) checks.push(tests('webkit'))
   await logic
   if (browser) await tests('roads')
 }

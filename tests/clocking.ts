@@ -1,4 +1,14 @@
+import { formatDate } from '~/model/rules/dates'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
+
+/** The third Tuesday of a month without public holidays, not long ago. */
+export const workday = () => {
+  const now = new Date()
+  const month = [10, 6, 2].find(month => month < now.getMonth()) ?? -2
+  const day = new Date(now.getFullYear(), month, 15)
+  day.setDate(15 + ((9 - day.getDay()) % 7))
+  return formatDate(day)
+}
 
 /** Where everybody clocks. */
 export const inside = { lat: 31.2345, lon: 121.4823, address: '海澜大剧院' }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import { formatDate } from '~/model/rules/dates'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
+import { workday } from '../clocking'
 import { askAs, late, phones, says, stored, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
@@ -62,15 +62,6 @@ const setMoment = async (page: Page, label: string, moment: string) => {
   for (const [at, part] of moment.split(/\D/).entries()) await turnWheel(page, at, part)
   await sheet.getByRole('button', { name: '确定' }).click()
   await top(page).getByText(moment).waitFor()
-}
-
-/** The third Tuesday of a month without public holidays, not long ago. */
-const workday = () => {
-  const now = new Date()
-  const month = [10, 6, 2].find(month => month < now.getMonth()) ?? -2
-  const day = new Date(now.getFullYear(), month, 15)
-  day.setDate(15 + ((9 - day.getDay()) % 7))
-  return formatDate(day)
 }
 
 test('a leave is filled in over a reload, counted by the working day, and filed once by two quick taps and a lost answer', async () => {

@@ -4,11 +4,14 @@ import { join } from 'node:path'
 import { toFile as writeQrCode } from 'qrcode'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { InspectionPoint } from '~/model/records/inspection'
+import type { InspectionPoint, PointLog } from '~/model/records/inspection'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { paramsOf } from '~/model/rules/templateFields'
 import { labelOf } from '~/model/rules/inspection'
 import { getFormattedDate } from '~/model/rules/dates'
+import { workday } from '../clocking'
 import { chatWith, say } from '../chatting'
-import { askAs, phones, top } from '../phone'
+import { askAs, phones, stored, top } from '../phone'
 import { openProxy } from '../proxy'
 import { webkitPhones } from './phone'
 
@@ -101,7 +104,10 @@ test('what was made after the phone had let go of its databases is there at the 
   await askAs(other, 'POST', 'py/inspect-tasks/admin', {
     name: '地下夜巡',
     routeId: route.id,
-    patrolman: [{ memberId: await iphone.js(`return JSON.parse(localStorage['office.userId'])`) }],
+    patrolman: [
+      { memberId: await iphone.js(`return JSON.parse(localStorage['office.userId'])`) },
+      { memberId: await stored(other, 'userId') },
+    ],
     frequency: '3',
     timeInterval: '0',
     timeUnit: 2,
@@ -155,13 +161,63 @@ test('what was made after the phone had let go of its databases is there at the 
   await iphone.restart(`${line.address}/pages/login/login`)
   await top(other).getByText('水泵正常').waitFor()
   await top(other).getByRole('button', { name: '查看图片' }).waitFor()
-  await expect
-    .poll(async () => (await records<{ picture: unknown[] }>('py/inspect-logs/admin?page=1'))[0].picture.length)
-    .toBe(1)
+  const [task] = await records<{ id: number }>('py/inspect-tasks/admin?page=1')
+  const log = `py/inspect-point-logs/user/history?taskId=${task.id}&pointCode=${point.code}`
+  await expect.poll(async () => (await records<PointLog>(log))[0]?.picture.length).toBe(1)
 
   await iphone.tap('个人中心')
   await iphone.tap('设置')
   await iphone.tap('退出登录')
   await iphone.sees('账号密码')
   expect(await iphone.js(everything)).not.toMatch(/水泵|周子昂|地下|13800000003/)
+})
+
+test('a call that comes in rings', async () => {
+  const [iphone, caller] = await Promise.all([phone(), as(brand, { whole: true })])
+  await iphone.logIn(line.address, tech)
+  await iphone.js(`const { start } = AudioBufferSourceNode.prototype
+    AudioBufferSourceNode.prototype.start = function (...given) { window.sound = this; return start.apply(this, given) }`)
+  await chatWith(caller, '周子昂')
+  await caller.getByRole('button', { name: '更多', exact: true }).last().click()
+  await top(caller).getByRole('button', { name: '语音通话', exact: true }).click()
+  await iphone.sees('邀请你语音聊天')
+  await iphone.until('a tone that runs', `window.sound?.context.state === 'running' && sound.context.currentTime > 0`)
+})
+
+test('a day on an iPhone: a punch outside, a leave, a signature, and the way back after a reload', async () => {
+  const [iphone, other] = await Promise.all([phone(), as(boss)])
+  await iphone.logIn(line.address, tech)
+  // No engine but the phone's own knows where it is.
+  await iphone.js(`navigator.geolocation.getCurrentPosition = found =>
+    found({ coords: { latitude: 31.2304, longitude: 121.4737, accuracy: 10 } })`)
+  for (const text of ['工作台', '打卡', '外出打卡']) await iphone.tap(text)
+  await iphone.sees('上海市')
+  await iphone.tap('', { kind: '.clock-disc' })
+  await iphone.sees('外出打卡成功')
+
+  const day = workday()
+  await iphone.go(`${line.address}/subpkgApprove/pages/exaMine/exaMine`)
+  for (const text of ['请假', '请假类型', '年假', '确定']) await iphone.tap(text)
+  await iphone.setMoment('开始时间', `${day} 09:00`)
+  await iphone.setMoment('结束时间', `${day} 18:00`)
+  await iphone.type('请假事由', '回家')
+  for (const text of ['选择审批人', '陈立远', '提交']) await iphone.tap(text)
+  await iphone.sees('提交成功')
+
+  const params = paramsOf(fieldsOf(kindOf(24)!), {
+    fileName: '剧院合作函',
+    urgencyLevel: '2',
+    fileFromCompany: '苏州大剧院',
+  })
+  const auditUser = [{ id: await iphone.js(`return JSON.parse(localStorage['office.userId'])`) }]
+  await askAs(other, 'POST', 'application/submit', { applicationType: 24, params, auditUser })
+  await iphone.go(`${line.address}/subpkgApprove/pages/exaMine/exaMine`)
+  for (const text of ['我审批的', '剧院合作函', '确认签名']) await iphone.tap(text)
+  await iphone.tap('签名区域', { hold: 400, right: 90 })
+  await iphone.tap('确认')
+  await iphone.sees('查看签名')
+  await iphone.reload()
+  await iphone.sees('查看签名')
+  await iphone.back()
+  await iphone.sees('我审批的')
 })

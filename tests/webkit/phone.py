@@ -64,11 +64,19 @@ x11.XOpenDisplay.restype = ctypes.c_void_p
 display = ctypes.c_void_p(x11.XOpenDisplay(None))
 
 
-def press(x, y, hold):
-    """A real press: only such a one lets sound play and choosers open."""
+def press(x, y, hold, right=0):
+    """A real press, or a line drawn to the right: only such a one lets sound play and choosers open."""
     xtest.XTestFakeMotionEvent(display, -1, int(x), int(y), 0)
     xtest.XTestFakeButtonEvent(display, 1, 1, 0)
     x11.XFlush(display)
+
+    def move():
+        xtest.XTestFakeMotionEvent(display, -1, int(x + right), int(y), 0)
+        x11.XFlush(display)
+        return False
+
+    if right:
+        GLib.timeout_add(hold // 2, move)
 
     def release():
         xtest.XTestFakeButtonEvent(display, 1, 0, 0)

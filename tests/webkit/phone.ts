@@ -33,7 +33,7 @@ interface Told {
   go?: string
   reload?: true
   back?: true
-  press?: [x: number, y: number, hold: number]
+  press?: [x: number, y: number, hold: number, right: number]
   choose?: { files: string[]; after: number }
   quit?: true
 }
@@ -62,7 +62,7 @@ const ended = (child: ChildProcess) =>
 /** The middle of what bears these words and can be pressed, once pages and sheets have come to rest. */
 const place = `
   if (document.querySelector('[class*="-enter-active"], [class*="-leave-active"]')) return
-  const says = it => [it.innerText?.trim(), it.getAttribute('aria-label'), it.getAttribute('placeholder')].includes(words)
+  const says = it => !words || [it.innerText?.trim(), it.getAttribute('aria-label'), it.getAttribute('placeholder'), it.labels?.[0]?.innerText.trim()].includes(words)
   for (const it of [...document.querySelectorAll(kind)].filter(says).reverse()) {
     const { x, y, width, height } = it.getBoundingClientRect()
     const at = [x + width / 2, y + height / 2]
@@ -99,7 +99,7 @@ export const webkitPhones = () => {
         until(`“${words}”`, async () => (await text()).includes(words), patience),
       until: (what: string, condition: string) => until(what, () => js<boolean>(`return !!(${condition})`)),
       /** Waits until it stands still, and presses it as a finger does. */
-      async tap(words: string, { hold = 40, kind = 'body *' } = {}) {
+      async tap(words: string, { hold = 40, right = 0, kind = 'body *' } = {}) {
         let before = ''
         const [x, y] = await until<[number, number]>(`“${words}” to tap`, async () => {
           const at = await js<[number, number] | null>(`const [words, kind] = ${JSON.stringify([words, kind])}${place}`)
@@ -107,8 +107,21 @@ export const webkitPhones = () => {
           before = String(at)
           return isStill ? at : undefined
         })
-        await tell({ press: [x, y, hold] })
+        await tell({ press: [x, y, hold, right] })
         await pause(hold + 60)
+      },
+      /** Turns the wheels of a sheet to these figures. */
+      async setMoment(field: string, moment: string) {
+        await phone.tap(field)
+        for (const [at, part] of moment.split(/\D/).entries())
+          await phone.until(
+            `${part} on wheel ${at}`,
+            `[...document.querySelectorAll('[role=dialog] [role=spinbutton]')].at(${at})
+              && [...[...document.querySelectorAll('[role=dialog] [role=spinbutton]')][${at}].querySelectorAll('button, li')]
+                .find(it => /^${part}\\D/.test(it.innerText))?.click() === undefined`,
+          )
+        await phone.tap('确定')
+        await phone.sees(moment)
       },
       async type(field: string, words: string) {
         await phone.tap(field, { kind: 'input, textarea' })
