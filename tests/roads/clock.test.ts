@@ -62,6 +62,7 @@ test('the clock follows the windows of a rule while it stays open, into the next
   }
   await says('2026-12-02T09:00:00', '上班打卡')
   await says('2026-12-02T12:00:00', '未到打卡时间')
+  await says('2026-12-02T12:00:00', '16:00起可打卡')
   await says('2026-12-02T17:00:00', '请18:00后打卡')
   // A phone that is a day and three hours slow: the office's time counts.
   ahead = 27 * 3_600_000

@@ -1,7 +1,8 @@
 import type { AttendanceDay, AttendanceDetail, DayApplication } from '~/model/records/attendance'
 import { type Day, endOf, type Side } from '~/model/rules/attendance/judgedDay'
 import type { Duty } from '~/model/rules/attendance/duty'
-import { momentAt } from '~/model/rules/dayMinutes'
+import type { Span } from '~/model/rules/attendance/spans'
+import { momentAt, timeText, wholeDay } from '~/model/rules/dayMinutes'
 import type { Place } from '~/model/rules/attendance/nextPunch'
 import { readMoment } from '~/model/rules/dates'
 import { paramOf } from '../statistics/day'
@@ -34,6 +35,12 @@ export const dayOf = (duty: Duty, record: AttendanceDay | undefined): Day => ({
 /** The interval to tell of while no window is open: the next one, else the day's last. */
 export const nextSpan = ({ date, spans }: Duty, now: number) =>
   spans.find(({ outWindow }) => now < momentAt(date, outWindow[1] + 1)) ?? spans.at(-1)
+
+/** When the next window opens, while none is open. */
+export const opensAt = ({ date }: Duty, { inWindow, outWindow }: Span, now: number) => {
+  const opens = [inWindow, outWindow].map(([minute]) => minute).find(minute => now < momentAt(date, minute))
+  return opens === undefined ? '' : `${opens < wholeDay ? '' : '次日'}${timeText(opens)}起可打卡`
+}
 
 export const keyOf = (place: Place | undefined) => place && [place.date, place.span.id, place.side].join()
 
