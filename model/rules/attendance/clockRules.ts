@@ -146,11 +146,13 @@ export const overtimeWays = [
 export const overtimeWayOf = (calculationType: number) =>
   overtimeWays.find(({ code }) => code === calculationType)?.short ?? ''
 
-export const settingOf = (
-  { ruleCommutingParams }: Pick<ClockRule, 'ruleCommutingParams'>,
-  code: string,
-  otherwise: string,
-) => ruleCommutingParams.find(param => param.code === code)?.value ?? otherwise
+const values = new Map([
+  ...params.map(([code, , value]) => [code, value] as const),
+  ...outsideParams.map(({ code, value }) => [code, value] as const),
+])
+/** A rule that doesn't know a setting yet is taken as a new one. */
+export const settingOf = ({ ruleCommutingParams }: Pick<ClockRule, 'ruleCommutingParams'>, code: string) =>
+  ruleCommutingParams.find(param => param.code === code)?.value ?? values.get(code) ?? ''
 /** The settings with these changed; those that it lacks aren't added. */
 export const withSettings = <T extends { code: string; value: string }>(params: T[], changed: Record<string, string>) =>
   params.map(param => (param.code in changed ? { ...param, value: changed[param.code] } : param))

@@ -177,8 +177,8 @@ export const dutyOf = (
     dateType: festival?.isLegal ? 3 : 1,
     spans,
     rest: [],
-    outside: Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '3')),
-    ...(settingOf(rule, 'LEAVE_BACK_NEED_CLOCK_IN', '0') === '1' ? { leaveNeedsPunches: true } : {}),
+    outside: Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT')),
+    ...(settingOf(rule, 'LEAVE_BACK_NEED_CLOCK_IN') === '1' ? { leaveNeedsPunches: true } : {}),
     ...firstDay(date, since),
     ...more,
   }

@@ -13,8 +13,8 @@ export const reclockRefusal = (
   filed: number,
   now: number,
 ): string | undefined => {
-  const limit = (name: string) => Number(rule ? settingOf(rule, `ALLOW_SPULLY_CLOCK_IN_${name}`, '-1') : -1)
-  if (!rule || settingOf(rule, 'ALLOW_SPULLY_CLOCK_IN', '0') === '0') return '管理员未设置可补卡功能'
+  const limit = (name: string) => Number(rule ? settingOf(rule, `ALLOW_SPULLY_CLOCK_IN_${name}`) : -1)
+  if (!rule || settingOf(rule, 'ALLOW_SPULLY_CLOCK_IN') === '0') return '管理员未设置可补卡功能'
   const times = limit('FREQUENCY_MONTH_LIMIT')
   if (times !== -1 && filed >= times) return '补卡次数已上限'
   const days = limit('TIME_LIMIT')

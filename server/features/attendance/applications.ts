@@ -162,7 +162,7 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
         days.of(userId, organizationId, date) ?? days.lost(userId, organizationId, date),
         application,
       )
-      if (!fault || !settingOf(rule!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault)))
+      if (!fault || !settingOf(rule!, 'SPULLY_CLOCK_IN_TYPE').split(',').includes(String(fault)))
         refuse('该异常类型不支持补卡')
     },
     apply(record) {

@@ -196,7 +196,7 @@ export default (context: FeatureContext) => {
     const organizationId = here()
     const now = Date.now()
     const rule = rules.forPerson(user.id, organizationId).outside ?? refuse('您未开通外出打卡，请联系管理员')
-    if (Number(settingOf(rule, 'OUT_CLOCK_NEED_APPROVAL', '0')) !== 0 && !days.isAway(user.id, organizationId, now))
+    if (Number(settingOf(rule, 'OUT_CLOCK_NEED_APPROVAL')) !== 0 && !days.isAway(user.id, organizationId, now))
       refuse('外出打卡需要提交审批')
     const { lat = null, lon = null, address } = body
     if (lat === null || lon === null) refuse('位置信息获取失败')
@@ -307,10 +307,10 @@ export default (context: FeatureContext) => {
       const isInside = rule.clockPositions.some(
         position => distance([lon, lat], [Number(position.lon), Number(position.lat)]) <= Number(position.rangeLimit),
       )
-      const option = Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '1'))
+      const option = Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT'))
       const isAway = !isInside && days.isAway(user.id, organizationId, now)
       if (!isInside && option === 3 && !isAway) refuse('未到打卡范围')
-      if (settingOf(rule, 'CLOCK_IN_TAKE_PHOTOS', '0') === '1') faces.check(user.id, body.faceMeasure)
+      if (settingOf(rule, 'CLOCK_IN_TAKE_PHOTOS') === '1') faces.check(user.id, body.faceMeasure)
       const punch = days.add({
         organizationId,
         userId: user.id,

@@ -42,7 +42,7 @@ export const remind = (
     const today = formatDate(new Date(span.to))
     return commuting().flatMap(rule =>
       (['in', 'out'] as const).flatMap(side => {
-        const offset = Number(settingOf(rule, side === 'in' ? 'CLOCK_IN_REMINDER' : 'CLOCK_OUT_REMINDER', '0'))
+        const offset = Number(settingOf(rule, side === 'in' ? 'CLOCK_IN_REMINDER' : 'CLOCK_OUT_REMINDER'))
         // Dates that must be clocked have times of their own.
         const periods: Pick<ClockInterval, 'clockInTime' | 'clockOutTime' | 'clockOutNextDay'>[] = [
           ...rule.clockShifts.flatMap(({ clockShiftTimeIntervals = [] }) => clockShiftTimeIntervals),
@@ -100,8 +100,8 @@ export const remind = (
     run(span) {
       for (const date of daysAt('09:00', span))
         for (const rule of commuting()) {
-          if (settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER', '0') !== '1') continue
-          const month = monthToMend(settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER_DATE', '0,30'), date)
+          if (settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER') !== '1') continue
+          const month = monthToMend(settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER_DATE'), date)
           if (!month) continue
           const [first, last] = [month, new Date(month.getFullYear(), month.getMonth() + 1, 0)].map(formatDate)
           const open = new Set(
@@ -185,7 +185,7 @@ export const remind = (
     late: 600,
     run(span) {
       for (const rule of rules.rules.find().filter(({ clockType }) => clockType === 2))
-        for (const date of daysAt(settingOf(rule, 'SUMMARY_REMINDER_TIME', '9:10'), span)) {
+        for (const date of daysAt(settingOf(rule, 'SUMMARY_REMINDER_TIME'), span)) {
           const before = dayAfter(date, -1)
           const punches = days.punchesOutside(rule.organizationId, before, before)
           if (!punches.length) continue

@@ -39,7 +39,7 @@ export const changesOf = (before: ClockRule, now: Omit<Draft, 'id'>) => ({
   ...(now.clockType === 4 && JSON.stringify(before.clockShifts) !== JSON.stringify(now.clockShifts)
     ? { clockShifts: now.clockShifts }
     : {}),
-  ruleCommutingParams: now.ruleCommutingParams.filter(({ code, value }) => value !== settingOf(before, code, '')),
+  ruleCommutingParams: now.ruleCommutingParams.filter(({ code, value }) => value !== settingOf(before, code)),
 })
 
 /** How what is sent stood when the editor was opened; people are told by who came and went. */
@@ -75,12 +75,7 @@ export const rebased = <Now extends Pick<Draft, 'name' | 'clockType' | 'clockShi
         : fresh.clockShifts,
     ruleCommutingParams: now.ruleCommutingParams.map(param => ({
       ...param,
-      value: one(
-        param.name ?? param.code,
-        settingOf(before, param.code, ''),
-        param.value,
-        settingOf(fresh, param.code, ''),
-      ),
+      value: one(param.name ?? param.code, settingOf(before, param.code), param.value, settingOf(fresh, param.code)),
     })),
   }
   return { rule, clashes }
