@@ -70,6 +70,12 @@ test('nobody takes back or changes what others have written, and only its owner 
   })
   const conversation = { type: 1, target: groupId, line: 0 }
   const { uid } = await a.ask('send', { key: 'theirs', conversation, content: words('甲') })
+  const alone = await a.ask('send', {
+    key: 'between two',
+    conversation: { type: 0, target: b.id, line: 0 },
+    content: words('甲'),
+  })
+  expect(await refused(c.ask('recall', { uid: alone.uid }))).toBe(refusal.notFound)
   await a.ask('setMemberType', { groupId, members: [b.id], role: 1 })
   for (const asked of [
     c.ask('recall', { uid }),

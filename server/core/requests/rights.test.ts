@@ -96,7 +96,7 @@ test('a company’s records are closed to others and to whoever has left, though
     size: 3,
     fileName: '图.png',
   }
-  made('attachment', { ...files, key: 'a'.repeat(24), userId: idOf(boss) })
+  const theirFile = made('attachment', { ...files, key: 'a'.repeat(24), userId: idOf(boss) })
   const myFile = made('attachment', { ...files, key: 'c'.repeat(24), userId: idOf(employee) })
   const theirCard = made('attachment', { ...files, key: 'b'.repeat(24), userId: idOf(boss), secret: true })
 
@@ -120,6 +120,18 @@ test('a company’s records are closed to others and to whoever has left, though
   const course = made('course', { ...branch, name: '甲', isRelease: 1 })
   // They have worked there, and have been asked to learn.
   staff.left.add({ ...staff.membership(me, home)!, organizationId: other, time: 1 })
+  const folder = entry(space(idOf(boss), { members: [idOf(boss), me] }), { isDir: 1 })
+  entry(kind<{ spaceId: number }>(store, 'disk entry').get(folder)!.spaceId, {
+    parentId: folder,
+    path: [folder],
+    creatorId: idOf(boss),
+  })
+  const booking = made('meeting room booking', {
+    ...first('meeting room booking'),
+    userId: idOf(boss),
+    meetingStartTime: '2099-01-01 09:00:00',
+    meetingEndTime: '2099-01-01 10:00:00',
+  })
   const department = kind<{ organizationId: number }>(store, 'department').first({ organizationId: home })!.id
   const training = made('training', {
     ...branch,
@@ -218,6 +230,42 @@ test('a company’s records are closed to others and to whoever has left, though
     ],
     [employee, 'PUT', `cloud/disk/file/share/${share}/member/me/Read`, '分享已关闭'],
     [employee, 'PUT', `cloud/disk/file/share/${share}/cancel`, '分享不存在'],
+    [employee, 'DELETE', `cloud/disk/file/${folder}`, '文件夹内有他人的文件，无法移除'],
+    [
+      boss,
+      'PUT',
+      `meeting/room/schedule/partake/user/${booking}`,
+      '所选人员已不在该组织机构，请重新选择',
+      [idOf(foreigner)],
+    ],
+    [
+      boss,
+      'POST',
+      'py/trainings/admin',
+      '所选课程不存在或未发布，请重新选择',
+      {
+        name: '甲',
+        partyBuildingType: 1,
+        startTime: '2026-01-01 00:00:00',
+        endTime: '2099-01-01 00:00:00',
+        courses: [{ courseId: course }],
+        users: [{ memberId: me }],
+      },
+    ],
+    [
+      employee,
+      'POST',
+      'py/inspect-repairs',
+      '附件不存在，请重新上传',
+      {
+        faultId: made('inspection fault', { organizationId: home, repairmen: [me] }),
+        picture: [{ id: theirFile }],
+        repairTime: '1',
+        description: '-',
+        repairName: '-',
+        repairPhone: '-',
+      },
+    ],
     [employee, 'GET', `device/detail/${elsewhere('device')}`, '您不属于该组织机构'],
     [
       employee,
