@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { getLunarFestivals, getSolarTermDate } from 'chinese-days'
+import { getSolarDateFromLunar, getSolarTermDate } from 'chinese-days'
 import known from 'chinese-days/dist/chinese-days.json'
 import { z } from 'zod'
 import type { CalendarDay } from '~/model/records/attendance'
@@ -67,17 +67,16 @@ const summaryOf = ({ holidays = {}, workdays = {} }: Lists) => {
 
 /** The days that the law itself names; all others around them move from year to year. */
 export const legalDays = (year: string): string[] => {
-  // Within the weeks in which they can fall: all days of a year take long.
-  const on = (name: string, from: string, to: string) =>
-    getLunarFestivals(`${year}-${from}`, `${year}-${to}`).find(festival => festival.name.includes(name))!.date
-  const spring = on('春节', '01-20', '02-22')
+  // Asked for a festival by its name, the package goes through the days: that held the thread for 20 ms a year.
+  const lunar = (day: string) => getSolarDateFromLunar(`${year}-${day}`).date
+  const spring = lunar('01-01')
   const fixed = ['01-01', '05-01', '05-02', '10-01', '10-02', '10-03'].map(day => `${year}-${day}`)
   return [
     ...fixed,
     ...[-1, 0, 1, 2].map(days => dayAfter(spring, days)),
     getSolarTermDate(Number(year), 4, 'pure_brightness'),
-    on('端午节', '05-25', '06-27'),
-    on('中秋节', '09-05', '10-10'),
+    lunar('05-05'),
+    lunar('08-15'),
   ]
 }
 

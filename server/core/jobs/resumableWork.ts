@@ -23,15 +23,16 @@ export const openResumableWork = (store: Store, atomic: (work: () => void) => vo
   ])
   const works = new Map<string, Work>()
 
+  const write = (name: string, subject: string, order: Order<unknown>) => {
+    if (order.items.length)
+      store.query('INSERT OR REPLACE INTO portion VALUES (?, ?, ?)').run(name, subject, JSON.stringify(order))
+    else store.query('DELETE FROM portion WHERE name = ? AND subject = ?').run(name, subject)
+  }
   const carry = (name: string, subject: string, { about, items }: Order<unknown>) => {
     const { size, run } = works.get(name)!
     const left = items.slice(size)
     run(items.slice(0, size), about as never, !left.length)
-    if (left.length)
-      store
-        .query('INSERT OR REPLACE INTO portion VALUES (?, ?, ?)')
-        .run(name, subject, JSON.stringify({ about, items: left }))
-    else store.query('DELETE FROM portion WHERE name = ? AND subject = ?').run(name, subject)
+    write(name, subject, { about, items: left })
     return left.length > 0
   }
 
@@ -70,20 +71,23 @@ export const openResumableWork = (store: Store, atomic: (work: () => void) => vo
   return <Item, About>(name: string, size: number, run: (items: Item[], about: About, isLast: boolean) => void) => {
     works.set(name, { size, run: run as Work['run'] })
     soon()
+    const left = (isMeant: (about: About) => boolean) =>
+      store
+        .query<{ subject: string; work: string }>('SELECT subject, work FROM portion WHERE name = ?')
+        .all(name)
+        .map(({ subject, work }) => ({ subject, ...(JSON.parse(work) as { about: About; items: Item[] }) }))
+        .filter(({ about }) => isMeant(about))
     const order = (subject: string | number, items: Item[], about: About) => {
       if (carry(name, String(subject), { about, items })) soon()
     }
     return Object.assign(order, {
-      /** At once: something follows that must find all of it done. */
-      finish(isMeant: (about: About) => boolean = () => true) {
-        for (const { subject, work } of store
-          .query<{ subject: string; work: string }>('SELECT subject, work FROM portion WHERE name = ?')
-          .all(name)) {
-          const { about, items } = JSON.parse(work) as Order<About>
-          if (!isMeant(about)) continue
-          atomic(() => {
-            for (let left = items; left.length; left = left.slice(size)) carry(name, subject, { about, items: left })
-          })
+      /** Whose turn is still to come. */
+      waiting: (isMeant: (about: About) => boolean) => left(isMeant).flatMap(({ items }) => items),
+      /** These drop out before their turn. */
+      cancel(isMeant: (about: About) => boolean, gone: Set<Item>) {
+        for (const { subject, about, items } of left(isMeant)) {
+          const rest = items.filter(item => !gone.has(item))
+          if (rest.length < items.length) write(name, subject, { about, items: rest })
         }
       },
       isDue: (subject: string | number) =>

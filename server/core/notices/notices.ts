@@ -242,17 +242,19 @@ export const openNotices = (
             DROP TABLE notice_due`,
     },
   ])
-  /** Before anything that must reach all who hold one. */
-  const settle = (linkId: number) => deliver.finish(({ said }) => said.linkId === linkId)
-
-  const holders = (linkId: number) => {
-    settle(linkId)
-    return query<{ userId: number }>(
-      'SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?',
-    )
-      .all(linkId)
-      .map(({ userId }) => userId)
-  }
+  const tellsOf =
+    (linkId: number) =>
+    ({ said }: Delivery) =>
+      said.linkId === linkId
+  /** Also whom it is still on its way to. */
+  const holders = (linkId: number) => [
+    ...new Set([
+      ...query<number>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?')
+        .pluck()
+        .all(linkId),
+      ...deliver.waiting(tellsOf(linkId)),
+    ]),
+  ]
 
   return {
     /** What a notice says of its subject is as old as the notice; features tell here how things stand now. */
@@ -320,7 +322,7 @@ export const openNotices = (
     /** With a place in a company its notices go. */
     leave(userId: number, organizationIds: number[]) {
       if (!organizationIds.length) return
-      deliver.finish()
+      deliver.cancel(({ said }) => organizationIds.includes(Number(said.organizationId)), new Set([userId]))
       remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [
         userId,
         JSON.stringify(organizationIds),
@@ -329,8 +331,10 @@ export const openNotices = (
 
     /** What they tell of is gone, and they with it; or it concerns these no more. */
     withdraw(linkId: number, userIds: number[] = holders(linkId)) {
-      settle(linkId)
-      remove(ofSubject('linkId = ?'), [linkId, JSON.stringify(userIds)])
+      atomic(() => {
+        deliver.cancel(tellsOf(linkId), new Set(userIds))
+        remove(ofSubject('linkId = ?'), [linkId, JSON.stringify(userIds)])
+      })
     },
 
     /** Each category that holds something: its newest, and how many are unread. */
