@@ -146,7 +146,7 @@ test('who changes what was sent already hears so, and says whether they mean one
   await press(owner, '确认添加')
   await owner.getByRole('menuitem', { name: '查看已提交的内容' }).click()
   await card('许甲').waitFor()
-  expect(await card('许乙').count()).toBe(0)
+  await expect.poll(() => card('许乙').count()).toBe(0)
   await sends('许丙', '许丁')
   await owner.getByRole('menuitem', { name: '再新增一条' }).click()
   await says(owner, /^添加成功/)
