@@ -128,7 +128,7 @@ export interface Rest {
 export interface Welcome {
   userId: string
   serverTime: number
-  /** All records up to then are told with this answer; absent while those of the staff are still to come. */
+  /** All records up to then are told with this answer; absent while those of the staff are still to come. What follows names the next such time. */
   records?: number
   /** The place in the inbox up to which this device is now told. */
   position: number
@@ -137,7 +137,7 @@ export interface Welcome {
   /** Records changed since the `records` time of the hello. A device that knows none gets them in the frames that follow. */
   users: WireUser[]
   groups: WireGroup[]
-  /** All members of each group whose members changed. */
+  /** All members of each group whose members changed; of many groups the rest follow. */
   members: Record<string, WireMember[]>
   /** The whole lists, they are short. */
   friends: string[]

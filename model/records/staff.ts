@@ -47,8 +47,6 @@ export interface StaffApplication {
   creatorName: string
   creatorAvatar: string
   createTime: string
-  /** On which it happens. */
-  day?: string
   organizationName: string
 }
 

@@ -161,6 +161,37 @@ test('a file of a chat opens to those who see a message that names it, and goes 
   for (const { close } of [a, b, c, d]) close()
 })
 
+test('a record of hundreds of pictures opens whole, and goes whole', async () => {
+  const [a, b] = ['13900000011', '13900000012'].map(office.account)
+  const { files, im } = office.office
+  const pictures = Array.from({ length: 450 }, (_, at) =>
+    files.attachments.add({
+      key: `${at}`.padStart(24, '-'),
+      fileName: '图.jpg',
+      contentType: 'image/jpeg',
+      size: 1,
+      bizCode: 'im',
+      bizId: '',
+      organizationId: null,
+      userId: a.id,
+      secret: true,
+    }),
+  )
+  const { ask, close } = await openLine(office.address)
+  await ask('hello', { token: im.tokens.issue(a.id, 'a', 2), clientId: 'a', platform: 2, position: 0, records: 0 })
+  const { uid } = await ask('send', {
+    key: 'record',
+    conversation: { type: 0, target: b.imId, line: 0 },
+    content: { type: 11, content: pictures.map(({ key }) => `/files/${key}/a.jpg`).join() },
+  })
+  const opening = () => pictures.filter(file => im.messageFiles.mayOpen(b.id, file)).length
+  await vi.waitFor(() => expect(opening()).toBe(450))
+  await ask('recall', { uid })
+  expect(opening()).toBe(0)
+  await vi.waitFor(() => expect(pictures.filter(({ id }) => files.attachments.get(id))).toEqual([]))
+  close()
+})
+
 test('a login from while the machine’s clock was ahead throws out no later one', () => {
   const { tokens } = office.office.im
   const { id } = office.account('13900000015')

@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import type { Socket } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { fileTransferId, longestText, refusal, type Rest, type Say } from '~/model/im/wire'
@@ -87,6 +89,58 @@ test('nobody takes back or changes what others have written, and only its owner 
     b.ask('dismissGroup', { groupId }),
   ])
     expect.soft(await refused(asked)).toBe(refusal.noRight)
+})
+
+test('what a device says of a group or a call stays short for all who load it; what the app itself says fits', async () => {
+  const [a, b] = [await device('13800000001'), await device('13800000002')]
+  const conversation = { type: 0, target: b.id, line: 0 }
+  const group = { name: '舞台', portrait: '', extra: '', type: 1, members: [b.id] }
+  const { groupId } = await a.ask('createGroup', { ...group, notice: { type: 0, extra: 'x'.repeat(2000) } })
+  const call = (pin: string) =>
+    a.ask('send', {
+      key: crypto.randomUUID(),
+      conversation,
+      content: { type: 400, content: crypto.randomUUID(), binaryContent: btoa(JSON.stringify({ ts: [b.id], p: pin })) },
+    })
+  const long = (length: number) => 'x'.repeat(length)
+  const refusals: [asked: Promise<unknown>, code: number][] = [
+    [a.ask('createGroup', { ...group, notice: { type: 0, extra: long(2001) } }), refusal.badRequest],
+    [a.ask('addMembers', { groupId, members: [b.id], extra: long(101) }), refusal.badRequest],
+    [a.ask('memberAlias', { groupId, memberId: a.id, extra: long(101) }), refusal.badRequest],
+    [a.ask('memberAlias', { groupId, memberId: a.id, extra: long(100) }), 0],
+    [call(long(4000)), refusal.tooLarge],
+    [call(long(2000)), 0],
+  ]
+  for (const [asked, code] of refusals) expect(await refused(asked)).toBe(code)
+})
+
+test('a phone that reads no answers makes the office keep few of them, and gets all once it reads on', async () => {
+  const a = await device('13800000003')
+  const conversation = { type: 0, target: a.id, line: 0 }
+  for (let at = 0; at < 3; at++)
+    await a.ask('send', { key: `long ${at}`, conversation, content: words(`${at}${'x'.repeat(49_000)}`) })
+  a.close()
+  const lines: Socket[] = []
+  office.app.server.on('connection', line => lines.push(line))
+  const socket = new WebSocket(`${office.address.replace('http', 'ws')}/im`)
+  await once(socket, 'open')
+  const ask = (n: number, ask: string, question: object) => socket.send(JSON.stringify({ n, ask, ...question }))
+  const now = Date.now()
+  ask(0, 'hello', { token: a.token, clientId: '13800000003', platform: 2, position: now * 1000, records: now })
+  await once(socket, 'message')
+  socket.pause()
+  for (let n = 1; n <= 500; n++) ask(n, 'history', { conversation, before: '0', count: 200 })
+  await new Promise(resolve => setTimeout(resolve, 1000))
+  expect(Math.max(...lines.map(({ writableLength }) => writableLength))).toBeLessThan(12_000_000)
+  const answers: number[] = []
+  socket.on('message', text => {
+    const { re } = JSON.parse(String(text))
+    if (re) answers.push(re)
+  })
+  socket.resume()
+  await vi.waitFor(() => expect(answers).toHaveLength(500))
+  expect(answers).toEqual([...answers].sort((one, other) => one - other))
+  socket.close()
 })
 
 test('a line on which a device says nothing, again and again, ends', async () => {
@@ -338,6 +392,26 @@ test('a first login gets all conversations page by page, and goes on where the l
   )
   const { groups, members } = first.frames[0]
   expect([groups[0].target, members[ids[0]].length]).toEqual([ids[0], 2])
+})
+
+test('of many changed groups a phone hears one after the other, and again if its line breaks meanwhile', async () => {
+  const [a, b] = [await device('13800000001'), await device('13800000002')]
+  const members = office.office.im.people.colleagues()
+  const [position, records] = [Date.now() * 1000, Date.now()]
+  const count = Math.ceil(2500 / members.length)
+  for (let at = 0; at < count; at++)
+    await a.ask('createGroup', { name: `${at}`, portrait: '', extra: '', type: 0, members })
+  b.close()
+  const back = await device('13800000002', { position, records })
+  const { groups, members: told } = back.welcome
+  expect(groups).toHaveLength(count)
+  expect(Object.keys(told).length).toBeLessThan(count)
+  expect(back.welcome.records).toBe(records)
+  await expect
+    .poll(() => back.said.flatMap(it => (it.say === 'friends' ? (it.records ?? 0) : []))[0])
+    .toBeGreaterThan(records)
+  for (const it of back.said) if (it.say === 'members') told[it.groupId] = it.members
+  expect(groups.map(({ target }) => told[target]?.length)).toEqual(groups.map(({ memberCount }) => memberCount))
 })
 
 test('who was removed or muted changes nothing there any more; nobody rewrites what is old', async () => {

@@ -60,7 +60,7 @@ export const openService = ({
 }: Parts) => {
   const userSettings = openUserSettings(store)
   const messageStore = openMessageStore(store)
-  const messageFiles = openMessageFiles({ store, staff, files })
+  const messageFiles = openMessageFiles({ store, staff, files, atomic })
   const people = openPeople({ store, staff, messageStore })
   const groups = openGroups(store)
   const devices = openConnectedPhones(people.isColleague)
@@ -76,7 +76,16 @@ export const openService = ({
     sent: (message, device) => told(message, device.clientId),
   })
   const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groups, devices, atomic })
-  const groupChanges = openGroupChanges({ messageStore, people, groups, devices, atomic, messages, after })
+  const groupChanges = openGroupChanges({
+    accountLimits,
+    messageStore,
+    people,
+    groups,
+    devices,
+    atomic,
+    messages,
+    after,
+  })
   const closedPhones = openClosedPhones({ push, staff, messageStore, people, groups, userSettings, devices })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
@@ -117,7 +126,6 @@ export const openService = ({
         refuse(refusal.noRight)
       messages.lateHandlers.send(asked, device, reply)
     },
-    search: openMessageSearch({ accountLimits, messageStore, inReadThread }),
     setting(asked, device, reply) {
       if (!userSettings.hasRoom(device.person, asked)) refuse(refusal.tooLarge)
       groupedWrites.soon({
@@ -131,8 +139,18 @@ export const openService = ({
       })
     },
   }
+  const search = openMessageSearch({ accountLimits, messageStore, inReadThread })
   const handlers: RequestHandlers = {
     ...messages.handlers,
+    search: ({ word, conversation }, device) =>
+      search(device, { word, chatId: conversation && chatIdOf(device.person, conversation) }),
+    history(asked, device) {
+      const { conversation, types, before, count } = asked
+      if (!types?.length) return messages.handlers.history(asked, device)
+      // There may be none of them among a million others.
+      const chatId = chatIdOf(device.person, conversation)
+      return search(device, { types, chatId, before: Number(before) || undefined, count })
+    },
     ...messageChanges.handlers,
     ...groupChanges.handlers,
     ...openPeopleRequests({ people, groups, messageStore, devices }),

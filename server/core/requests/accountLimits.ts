@@ -21,6 +21,8 @@ export const allowances = {
     reading: 2 * minute,
     /** Bytes of files a day, also of those that go again. */
     uploaded: 500 * MB,
+    /** People a day whom one brings into groups: the phones of all keep them all. */
+    invited: 500,
     /** Whoever keeps the office long rests so many times longer. */
     rest: 20,
     /** Of each frame on its chat line. */
@@ -33,6 +35,7 @@ export const allowances = {
     busy: 60 * minute,
     reading: 120 * minute,
     uploaded: 100 * GB,
+    invited: 10_000,
     rest: 4,
     weight: 1,
     /** Of files that nothing shows: a form on its way may hold nine films. */
@@ -51,13 +54,14 @@ export const allowances = {
     alarms: 50,
   },
 }
-type Daily = 'written' | 'busy' | 'reading' | 'uploaded'
+type Daily = 'written' | 'busy' | 'reading' | 'uploaded' | 'invited'
 
 const texts: Record<Daily, string> = {
   written: '今日提交的内容过多，请明天再试',
   busy: '今日操作过于频繁，请明天再试',
   reading: '今日查询和导出过多，请明天再试',
   uploaded: '今日上传的文件过多，请明天再试',
+  invited: '今日邀请入群的人数过多，请明天再试',
 }
 /** Nothing that is asked keeps the thread for longer: then the machine stood still, and that is nobody's doing. */
 const longest = 250

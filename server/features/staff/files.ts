@@ -3,7 +3,7 @@ import { pending } from '../../core/decisions/status'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { employmentFields, personFields, sectionRefusal, sections } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
-import { dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
+import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { schemaOf } from '../../core/requests/formSchemas'
 import { type Asked, checked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -112,7 +112,7 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
   }
 
   const pendingOf =
-    (type: number, day: string) =>
+    (type: number) =>
     ({ query, here }: Asked) => {
       const organizationId = here()
       const { startDate, endDate } = query
@@ -137,7 +137,6 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
             creatorName,
             creatorAvatar: type === 41 ? '' : (who?.avatar ?? ''),
             createTime: record.createTime,
-            day: dayIn(record, day),
             organizationName: name,
             status: record.status,
           }
@@ -161,8 +160,8 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
         }
       },
     },
-    queryentry: { role: manager, run: pendingOf(41, 'joinDate') },
-    querybecome: { role: manager, run: pendingOf(42, 'toRegularWorker') },
-    querydepart: { role: manager, run: pendingOf(44, 'leaveOfficeDate') },
+    queryentry: { role: manager, run: pendingOf(41) },
+    querybecome: { role: manager, run: pendingOf(42) },
+    querydepart: { role: manager, run: pendingOf(44) },
   })
 }

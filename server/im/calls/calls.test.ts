@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { CallAnswerMessageContent, CallByeMessageContent, CallStartMessageContent } from '~/model/im/calls'
+import {
+  CallAddParticipantNotification,
+  CallAnswerMessageContent,
+  CallByeMessageContent,
+  CallStartMessageContent,
+} from '~/model/im/calls'
 import type { MessageContent, MessagePayload } from '~/model/im/content'
 import type { WirePayload } from '~/model/im/wire'
 import type { StoredMessage } from '../messages/messageStore'
@@ -60,6 +65,8 @@ const openDesk = () => {
       return [start.status, start.connectTime ? (start.endTime ?? 0) - start.connectTime : undefined]
     },
     running: () => calls.of('a').length > 0,
+    told: () => calls.of('a').length,
+    mayAdd: () => calls.mayAdd('a', 'g 1', 'call'),
   }
 }
 type Desk = ReturnType<typeof openDesk>
@@ -116,6 +123,25 @@ test.each<[what: string, happens: (desk: Desk) => void, after: number]>([
   expect(desk.said()).toEqual(after < 0 ? ['b'] : [])
   vi.advanceTimersByTime(2000)
   expect([desk.said(), desk.running()]).toEqual([['b'], false])
+})
+
+test('people come and go in a call, but nobody makes its story long for those who come back', () => {
+  const desk = openDesk()
+  answered(desk)
+  const add = (person: string) => {
+    desk.here.add(person)
+    desk.say('a', new CallAddParticipantNotification(), { participants: [person], existParticipants: [] })
+  }
+  for (let at = 0; at < 20; at++) {
+    add(`guest ${at}`)
+    desk.say(`guest ${at}`, new CallAnswerMessageContent())
+    desk.say(`guest ${at}`, new CallByeMessageContent(), { reason: 3 })
+  }
+  const before = desk.told()
+  for (let at = 0; at < 500; at++) desk.say('b', new CallAnswerMessageContent())
+  expect([desk.told(), desk.mayAdd()]).toEqual([before, true])
+  for (let at = 0; desk.mayAdd() && at < 500; at++) add('c')
+  expect(desk.told()).toBe(100)
 })
 
 test('a full disk ends no office: the call ends when there is room', () => {

@@ -58,11 +58,14 @@ const patience = 15_000
 const opening = 60_000
 const ringAgain = 15_000
 const longest = 6 * 60 * 60_000
+/** Whoever comes back into a call is told all of its messages. */
+export const longestOfCall = 4000
+const mostOfCall = 100
 
 /** What devices say in a running call. */
 export const isSignal = (type: number) =>
   type > Type.VOIP_CONTENT_TYPE_START && type <= Type.VOIP_CONTENT_TYPE_MUTE_VIDEO
-const followed = (type: number) =>
+export const isFollowed = (type: number) =>
   type === Type.VOIP_CONTENT_TYPE_START || (isSignal(type) && type !== Type.VOIP_CONTENT_TYPE_SIGNAL)
 
 /** The office follows each call from its messages, as the phones do: it writes the outcome, hangs up for who is gone, and calls closed phones. */
@@ -150,6 +153,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   const followMessage = (message: StoredMessage, clientId?: string): Running | undefined => {
     const { uid, sender, chatId, content, time } = message
     const type = groupIdOf(chatId) ? 1 : 0
+    const wasInside = calls.get(content.content ?? '')?.people.get(sender)?.state === 'in'
     const changed = follow(calls, {
       uid: String(uid),
       from: sender,
@@ -171,7 +175,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
       content.type === Type.VOIP_CONTENT_TYPE_MODIFY || content.type === Type.VOIP_CONTENT_TYPE_MUTE_VIDEO
     if (isSwitch)
       run.messages = run.messages.filter(other => other.sender !== sender || other.content.type !== content.type)
-    run.messages.push(message)
+    if (!wasInside || content.type !== Type.VOIP_CONTENT_TYPE_ACCEPT) run.messages.push(message)
     if (clientId && content.type !== Type.VOIP_CONTENT_TYPE_END) run.devices.set(sender, clientId)
     timer ??= setInterval(tick, 1000).unref()
     return run
@@ -190,7 +194,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   return {
     /** Each call message, once it is on disk. */
     hear(message: StoredMessage, clientId?: string) {
-      if (!followed(message.content.type)) return
+      if (!isFollowed(message.content.type)) return
       const wasConnected = calls.get(message.content.content ?? '')?.connected
       const run = followMessage(message, clientId)
       if (!run) return
@@ -202,7 +206,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     /** Phones that hear of a call only when they are added to it believe who adds them. */
     mayAdd(person: string, chatId: string, callId = '') {
       const run = running.get(callId)
-      return run?.messages[0].chatId === chatId && inside(run.call).includes(person)
+      return run?.messages[0].chatId === chatId && inside(run.call).includes(person) && run.messages.length < mostOfCall
     },
     /** A device that is back says in which call it is. */
     isIn: ({ person, clientId }: { person: string; clientId: string }, callId: string) =>

@@ -4,7 +4,7 @@ import type { Messages } from '../messages/messages'
 import type { ConnectedPhones, Device } from '../phones/connectedPhones'
 import type { RequestHandlers } from '../phones/requestHandlers'
 
-interface Parts extends Pick<Messages, 'checkMayWrite' | 'receivers'> {
+interface Parts extends Pick<Messages, 'checkMayWrite' | 'receivers' | 'teller'> {
   devices: ConnectedPhones
 }
 type Event = Extract<Say, { say: 'talk' }>['event']
@@ -14,21 +14,23 @@ const mostSpeakers = { ofTwo: 1, ofGroup: 3 }
 const longestSpeech = 60_000
 
 /** Push-to-talk: whoever may write in a chat may speak there, while the floor is free. What is said is passed on and kept by nobody. */
-export const openPushToTalk = ({ devices, receivers, checkMayWrite }: Parts) => {
+export const openPushToTalk = ({ devices, receivers, checkMayWrite, teller }: Parts) => {
   /** By chat: the devices that speak, and how each stops. */
   const speakers = new Map<string, Map<Device, () => void>>()
 
   const tell = (chatId: string, by: Device, event: Event, data?: string) => {
+    const tellPerson = teller({ chatId, sender: by.person }, person => ({
+      say: 'talk',
+      event,
+      conversation: conversationOf(person, chatId),
+      userId: by.person,
+      data,
+    }))
     for (const person of receivers(chatId))
-      for (const device of devices.of(person))
-        if (device !== by || event === 'userEndTalking')
-          devices.tell(device, {
-            say: 'talk',
-            event,
-            conversation: conversationOf(person, chatId),
-            userId: by.person,
-            data,
-          })
+      tellPerson(
+        person,
+        devices.of(person).filter(device => device !== by || event === 'userEndTalking'),
+      )
   }
 
   const giveFloor = (chatId: string, device: Device) => {

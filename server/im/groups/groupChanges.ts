@@ -2,17 +2,19 @@ import type { GroupNotificationContent } from '~/model/im/content'
 import * as notices from '~/model/im/groupNotices'
 import { isPortrait, isServant, refusal, type WireGroup, type WireMember } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
+import type { AccountLimits } from '../../core/requests/accountLimits'
 import { openRateLimits } from '../../core/requests/rateLimits'
 import { groupChatId } from '../messages/chatIds'
 import type { Messages } from '../messages/messages'
 import type { MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
-import type { ConnectedPhones } from '../phones/connectedPhones'
+import type { ConnectedPhones, Device } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
 import type { RequestHandlers } from '../phones/requestHandlers'
 import { allowed, type Groups, manager, muted, owner } from './groups'
 
 interface Parts {
+  accountLimits: AccountLimits
   messageStore: MessageStore
   people: People
   groups: Groups
@@ -24,9 +26,19 @@ interface Parts {
 
 /** The devices of all members are told of each. */
 const mostADay = 100
+const longestName = 60
 
 /** What people do with their groups, and how the others hear of it. */
-export const openGroupChanges = ({ messageStore, people, groups, devices, atomic, messages, after }: Parts) => {
+export const openGroupChanges = ({
+  accountLimits,
+  messageStore,
+  people,
+  groups,
+  devices,
+  atomic,
+  messages,
+  after,
+}: Parts) => {
   const made = openRateLimits()
   const leads = (id: string, person: string) =>
     [manager, owner].includes(groups.memberOf(id, person).type) || refuse(refusal.noRight)
@@ -55,13 +67,20 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
       })
     })
 
-  const enterGroup = (id: string, operator: string, members: string[], since: number, extra = '') => {
-    for (const person of members) {
+  const enterGroup = (
+    id: string,
+    { person: operator, userId }: Device,
+    members: string[],
+    since: number,
+    extra = '',
+  ) => {
+    if (accountLimits.take(userId, 'invited', members.length) < 0) refuse(refusal.tooMuch)
+    const isThere = (person: string) => people.isColleague(person) || people.find(person)
+    for (const person of members)
       // Who never reads would count among the readers.
-      if (isServant(person) || !people.reaches(operator, person) || !people.find(person)) refuse(refusal.notFound)
-      groups.put(id, person, { extra })
-      messageStore.enter(person, groupChatId(id), since)
-    }
+      if (isServant(person) || !people.reaches(operator, person) || !isThere(person)) refuse(refusal.notFound)
+    groups.enter(id, members, extra)
+    messageStore.enter(members, groupChatId(id), since)
     tellMembers(id, members)
     // Who is new knows nobody there.
     after(() => devices.tellEach(members, { say: 'members', groupId: id, members: [...groups.members(id).values()] }))
@@ -69,10 +88,8 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
 
   const leaveGroup = (id: string, members: string[], notice: GroupNotificationContent, operator: string) => {
     const message = announce(id, operator, notice, members)
-    for (const person of members) {
-      groups.drop(id, person)
-      messageStore.leave(person, groupChatId(id), message.uid)
-    }
+    groups.drop(id, members)
+    messageStore.leave(members, groupChatId(id), message.uid)
     groups.save(groups.groupOf(id))
     tellOf(id)
     tellMembers(id, [], members)
@@ -86,7 +103,7 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
     const rank = (it: WireMember) => (people.isActive(it.memberId) ? 2 : 0) + (it.type === manager ? 1 : 0)
     const heir = [...groups.members(id).values()].sort((a, b) => rank(b) - rank(a))[0]
     if (!heir) return groups.end(id)
-    groups.put(id, heir.memberId, { type: owner })
+    groups.change(id, [heir.memberId], { type: owner })
     groups.save({ ...groups.groupOf(id), owner: heir.memberId })
     tellMembers(id, [heir.memberId])
   }
@@ -103,8 +120,9 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
     ][field]?.()
 
   const handlers = {
-    createGroup: ({ name, portrait, extra, type, members, notice }, { person }) =>
+    createGroup: ({ name, portrait, extra, type, members, notice }, device) =>
       atomic(() => {
+        const { person } = device
         const id = `g${messageStore.nextUid().toString(36)}`
         const others = [...new Set(members)].filter(member => member !== person)
         if (!others.length || others.length > 500 || !isPortrait(portrait)) refuse(refusal.badRequest)
@@ -113,7 +131,7 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
         const now = Date.now()
         const group: WireGroup = {
           target: id,
-          name: name.slice(0, 60),
+          name: name.slice(0, longestName),
           portrait,
           owner: person,
           type,
@@ -127,8 +145,8 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
           memberUpdateDt: now,
         }
         const since = messageStore.last()
-        enterGroup(id, person, [person, ...others], since)
-        groups.put(id, person, { type: owner, createDt: now - 1 })
+        enterGroup(id, device, [person, ...others], since)
+        groups.change(id, [person], { type: owner, createDt: now - 1 })
         groups.save(group)
         tellOf(id)
         announce(
@@ -139,8 +157,9 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
         return { groupId: id }
       }),
 
-    addMembers: ({ groupId, members, extra }, { person }) =>
+    addMembers: ({ groupId, members, extra }, device) =>
       atomic(() => {
+        const { person } = device
         const group = groups.groupOf(groupId)
         const { type } = groups.memberOf(groupId, person)
         if (group.type === 1 && group.joinType === 2 && ![manager, owner].includes(type)) refuse(refusal.noRight)
@@ -148,7 +167,7 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
         const added = members.filter(member => !known.has(member))
         if (known.size + added.length > 500) refuse(refusal.tooLarge)
         if (!added.length) return {}
-        enterGroup(groupId, person, added, messageStore.last(), extra)
+        enterGroup(groupId, device, added, messageStore.last(), extra)
         groups.save({ ...group, memberUpdateDt: Date.now() })
         tellOf(groupId)
         announce(groupId, person, new notices.AddGroupMemberNotification(person, added))
@@ -179,19 +198,20 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
         if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
         const everybody = [...groups.members(groupId).keys()]
         const message = announce(groupId, person, new notices.DismissGroupNotification(person), everybody)
-        for (const member of everybody) messageStore.leave(member, groupChatId(groupId), message.uid)
+        messageStore.leave(everybody, groupChatId(groupId), message.uid)
         groups.end(groupId)
         return {}
       }),
 
-    modifyGroup: ({ groupId, field, value }, { person }) =>
+    modifyGroup: ({ groupId, field, value: given }, { person }) =>
       atomic(() => {
         leads(groupId, person)
         const name = fields[field] ?? refuse(refusal.badRequest)
+        const value = name === 'name' ? given.slice(0, longestName) : given
         if ((name === 'name' && !value.trim()) || (name === 'portrait' && !isPortrait(value)))
           refuse(refusal.badRequest)
         if (field > 2 && !/^[012]$/.test(value)) refuse(refusal.badRequest)
-        groups.save({ ...groups.groupOf(groupId), [name]: field > 2 ? Number(value) : value.slice(0, 2000) })
+        groups.save({ ...groups.groupOf(groupId), [name]: field > 2 ? Number(value) : value })
         tellOf(groupId)
         const notice = noticeOf(field, person, value)
         if (notice) announce(groupId, person, notice)
@@ -202,8 +222,8 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
       atomic(() => {
         if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
         groups.memberOf(groupId, heir)
-        groups.put(groupId, person, { type: 0 })
-        groups.put(groupId, heir, { type: owner })
+        groups.change(groupId, [person], { type: 0 })
+        groups.change(groupId, [heir], { type: owner })
         groups.save({ ...groups.groupOf(groupId), owner: heir, memberUpdateDt: Date.now() })
         tellOf(groupId)
         tellMembers(groupId, [person, heir])
@@ -219,7 +239,7 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
         if ((role === manager || before.includes(manager)) && groups.memberOf(groupId, person).type !== owner)
           refuse(refusal.noRight)
         if (before.includes(owner) || ![0, manager, muted, allowed].includes(role)) refuse(refusal.badRequest)
-        for (const member of members) groups.put(groupId, member, { type: role })
+        groups.change(groupId, members, { type: role })
         groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
         tellMembers(groupId, members)
         const was = role || before[0]
@@ -240,7 +260,7 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
       atomic(() => {
         if (memberId !== person) leads(groupId, person)
         groups.memberOf(groupId, memberId)
-        groups.put(groupId, memberId, {
+        groups.change(groupId, [memberId], {
           ...(alias === undefined ? {} : { alias: alias.slice(0, 40) }),
           ...(extra === undefined ? {} : { extra }),
         })

@@ -8,6 +8,9 @@ export const owner = 2
 export const muted = 3
 export const allowed = 5
 
+/** Members of groups, some hundred bytes each. */
+const mostRemembered = 100_000
+
 export const openGroups = (store: Store) => {
   store.steps([
     {
@@ -35,6 +38,15 @@ export const openGroups = (store: Store) => {
   const { query } = store
   // Asked for with every message to a group.
   const members = new Map<string, Map<string, WireMember>>()
+  let remembered = 0
+  const remember = (id: string, known: Map<string, WireMember>) => {
+    remembered += known.size
+    if (remembered > mostRemembered) {
+      members.clear()
+      remembered = known.size
+    }
+    members.set(id, known)
+  }
 
   const groups = {
     find(id: string): WireGroup | undefined {
@@ -67,8 +79,8 @@ export const openGroups = (store: Store) => {
         const rows = query<{ data: string }>('SELECT data FROM im_member WHERE groupId = ?').all(id)
         const found = rows.map(row => JSON.parse(row.data) as WireMember).sort((a, b) => a.createDt - b.createDt)
         known = new Map(found.map(member => [member.memberId, member]))
-        // What a failed transaction undoes must not stay remembered.
-        if (!store.sql.inTransaction) members.set(id, known)
+        // What a failed transaction undoes must not stay remembered, nor groups that somebody made up.
+        if (!store.sql.inTransaction && known.size) remember(id, known)
       }
       return known
     },
@@ -76,31 +88,36 @@ export const openGroups = (store: Store) => {
     groupOf: (id: string): WireGroup => groups.find(id) ?? refuse(refusal.notFound),
     memberOf: (id: string, person: string): WireMember => groups.members(id).get(person) ?? refuse(refusal.notMember),
 
-    put(groupId: string, memberId: string, fields: Partial<WireMember> = {}): WireMember {
-      const now = Date.now()
-      const row = query<{ data: string }>('SELECT data FROM im_member WHERE groupId = ? AND person = ?').get(
-        groupId,
-        memberId,
-      )
-      const before = row && (JSON.parse(row.data) as WireMember)
-      const member: WireMember = {
-        groupId,
-        memberId,
-        alias: '',
-        extra: '',
-        type: normal,
-        createDt: now,
-        ...before,
-        ...fields,
-        updateDt: now,
-      }
-      query('INSERT OR REPLACE INTO im_member VALUES (?, ?, ?)').run(groupId, memberId, JSON.stringify(member))
+    change(groupId: string, people: string[], fields: Partial<WireMember>) {
+      query(
+        'UPDATE im_member SET data = json_patch(data, ?) WHERE groupId = ? AND person IN (SELECT value FROM json_each(?))',
+      ).run(JSON.stringify({ ...fields, updateDt: Date.now() }), groupId, JSON.stringify(people))
       members.delete(groupId)
-      return member
     },
 
-    drop(groupId: string, memberId: string) {
-      query('DELETE FROM im_member WHERE groupId = ? AND person = ?').run(groupId, memberId)
+    /** Who isn't there yet; hundreds at once. */
+    enter(groupId: string, people: string[], extra: string) {
+      const now = Date.now()
+      const blank: Omit<WireMember, 'memberId'> = {
+        groupId,
+        alias: '',
+        extra,
+        type: normal,
+        createDt: now,
+        updateDt: now,
+      }
+      query(`INSERT INTO im_member SELECT ?, value, json_set(?, '$.memberId', value) FROM json_each(?)`).run(
+        groupId,
+        JSON.stringify(blank),
+        JSON.stringify(people),
+      )
+      members.delete(groupId)
+    },
+    drop(groupId: string, people: string[]) {
+      query('DELETE FROM im_member WHERE groupId = ? AND person IN (SELECT value FROM json_each(?))').run(
+        groupId,
+        JSON.stringify(people),
+      )
       members.delete(groupId)
     },
 

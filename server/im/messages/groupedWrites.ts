@@ -1,4 +1,5 @@
 import type { Store } from '../../core/data/database'
+import { nowWorkingFor } from '../../core/jobs/slowWork'
 
 /** So much of one person goes into one write, for hundreds may have to hear of each; and after so many ms the rest waits for the next. */
 const [most, longest] = [50, 15]
@@ -24,6 +25,7 @@ export const openGroupedWrites = ({ store, together }: Parts) => {
   /** Of somebody alone it takes all. */
   const flush = (only?: string) => {
     if (!waiting.length) return
+    if (only === undefined) nowWorkingFor('messages on their way to the disk and to phones')
     const begun = performance.now()
     const [round, left]: Waiting[][] = [[], []]
     const served = new Map<string, number>()

@@ -1,5 +1,5 @@
 import { MessageContentType as Type } from '~/model/im/constants'
-import { isServerOnly, refusal, type Say, type WireChange, type WirePayload } from '~/model/im/wire'
+import { isServerOnly, refusal, type WireChange, type WirePayload } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import { type Groups, manager, owner } from '../groups/groups'
 import type { ConnectedPhones } from '../phones/connectedPhones'
@@ -41,17 +41,16 @@ const recallNotice = ({ uid, sender, time, content }: StoredMessage, operator: s
 export const openMessageChanges = ({ messageStore, messageFiles, messages, groups, devices, atomic }: Parts) => {
   /** Nobody hears of what they never saw; who is still catching up finds the change among what they missed. */
   const tellChange = (message: StoredMessage, id: number, change: (person: string) => WireChange) => {
+    const tell = messages.teller(message, person => ({
+      say: 'batch',
+      messages: [],
+      changes: [change(person)],
+      position: id,
+      more: false,
+    }))
     for (const person of new Set([...messages.receivers(message.chatId), message.sender])) {
       const told = devices.of(person).filter(device => !device.isCatchingUp)
-      if (!told.length || !messageStore.sees(person, message)) continue
-      const text = JSON.stringify({
-        say: 'batch',
-        messages: [],
-        changes: [change(person)],
-        position: id,
-        more: false,
-      } satisfies Say)
-      for (const device of told) devices.tell(device, text)
+      if (told.length && messageStore.sees(person, message)) tell(person, told)
     }
   }
 

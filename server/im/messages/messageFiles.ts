@@ -4,6 +4,7 @@ import type { WirePayload } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import type { Attachment, Files } from '../../core/data/files'
 import type { Stored } from '../../core/data/records'
+import { openResumableWork } from '../../core/jobs/resumableWork'
 import type { Staff } from '../../core/people/staff'
 import { type StoredMessage, lastOfAll, seenBy } from './messageStore'
 
@@ -11,6 +12,7 @@ interface Parts {
   store: Store
   staff: Staff
   files: Files
+  atomic: Store['atomic']
 }
 
 /** Records of chats hold other messages, with their files, in a packed part. */
@@ -23,36 +25,52 @@ const namedIn = (text: string): string[] => [
 const mayName = ({ type, remoteMediaUrl }: Pick<WirePayload, 'type' | 'remoteMediaUrl'>) =>
   !!remoteMediaUrl || type === Type.Composite_Message
 const [longestRecord, mostNamed] = [1_000_000, 2000]
+const portion = 100
 
 /** Files of chats: who sees a message that names one may open it, and it goes with the last of them. */
-export const openMessageFiles = ({ store, staff, files }: Parts) => {
+export const openMessageFiles = ({ store, staff, files, atomic }: Parts) => {
   const { query } = store
+  const inPortions = openResumableWork(store, atomic)
   const fileOf = (key: string) => files.attachments.first({ key })
-  /** Those of the text that the person may pass on. */
-  const passable = (text: string, userId: number | undefined) => {
-    const keys = [...new Set(namedIn(text))].slice(0, mostNamed)
-    return files.attachments
+  const keysIn = (text: string) => [...new Set(namedIn(text))].slice(0, mostNamed)
+  /** Those that the person may pass on. */
+  const passable = (keys: string[], userId: number | undefined) =>
+    files.attachments
       .find({ key: keys, bizCode: 'im' })
       .filter(file => userId === undefined || media.mayOpen(userId, file))
-  }
 
+  const nameInRecord = inPortions(
+    'files of a record of a chat',
+    portion,
+    (keys: string[], { record, userId }: { record: string; userId?: number }) => {
+      for (const { key } of passable(keys, userId))
+        query('INSERT OR IGNORE INTO im_record VALUES (?, ?)').run(record, key)
+    },
+  )
   /** A long record of a chat is a file itself. It is read once, for whoever has uploaded it, however often it is sent on. */
   const readRecord = (record: Stored<Attachment>, userId: number | undefined) => {
     if (record.size > longestRecord || query('SELECT 1 FROM im_record WHERE record = ?').get(record.key)) return
-    const add = query('INSERT OR IGNORE INTO im_record VALUES (?, ?)')
     // Also when it names nothing.
-    add.run(record.key, '')
-    for (const { key } of passable(readFileSync(files.path(record), 'utf8'), userId)) add.run(record.key, key)
+    query('INSERT INTO im_record VALUES (?, ?)').run(record.key, '')
+    nameInRecord(record.key, keysIn(readFileSync(files.path(record), 'utf8')), { record: record.key, userId })
   }
 
+  const nameInMessage = inPortions(
+    'files of a message',
+    portion,
+    (keys: string[], { uid, record, userId }: { uid: number; record?: string; userId?: number }) => {
+      for (const file of passable(keys, userId)) {
+        query('INSERT OR IGNORE INTO im_media VALUES (?, ?)').run(file.key, uid)
+        if (file.key === record) readRecord(file, userId === undefined ? undefined : file.userId)
+      }
+    },
+  )
   /** Whoever knows an address doesn't open it to themselves by sending it on: `userId` has to see it. */
   const name = ({ uid, content }: Pick<StoredMessage, 'uid' | 'content'>, userId?: number) => {
     if (!mayName(content)) return
-    const named = passable(JSON.stringify(content), userId)
-    for (const { key } of named) query('INSERT OR IGNORE INTO im_media VALUES (?, ?)').run(key, uid)
-    const [recordKey] = content.type === Type.Composite_Message ? namedIn(content.remoteMediaUrl ?? '') : []
-    const record = named.find(({ key }) => key === recordKey)
-    if (record) readRecord(record, userId === undefined ? undefined : record.userId)
+    const [record] = content.type === Type.Composite_Message ? namedIn(content.remoteMediaUrl ?? '') : []
+    const keys = keysIn(JSON.stringify(content))
+    if (keys.length) nameInMessage(uid, keys, { uid, record, userId })
   }
 
   store.steps([
@@ -80,6 +98,19 @@ export const openMessageFiles = ({ store, staff, files }: Parts) => {
     !!query('SELECT 1 FROM im_media WHERE key = ? UNION ALL SELECT 1 FROM im_record WHERE key = ?').get(key, key)
   files.keepers.push(isNamed)
 
+  /** What no other message names goes, and what only a record of a chat has held goes with it. */
+  const dropUnnamed = inPortions('files that no message names', portion, (keys: string[]) => {
+    for (const key of keys) {
+      if (isNamed(key)) continue
+      files.remove(fileOf(key)?.id)
+      const inside = query<{ key: string }>('DELETE FROM im_record WHERE record = ? RETURNING key').all(key)
+      if (!inside.length) continue
+      // It may still be at naming them.
+      nameInRecord(key, [], { record: key })
+      dropUnnamed(key, inside.map(({ key }) => key).filter(Boolean), {})
+    }
+  })
+
   const media = {
     mayOpen(userId: number, file: Attachment): boolean {
       if (file.userId === userId) return true
@@ -95,17 +126,15 @@ export const openMessageFiles = ({ store, staff, files }: Parts) => {
     noteFilesOf(message: StoredMessage) {
       if (mayName(message.content)) name(message, staff.accounts.first({ imId: message.sender })?.id ?? 0)
     },
-    /** The message is gone: so are the files that no other one names. */
+    /** The message is gone, and its files with it. */
     dropFilesOf(uid: number) {
-      const keys = query<{ key: string }>('SELECT key FROM im_media WHERE uid = ?').all(uid)
-      query('DELETE FROM im_media WHERE uid = ?').run(uid)
-      const drop = (key: string) => {
-        if (isNamed(key)) return
-        files.remove(fileOf(key)?.id)
-        const inside = query<{ key: string }>('DELETE FROM im_record WHERE record = ? RETURNING key').all(key)
-        for (const { key } of inside) if (key) drop(key)
-      }
-      for (const { key } of keys) drop(key)
+      nameInMessage(uid, [], { uid })
+      const keys = query<{ key: string }>('DELETE FROM im_media WHERE uid = ? RETURNING key').all(uid)
+      dropUnnamed(
+        uid,
+        keys.map(({ key }) => key),
+        {},
+      )
     },
   }
   return media

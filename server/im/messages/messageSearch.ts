@@ -1,34 +1,46 @@
-import { type Question, refusal } from '~/model/im/wire'
+import { refusal } from '~/model/im/wire'
 import { largeRead, type ReadThread } from '../../core/jobs/readThread'
 import type { AccountLimits } from '../../core/requests/accountLimits'
 import type { Device } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
-import type { Reply } from '../phones/requestHandlers'
-import { chatIdOf } from './chatIds'
 import { type MessageStore, lastOfAll, seenBy } from './messageStore'
 
 interface Asked {
   person: string
-  /** null: in all conversations. */
-  chatId: string | null
-  word: string
+  /** Else in all conversations. */
+  chatId?: string
+  word?: string
+  types?: number[]
+  before?: number
+  count?: number
 }
 
 const most = 200
 /** Of each message: a short word that nearly fits everywhere in a long text takes its time. */
 const letters = 2000
 
-/** The newest messages of somebody's conversations that hold the word: their uids. */
+/** The newest messages of somebody's conversations that hold the word, or are of such types: their uids. */
 const searchMessages = largeRead(
   'search messages',
-  (store, { person, chatId, word }: Asked) =>
+  (store, { person, chatId, word = '', types, before = lastOfAll, count = most }: Asked) =>
     store
       .query<{ uid: number }>(
-        `SELECT m.uid FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > s.since AND m.uid <= coalesce(s.until, ${lastOfAll})
-       WHERE s.person = ? AND s.talk = coalesce(?, s.talk) AND m.flag IN (1, 3) AND substr(m.content ->> 'searchableContent', 1, ${letters}) LIKE ? ESCAPE '\\' AND ${seenBy}
-       ORDER BY m.uid DESC LIMIT ${most}`,
+        `SELECT m.uid FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > s.since AND m.uid <= coalesce(s.until, ${lastOfAll}) AND m.uid < ?
+       WHERE s.person = ? AND s.talk = coalesce(?, s.talk) AND m.flag IN (1, 3) AND (? = '' OR substr(m.content ->> 'searchableContent', 1, ${letters}) LIKE ? ESCAPE '\\')
+       AND (? IS NULL OR m.content ->> 'type' IN (SELECT value FROM json_each(?))) AND ${seenBy}
+       ORDER BY m.uid DESC LIMIT ?`,
       )
-      .all(person, chatId, `%${word.replace(/[\\%_]/g, '\\$&')}%`, person)
+      .all(
+        before,
+        person,
+        chatId ?? null,
+        word,
+        `%${word.replace(/[\\%_]/g, '\\$&')}%`,
+        types ? 1 : null,
+        JSON.stringify(types ?? []),
+        person,
+        Math.min(count, most),
+      )
       .map(({ uid }) => uid),
   'searches',
 )
@@ -43,19 +55,15 @@ interface Parts {
 export const openMessageSearch = ({ accountLimits, messageStore, inReadThread }: Parts) => {
   const searching = new Set<string>()
 
-  return ({ word, conversation }: Question<'search'>, { person, userId }: Device, reply: Reply<'search'>) => {
+  return async ({ person, userId }: Device, asked: Omit<Asked, 'person'>) => {
     if (searching.has(person)) refuse(refusal.tooLarge)
     if (accountLimits.take(userId, 'reading', 0) < 0) refuse(refusal.tooMuch)
     searching.add(person)
-    const chatId = conversation ? chatIdOf(person, conversation) : null
-    inReadThread(searchMessages, { person, chatId, word }, userId)
-      .then(uids =>
-        reply({ messages: messageStore.findSome(uids).map(message => messageStore.shownTo(person, message)) }),
-      )
-      .catch(error => {
-        console.error('im search', error)
-        reply({ error: refusal.serverFault })
-      })
-      .finally(() => searching.delete(person))
+    try {
+      const uids = await inReadThread(searchMessages, { ...asked, person }, userId)
+      return { messages: messageStore.findSome(uids).map(message => messageStore.shownTo(person, message)) }
+    } finally {
+      searching.delete(person)
+    }
   }
 }

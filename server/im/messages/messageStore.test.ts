@@ -40,13 +40,13 @@ const catchUp = (person: string, position: number) => {
 }
 
 test('who was removed and added again has what was written during both stays, and nothing of the time between', () => {
-  messageStore.enter('b', chatId)
+  messageStore.enter(['b'], chatId)
   const position = messageStore.last()
   write('前一')
   write('前二')
-  messageStore.leave('b', chatId)
+  messageStore.leave(['b'], chatId)
   const between = write('不给你看')
-  messageStore.enter('b', chatId, messageStore.last())
+  messageStore.enter(['b'], chatId, messageStore.last())
   write('后一')
 
   const all = ['前一', '前二', '后一']
@@ -58,7 +58,7 @@ test('who was removed and added again has what was written during both stays, an
 })
 
 test('heavy messages come in more pages, without a hole', () => {
-  messageStore.enter('b', chatId)
+  messageStore.enter(['b'], chatId)
   const position = messageStore.last()
   const all = Array.from({ length: 9 }, (_, at) => `${at}`)
   const uids = all.map(text => write(text, 100_000))
@@ -80,8 +80,23 @@ test('heavy messages come in more pages, without a hole', () => {
   expect(read).toEqual([...all.slice(1).reverse(), '改了'])
 })
 
+test('whoever comes back hears of each change once, and begins anew where too much was written', () => {
+  messageStore.enter(['b'], chatId)
+  const uid = write('错了')
+  const position = messageStore.last()
+  for (const text of ['改一', '改二', '改三'])
+    messageStore.change(messageStore.find(uid)!, 'updated', 'a', { type: 1, searchableContent: text })
+  const changes = catchUp('b', position).flatMap(batch => batch.changes)
+  expect(changes).toMatchObject([{ kind: 'updated', message: { content: { searchableContent: '改三' } } }])
+
+  for (let at = 0; at < 49; at++) write('长', 100_000)
+  expect(messageStore.missedTooMuch('b', position)).toBe(false)
+  for (let at = 0; at < 2; at++) write('长', 100_000)
+  expect(messageStore.missedTooMuch('b', position)).toBe(true)
+})
+
 test('after a clock that was ahead, what it dated can be read away', () => {
-  messageStore.enter('b', chatId)
+  messageStore.enter(['b'], chatId)
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 86_400_000)
   write('明天')

@@ -49,6 +49,7 @@ interface Row extends Omit<StoredMessage, 'chatId' | 'content' | 'receivers'> {
   content: string
   receivers: string | null
 }
+type Sent = Pick<StoredMessage, 'uid' | 'time'>
 interface Place {
   person: string
   talk: string
@@ -66,7 +67,7 @@ export const seenBy = '(receivers IS NULL OR ? IN (SELECT sender UNION ALL SELEC
 const showsReads = `NOT EXISTS (
   SELECT 1 FROM im_setting s WHERE s.person = other.person AND s.scope = ${UserSettingScope.DisableReceipt} AND s.key = '' AND s.value = '1')`
 /** So much is caught up message by message; whoever missed more starts anew. */
-const mostMissed = 5000
+const [mostMissed, longestMissed] = [5000, 5_000_000]
 const mostInBatch = 500
 /** An answer or a batch ends here; the device asks on. */
 const longestPage = 100_000
@@ -93,7 +94,15 @@ export const openMessageStore = (store: Store) => {
     ).all())
       showsFiles(store, uid, content)
   }
-  store.steps([...steps, { name: 'files of messages', run: linkFiles }])
+  store.steps([
+    ...steps,
+    { name: 'files of messages', run: linkFiles },
+    {
+      name: 'the last change of each message',
+      run: `DELETE FROM im_change WHERE id NOT IN (SELECT max(id) FROM im_change GROUP BY uid);
+            CREATE UNIQUE INDEX im_change_uid ON im_change(uid);`,
+    },
+  ])
   let lastUid = Math.max(
     query<{ uid: number | null }>('SELECT max(uid) uid FROM im_message').get()!.uid ?? 0,
     query<{ id: number | null }>('SELECT max(id) id FROM im_change').get()!.id ?? 0,
@@ -139,9 +148,9 @@ export const openMessageStore = (store: Store) => {
     )
 
   /** What isn't stored may be sent again as well, soon after. */
-  const passing = new Map<string, StoredMessage>()
-  const remember = (message: StoredMessage) => {
-    if (message.key) passing.set(`${message.sender} ${message.key}`, message)
+  const passing = new Map<string, Sent>()
+  const remember = ({ sender, key, uid, time }: StoredMessage) => {
+    if (key) passing.set(`${sender} ${key}`, { uid, time })
     if (passing.size > 1000) passing.delete(passing.keys().next().value!)
   }
 
@@ -207,12 +216,9 @@ export const openMessageStore = (store: Store) => {
           }
         })(),
       ),
-    byKey(sender: string, key: string): StoredMessage | undefined {
-      const passed = passing.get(`${sender} ${key}`)
-      if (passed) return passed
-      const row = query<Row>('SELECT * FROM im_message WHERE sender = ? AND key = ?').get(sender, key)
-      return row && read(row)
-    },
+    byKey: (sender: string, key: string): Sent | undefined =>
+      passing.get(`${sender} ${key}`) ??
+      query<Sent>('SELECT uid, time FROM im_message WHERE sender = ? AND key = ?').get(sender, key),
 
     /** Puts another content in the place of a message's, or takes the message away. */
     change(message: StoredMessage, kind: WireChange['kind'], operator: string, content?: WirePayload): number {
@@ -224,7 +230,14 @@ export const openMessageStore = (store: Store) => {
           message.uid,
         )
       const id = messageStore.nextUid()
-      query('INSERT INTO im_change VALUES (?, ?, ?, ?, ?)').run(id, message.chatId, message.uid, kind, operator)
+      // Whoever comes back needs to know how it is now, not each change before.
+      query('INSERT OR REPLACE INTO im_change VALUES (?, ?, ?, ?, ?)').run(
+        id,
+        message.chatId,
+        message.uid,
+        kind,
+        operator,
+      )
       return id
     },
 
@@ -232,18 +245,19 @@ export const openMessageStore = (store: Store) => {
     readTime: (person: string, chatId: string) =>
       query<Place>('SELECT readTime FROM im_place WHERE person = ? AND talk = ?').get(person, chatId)?.readTime,
     hasChat: (person: string, chatId: string) => messageStore.readTime(person, chatId) !== undefined,
-    /** Opens the conversation to somebody from now on; what they saw before stays theirs. */
-    enter(person: string, chatId: string, since = 0) {
-      query('INSERT OR IGNORE INTO im_place (person, talk) VALUES (?, ?)').run(person, chatId)
-      if (!stays(person, chatId).some(({ until }) => until === null))
-        query('INSERT INTO im_stay VALUES (?, ?, ?, NULL)').run(person, chatId, since)
+    /** Opens the conversation to these from now on; what they saw before stays theirs. */
+    enter(people: string[], chatId: string, since = 0) {
+      const all = JSON.stringify(people)
+      query('INSERT OR IGNORE INTO im_place (person, talk) SELECT value, ? FROM json_each(?)').run(chatId, all)
+      query(
+        `INSERT INTO im_stay SELECT value, ?, ?, NULL FROM json_each(?)
+         WHERE NOT EXISTS (SELECT 1 FROM im_stay WHERE person = value AND talk = ? AND until IS NULL)`,
+      ).run(chatId, since, all, chatId)
     },
-    leave: (person: string, chatId: string, until = lastUid) =>
-      void query('UPDATE im_stay SET until = ? WHERE person = ? AND talk = ? AND until IS NULL').run(
-        until,
-        person,
-        chatId,
-      ),
+    leave: (people: string[], chatId: string, until = lastUid) =>
+      void query(
+        'UPDATE im_stay SET until = ? WHERE person IN (SELECT value FROM json_each(?)) AND talk = ? AND until IS NULL',
+      ).run(until, JSON.stringify(people), chatId),
 
     markRead: (person: string, chatId: string, time: number) =>
       void query('UPDATE im_place SET readTime = ?, touched = ? WHERE person = ? AND talk = ? AND readTime <> ?').run(
@@ -270,24 +284,15 @@ export const openMessageStore = (store: Store) => {
         .map(read),
 
     /** Older than `before`, the newest first; fewer than `count` when they are long, none only at the end. */
-    history(person: string, chatId: string, before: number, count: number, types?: number[]): StoredMessage[] {
-      const ofTypes = types?.length ? [JSON.stringify(types)] : []
+    history(person: string, chatId: string, before: number, count: number): StoredMessage[] {
       const rows = query<Row>(
         `SELECT * FROM im_message WHERE talk = ? AND uid < ? AND uid > ? AND uid <= ? AND flag IN (1, 3) AND ${seenBy}
-         ${ofTypes.length ? `AND content ->> 'type' IN (SELECT value FROM json_each(?))` : ''} ORDER BY uid DESC LIMIT ?`,
+         ORDER BY uid DESC LIMIT ?`,
       )
       const messages = function* () {
         let left = count
         for (const { since, until } of stays(person, chatId))
-          for (const row of rows.iterate(
-            chatId,
-            before || lastOfAll,
-            since,
-            until ?? lastOfAll,
-            person,
-            ...ofTypes,
-            left,
-          )) {
+          for (const row of rows.iterate(chatId, before || lastOfAll, since, until ?? lastOfAll, person, left)) {
             yield read(row)
             if (!--left) return
           }
@@ -336,9 +341,11 @@ export const openMessageStore = (store: Store) => {
       }
     },
     missedTooMuch: (person: string, position: number) =>
-      query(
-        `SELECT 1 FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > max(?, s.since) WHERE s.person = ? LIMIT 1 OFFSET ${mostMissed}`,
-      ).get(position, person) !== undefined,
+      !!query<{ much: number }>(
+        `SELECT count(*) > ${mostMissed} OR total(size) > ${longestMissed} much FROM (
+           SELECT octet_length(m.content) size FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > max(?, s.since)
+           WHERE s.person = ? LIMIT ${mostMissed + 1})`,
+      ).get(position, person)!.much,
 
     /** The conversations of which a device knows nothing yet, those with the newest messages first. */
     untoldChats: (person: string, { upTo, before }: Rest) =>

@@ -6,11 +6,10 @@ import {
   type Question,
   refusal,
   type Say,
-  type WireMessage,
   type WirePayload,
 } from '~/model/im/wire'
 import type { AccountLimits } from '../../core/requests/accountLimits'
-import { isSignal } from '../calls/calls'
+import { isFollowed, isSignal, longestOfCall } from '../calls/calls'
 import { allowed, type Groups, manager, muted, owner } from '../groups/groups'
 import type { People } from '../people/people'
 import { type Device, type ConnectedPhones, Written } from '../phones/connectedPhones'
@@ -53,19 +52,28 @@ export const openMessages = ({
     return groupId ? groups.members(groupId).keys() : partnersOf(chatId)
   }
 
-  const batch = (message: WireMessage, uid: number) =>
-    new Written({ say: 'batch', messages: [message], changes: [], position: uid, more: false })
-
-  /** To everybody who may see it; the many in a group get the same bytes. */
-  const deliver = (message: StoredMessage, also: Iterable<string> = []) => {
-    const isPersonal = !groupIdOf(message.chatId) || message.content.type === Type.RecallMessage_Notification
+  /** Tells people of a chat what somebody does there: the many in a group get the same bytes, the one who does it more. */
+  const teller = ({ sender, chatId }: Pick<StoredMessage, 'sender' | 'chatId'>, say: (person: string) => Say) => {
     let shared: Written | undefined
+    return (person: string, told: Device[]) => {
+      const isOneOfMany = !!groupIdOf(chatId) && person !== sender
+      const frame = isOneOfMany ? (shared ??= new Written(say(person))) : new Written(say(person))
+      for (const device of told) devices[isOneOfMany ? 'tellInTurn' : 'tell'](device, frame)
+    }
+  }
+
+  /** To everybody who may see it. */
+  const deliver = (message: StoredMessage, also: Iterable<string> = []) => {
+    const tell = teller(message, person => ({
+      say: 'batch',
+      messages: [messageStore.shownTo(person, message)],
+      changes: [],
+      position: message.uid,
+      more: false,
+    }))
     for (const person of new Set([...receivers(message.chatId), ...also])) {
-      const connected = devices.all.get(person)
-      if (!connected || !messageStore.isFor(person, message)) continue
-      const frame = () => batch(messageStore.shownTo(person, message), message.uid)
-      const told = isPersonal || person === message.sender ? frame() : (shared ??= frame())
-      for (const device of connected) if (!device.isCatchingUp) devices.tell(device, told)
+      const told = devices.of(person).filter(device => !device.isCatchingUp)
+      if (told.length && messageStore.isFor(person, message)) tell(person, told)
     }
   }
 
@@ -91,7 +99,7 @@ export const openMessages = ({
     }
     if (conversation.type === 0 && message.flag !== PersistFlag.Transparent && !begun.has(message.chatId))
       for (const person of partnersOf(message.chatId))
-        if (!messageStore.hasChat(person, message.chatId)) messageStore.enter(person, message.chatId)
+        if (!messageStore.hasChat(person, message.chatId)) messageStore.enter([person], message.chatId)
     messageStore.write(message)
     if (message.flag !== PersistFlag.Transparent) messageFiles.noteFilesOf(message)
     return message
@@ -131,7 +139,8 @@ export const openMessages = ({
   /** In bytes; what is too large is refused. */
   const sizeOf = (content: WirePayload, to?: string[]) => {
     const text = JSON.stringify([content, to])
-    if ((content.searchableContent?.length ?? 0) > longestText || text.length > largestPayload) refuse(refusal.tooLarge)
+    const most = isFollowed(content.type) ? longestOfCall : largestPayload
+    if ((content.searchableContent?.length ?? 0) > longestText || text.length > most) refuse(refusal.tooLarge)
     return Buffer.byteLength(text)
   }
   /** The day's measure: whoever reaches it reads so, once, where they wrote. */
@@ -154,6 +163,7 @@ export const openMessages = ({
 
   return {
     write,
+    teller,
     deliver,
     receivers,
     checkMayWrite,
@@ -173,20 +183,20 @@ export const openMessages = ({
           conversation.type === 1 ? groups.members(conversation.target) : new Set([person, conversation.target])
         if (to?.some(receiver => !inChat.has(receiver))) refuse(refusal.notMember)
         payFor(device, conversation, content, bytes)
+        let known: ReturnType<typeof messageStore.byKey>
         let message: StoredMessage
-        let isNew = false
         groupedWrites.soon({
           person,
           write() {
-            const known = messageStore.byKey(person, key)
-            isNew = !known
-            message = known ?? write(person, conversation, content, { key, receivers: to?.length ? to : undefined })
+            known = messageStore.byKey(person, key)
+            if (!known) message = write(person, conversation, content, { key, receivers: to?.length ? to : undefined })
           },
           done() {
+            const { uid, time } = known ?? message
+            reply({ uid: String(uid), time })
+            if (known) return
             if (begun.size > 100_000) begun.clear()
             if (message.flag !== PersistFlag.Transparent) begun.add(message.chatId)
-            reply({ uid: String(message.uid), time: message.time })
-            if (!isNew) return
             deliver(message)
             sent(message, device)
           },
@@ -196,13 +206,12 @@ export const openMessages = ({
     } satisfies Partial<LateHandlers>,
 
     handlers: {
-      history({ conversation, before, count, types }, { person }) {
+      history({ conversation, before, count }, { person }) {
         const messages = messageStore.history(
           person,
           chatIdOf(person, conversation),
           Number(before),
           Math.min(count, 200),
-          types,
         )
         return { messages: messages.map(message => messageStore.shownTo(person, message)) }
       },

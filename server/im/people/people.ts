@@ -49,6 +49,11 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
     { name: 'im people by their change', run: 'CREATE INDEX im_person_changed ON im_person(changed)' },
   ])
   const { query } = store
+  /** Phones ask for whom they like: nobody remembers all those who don't exist. */
+  const accountOf = (uid: string) =>
+    staff.accounts.get(
+      query<{ id: number }>(`SELECT id FROM ${staff.accounts.table} WHERE data ->> 'imId' = ?`).get(uid)?.id ?? 0,
+    )
 
   const show = (account: Stored<Account>, changed: number): WireUser => ({
     uid: account.imId,
@@ -156,7 +161,7 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
 
     find(uid: string): WireUser | undefined {
       const servant = servants.find(it => it.uid === uid)
-      const account = servant ? undefined : staff.accounts.first({ imId: uid })
+      const account = servant ? undefined : accountOf(uid)
       return (
         servant ??
         (account &&
@@ -167,7 +172,7 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
       )
     },
 
-    isActive: (uid: string) => staff.accounts.first({ imId: uid })?.state === 'active',
+    isActive: (uid: string) => accountOf(uid)?.state === 'active',
 
     isColleague,
     colleagues: () => [...everybody().keys()],

@@ -42,17 +42,24 @@ export const openPeopleRequests = ({ people, groups, messageStore, devices }: Pa
     modifyMe: () => refuse(refusal.notSupported),
 
     watch({ users, groups: ids, seconds }, { person, watched }) {
-      const mates = ids.flatMap(id => (groups.members(id).has(person) ? [...groups.members(id).keys()] : []))
-      const known = users.filter(
-        user =>
-          people.isColleague(person) ||
-          messageStore.hasChat(person, chatIdOf(person, { type: 0, target: user, line: 0 })),
-      )
-      const wanted = [...known, ...mates].slice(0, mostWatched)
-      for (const user of wanted) {
-        if (seconds) watched.set(user, Date.now() + seconds * 1000)
-        else watched.delete(user)
+      const isKnown = (user: string) =>
+        people.isColleague(person)
+          ? people.isActive(user)
+          : messageStore.hasChat(person, chatIdOf(person, { type: 0, target: user, line: 0 }))
+      const wanted = new Set(users.slice(0, mostWatched).filter(isKnown))
+      for (const id of ids) {
+        if (wanted.size >= mostWatched) break
+        if (groups.members(id).has(person)) for (const mate of groups.members(id).keys()) wanted.add(mate)
       }
-      return { states: seconds ? wanted.map(devices.state) : [] }
+      for (const user of wanted) {
+        watched.delete(user)
+        if (seconds) watched.set(user, Date.now() + seconds * 1000)
+      }
+      // Whom somebody looks at now matters more than whom they looked at before.
+      for (const user of watched.keys()) {
+        if (watched.size <= mostWatched) break
+        watched.delete(user)
+      }
+      return { states: seconds ? [...wanted].map(devices.state) : [] }
     },
   }) satisfies Partial<RequestHandlers>

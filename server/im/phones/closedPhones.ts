@@ -83,7 +83,8 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
 
   const pushMessage = (person: string, message: StoredMessage) => {
     const userId = reachable(person)
-    const key = conversationOf(person, message.chatId)
+    const { chatId, time } = message
+    const key = conversationOf(person, chatId)
     if (!userId || hasSilenced(person, key)) return
     const isHidden = isOn(person, Scope.HiddenNotificationDetail)
     const title = key.type === 1 ? groups.find(key.target)?.name || '群聊' : nameFor(person)(key.target)
@@ -93,7 +94,7 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
       text: isHidden ? '' : digestOf(message, key, namesFor(person)),
       tag: opens,
       opens,
-      isRead: () => (messageStore.readTime(person, message.chatId) ?? 0) >= message.time,
+      isRead: () => (messageStore.readTime(person, chatId) ?? 0) >= time,
     })
   }
 

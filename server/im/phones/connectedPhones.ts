@@ -2,6 +2,7 @@ import type { Duplex } from 'node:stream'
 import { gzipSync } from 'node:zlib'
 import type { WebSocket } from 'ws'
 import type { Say } from '~/model/im/wire'
+import { nowWorkingFor } from '../../core/jobs/slowWork'
 import { openPresence } from './presence'
 
 /** One connected device. */
@@ -40,9 +41,11 @@ export class Written {
   packed = () => (this.#packed ??= gzipSync(this.text, { level: 3 }))
 }
 
+/** So many ms of a turn go into what many are told; the rest of them hear it in the next ones. */
+const longestTelling = 10
 const silence = 65_000
 /** Whoever takes nothing any more comes again and catches up. */
-const mostUnsent = 64 * 1024 * 1024
+const mostUnsent = 16_000_000
 
 /** Who is connected, and how they are told. */
 export const openConnectedPhones = (isColleague: (person: string) => boolean) => {
@@ -51,7 +54,7 @@ export const openConnectedPhones = (isColleague: (person: string) => boolean) =>
   const held = new Set<Duplex>()
   let isRound = false
 
-  const tell = ({ socket, line, unpacks }: Device, frame: Say | string | Written, left?: () => void) => {
+  const send = ({ socket, line, unpacks }: Device, frame: Say | string | Written, left?: () => void) => {
     if (socket.bufferedAmount > mostUnsent) return socket.terminate()
     if (socket.readyState !== 1) return
     if (isRound && !held.has(line)) {
@@ -63,11 +66,42 @@ export const openConnectedPhones = (isColleague: (person: string) => boolean) =>
     const binary = unpacks && written.text.length > large
     socket.send(binary ? written.packed() : written.text, { binary }, left)
   }
-  const presence = openPresence({ devices: all, isColleague, tell, write: frame => new Written(frame) })
+
+  /** What devices are still to hear. */
+  const waiting = new Map<Device, Written[]>()
+  const sendWaiting = (device: Device) => {
+    const frames = waiting.get(device)
+    if (!frames) return
+    waiting.delete(device)
+    device.line.cork()
+    for (const frame of frames) send(device, frame)
+    device.line.uncork()
+  }
+  const goOn = () => {
+    nowWorkingFor('what many phones are told')
+    const begun = performance.now()
+    for (const device of waiting.keys()) {
+      if (performance.now() > begun + longestTelling) return void setImmediate(goOn)
+      sendWaiting(device)
+    }
+  }
+  const tell = (device: Device, frame: Say | string | Written, left?: () => void) => {
+    sendWaiting(device)
+    send(device, frame, left)
+  }
+  const tellInTurn = (device: Device, frame: Written) => {
+    if (!waiting.size) setImmediate(goOn)
+    const frames = waiting.get(device)
+    if (frames) frames.push(frame)
+    else waiting.set(device, [frame])
+  }
+  const presence = openPresence({ devices: all, isColleague, tell: tellInTurn, write: frame => new Written(frame) })
 
   const devices = {
     all,
     tell,
+    /** One of many who hear the same: nobody else waits for that. */
+    tellInTurn,
     /** Safe to go through while some of them are closed. */
     of: (person: string): Device[] => [...(all.get(person) ?? [])],
     state: presence.state,
@@ -78,7 +112,7 @@ export const openConnectedPhones = (isColleague: (person: string) => boolean) =>
     },
     tellEach(people: Iterable<string>, frame: Say) {
       const text = new Written(frame)
-      for (const person of people) for (const device of all.get(person) ?? []) tell(device, text)
+      for (const person of people) for (const device of all.get(person) ?? []) tellInTurn(device, text)
     },
     /** Frame by frame, each once the one before has left; others are served in between. */
     tellInParts(device: Device, frames: Iterator<Say | Written>) {
@@ -111,6 +145,7 @@ export const openConnectedPhones = (isColleague: (person: string) => boolean) =>
       if (!own?.delete(device)) return
       if (!own.size) all.delete(device.person)
       if (status !== undefined) tell(device, { say: 'bye', status })
+      waiting.delete(device)
       device.socket.close()
       presence.left(device)
     },

@@ -23,7 +23,7 @@ const longestUnknown = 10_000
 /** A first frame needs no more, and nobody knows yet who sends it. */
 const longestHello = 4096
 /** So much of a line may wait for its answers, in bytes and with something for each ask: the next ones are read after them. */
-const [mostUnanswered, eachAsk] = [64_000, 300]
+const [mostUnanswered, eachAsk] = [64_000, 1000]
 
 /** Nothing more is read from a socket until all who stopped it let it go on. */
 const openBrake = (socket: WebSocket) => {
@@ -92,15 +92,17 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
 
     let unanswered = 0
     let readOn: (() => void) | undefined
+    /** What had arrived by then. */
+    const unread: Buffer[] = []
     const isAnswered = (weight: number) => {
       unanswered -= weight
       if (unanswered) return
       readOn?.()
       readOn = undefined
+      for (const data of unread.splice(0)) take(data)
     }
 
     const hear = (data: Buffer) => {
-      if (device) noise.heardSomething()
       const frame = readJson(data) as { n: number; ask: AskName } | null | undefined
       if (!frame) return socket.close()
       const { n, ask } = frame
@@ -108,11 +110,11 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
       unanswered += weight
       if (unanswered > mostUnanswered) readOn ??= brake()
       const reply = (answer: object) => {
-        // What was wrong is answered at once, but has cost its time, too.
-        setImmediate(isAnswered, weight)
         const text = JSON.stringify({ re: n, ...answer })
-        if (device) devices.tell(device, text)
-        else if (socket.readyState === 1) socket.send(text)
+        // What was wrong is answered at once, but has cost its time, too. Whoever doesn't read the answers asks no more.
+        const left = () => setImmediate(isAnswered, weight)
+        if (device) devices.tell(device, text, left)
+        else if (socket.readyState === 1) socket.send(text, left)
       }
       if (device) {
         device.lastHeard = Date.now()
@@ -128,7 +130,8 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
       if (ask === 'goodbye') return goodbye(device, question.data as Question<'goodbye'>)
       answer(ask, question.data, device, reply)
     }
-    socket.on('message', (data: Buffer) => {
+    const take = (data: Buffer) => {
+      if (readOn) return unread.push(data)
       try {
         hear(data)
       } catch (error) {
@@ -136,8 +139,13 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
         console.error('im', error)
         socket.close()
       }
+    }
+    socket.on('message', (data: Buffer) => {
+      if (device) noise.heardSomething()
+      take(data)
     })
     socket.on('close', () => {
+      unread.length = 0
       clearTimeout(unknown)
       if (device) devices.close(device)
     })

@@ -8,15 +8,18 @@ import { refuse, RefusedRequest } from './refusedRequest'
 
 export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
 
-/** These wait for the disk, or for a search, and reply then. */
-type Late = 'send' | 'read' | 'setting' | 'search'
+/** These wait for the disk, and reply then. */
+type Late = 'send' | 'read' | 'setting'
 export type LateHandlers = {
   [Name in Late]: (asked: Question<Name>, device: Device, reply: Reply<Name>) => void
 }
 
-/** What devices ask besides their coming and going, answered at once. */
+/** What devices ask besides their coming and going, answered at once unless it is a search. */
 export type RequestHandlers = {
-  [Name in Exclude<AskName, 'hello' | 'goodbye' | Late>]: (asked: Question<Name>, device: Device) => Answer<Name>
+  [Name in Exclude<AskName, 'hello' | 'goodbye' | Late>]: (
+    asked: Question<Name>,
+    device: Device,
+  ) => Answer<Name> | Promise<Answer<Name>>
 }
 
 interface Parts {
@@ -36,7 +39,7 @@ const eachChange = 1000
 export const openAnswers = ({ accountLimits, groupedWrites, handlers, lateHandlers, changesGroup }: Parts) => {
   const personQueues = openPersonQueues(Infinity, (userId, ms) => accountLimits.pay(userId as number, ms))
 
-  const answerNow = (ask: keyof RequestHandlers, question: unknown, device: Device): object => {
+  const answerNow = (ask: keyof RequestHandlers, question: unknown, device: Device): object | Promise<object> => {
     if (!always.has(ask) && accountLimits.take(device.userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
     if (
       changesGroup(ask) &&
@@ -49,14 +52,19 @@ export const openAnswers = ({ accountLimits, groupedWrites, handlers, lateHandle
 
   return (ask: AskName, question: unknown, device: Device, reply: (answer: object) => void) => {
     const isLate = Object.hasOwn(lateHandlers, ask)
+    const fail = (error: unknown) => {
+      if (!(error instanceof RefusedRequest)) console.error('im', ask, error)
+      reply({ error: error instanceof RefusedRequest ? error.code : refusal.serverFault })
+    }
     const answer = () => {
       nowWorkingFor(`the message service's "${ask}"`)
       try {
-        if (isLate) lateHandlers[ask as Late](question as never, device, reply)
-        else reply(answerNow(ask as keyof RequestHandlers, question, device))
+        if (isLate) return lateHandlers[ask as Late](question as never, device, reply)
+        const found = answerNow(ask as keyof RequestHandlers, question, device)
+        if (found instanceof Promise) found.then(reply).catch(fail)
+        else reply(found)
       } catch (error) {
-        if (!(error instanceof RefusedRequest)) console.error('im', ask, error)
-        reply({ error: error instanceof RefusedRequest ? error.code : refusal.serverFault })
+        fail(error)
       }
     }
     if (isLate) answer()

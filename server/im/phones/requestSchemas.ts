@@ -7,6 +7,8 @@ const ids = many(id, 2000).transform(all => [...new Set(all)])
 const uid = z.string().regex(/^-?\d{1,19}$/)
 const time = z.number().int().min(0)
 const text = z.string().max(2000)
+/** Every phone of the group keeps it for each member. */
+const ofMember = z.string().max(100)
 
 const conversation = z.object({ type: z.number().int(), target: id, line: z.literal(0).default(0) })
 
@@ -58,16 +60,16 @@ export const requestSchemas: { [Name in AskName]: z.ZodType<Question<Name>> } = 
     extra: text,
     type: z.number().int().min(0).max(1),
     members: ids,
-    notice: unset(content),
+    notice: unset(content.extend({ extra: unset(text) })),
   }),
-  addMembers: z.object({ groupId: id, members: ids, extra: unset(text) }),
+  addMembers: z.object({ groupId: id, members: ids, extra: unset(ofMember) }),
   removeMembers: z.object({ groupId: id, members: ids }),
   quitGroup: z.object({ groupId: id }),
   dismissGroup: z.object({ groupId: id }),
   modifyGroup: z.object({ groupId: id, field: z.number().int().min(0).max(6), value: text }),
   transferGroup: z.object({ groupId: id, owner: id }),
   setMemberType: z.object({ groupId: id, members: ids.refine(all => all.length), role: z.number().int() }),
-  memberAlias: z.object({ groupId: id, memberId: id, alias: unset(text), extra: unset(text) }),
+  memberAlias: z.object({ groupId: id, memberId: id, alias: unset(text), extra: unset(ofMember) }),
   setting: z.object({ scope: z.number().int(), key: z.string().max(300), value: z.string().max(20_000) }),
   modifyMe: z.object({ field: z.number(), value: z.string() }),
   watch: z.object({ users: ids, groups: ids, seconds: z.number().min(0) }),

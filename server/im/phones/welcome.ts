@@ -30,6 +30,9 @@ interface Parts {
   ice(): Welcome['ice']
 }
 
+/** Of so many members of changed groups the welcome itself tells; the others follow, group by group. */
+const mostAtOnce = 2000
+
 /** What a phone is told when it connects: the welcome says what has changed since it was last here, the rest follows frame by frame. */
 export const openWelcomes = ({
   staff,
@@ -64,17 +67,25 @@ export const openWelcomes = ({
     const since = asked.records || (asked.rest ? messageStore.timeOf(asked.rest.upTo) : 0)
     const changed = anew && !since ? [] : groups.of(person, since)
     const isNew = people.isNew(person, asked.records)
+    const members: Welcome['members'] = {}
+    let room = asked.records ? mostAtOnce : Infinity
+    for (const { target } of changed) {
+      const all = [...groups.members(target).values()]
+      room -= all.length
+      if (room < 0) break
+      members[target] = all
+    }
     device.isCatchingUp = !anew
     return {
       userId: person,
       serverTime: Date.now(),
-      records: isNew ? undefined : Date.now(),
+      records: isNew ? undefined : room < 0 ? asked.records : Date.now(),
       position: anew ? messageStore.last() : asked.position,
       receipts: true,
       ice: ice(),
       users: people.since(person, asked.records),
       groups: changed,
-      members: Object.fromEntries(changed.map(({ target }) => [target, [...groups.members(target).values()]])),
+      members,
       friends: isNew ? [] : people.friends(person),
       settings: userSettings.of(person),
       reads: anew && !since ? [] : messageStore.reads(person, since),
@@ -117,8 +128,13 @@ export const openWelcomes = ({
     },
 
     /** What follows the welcome: first what the user looks at, then all the rest. */
-    *introduce(device: Device, { position, records, rest, serverTime }: Welcome): Generator<Say | Written, void> {
+    *introduce(device: Device, welcome: Welcome): Generator<Say | Written, void> {
       const { person } = device
+      const { position, records, rest, serverTime } = welcome
+      const late = welcome.groups.filter(({ target }) => !welcome.members[target])
+      for (const { target } of late)
+        yield { say: 'members', groupId: target, members: [...groups.members(target).values()] }
+      if (late.length && records) yield { say: 'friends', friends: people.friends(person), records: serverTime }
       if (device.isCatchingUp) yield* messages.missed(device, position)
       let hasFriends = false
       const pages =
