@@ -15,10 +15,8 @@ type Office = ReturnType<typeof open>
 
 const addGroup = ({ im }: Office, target: string, name: string, members: string[]) => {
   const now = Date.now()
-  for (const member of members) {
-    im.groups.put(target, member)
-    im.enter(member, `g ${target}`)
-  }
+  im.groups.enter(target, members, '')
+  im.enter(members, `g ${target}`)
   im.groups.save({
     target,
     name,
@@ -114,7 +112,7 @@ export const fillChats = (data: string, conversations: number, messages: number,
       say(groupChatId(`bench${at}`), `第 ${at} 个群的消息`)
     }
     const chatId = chatIdOf(writer.imId, { type: 0, target: reader.imId, line: 0 })
-    for (const { imId } of [writer, reader]) messageStore.enter(imId, chatId)
+    messageStore.enter([writer.imId, reader.imId], chatId)
     for (let at = 0; at < messages; at++) say(chatId, `${at} 号设备已检查，${'数据正常。'.repeat(at % 9)}`)
   })
   office.store.close()

@@ -21,6 +21,7 @@ import { kind } from '~/server/core/data/records'
 import { furnish } from '~/server/demo'
 import { type Measured, openAsker, tell } from './asker'
 import { type Person, plays, waitsDuring } from './hostile'
+import { saidAtWorst } from './line'
 import { morning } from './morning'
 import type { Held } from './office'
 import { last, long } from './sent'
@@ -31,6 +32,7 @@ const password = 'halvo-demo'
 
 const start = async (data: string) => {
   const child = fork(new URL('office.js', import.meta.url), {
+    execArgv: ['--expose-gc'],
     env: { ...process.env, DATA_DIR: data, DEMO_PASSWORD: password, DEMO: '1' },
   })
   await once(child, 'message')
@@ -151,9 +153,12 @@ const measure = async (kept: string, some: string) => {
     await tell(office, { look: false })
     if (!some || some === 'hostile')
       for (const name of Object.keys(plays)) crowd.push([name, await waitsDuring(name, port, free, colleague)])
+    const said =
+      !some || some.startsWith('line') ? await saidAtWorst(office, port, company, asker.people, some.slice(5)) : []
+    for (const it of said) if (it.refused) refused.push(`${it.what} · ${it.refused}`)
     asker.close()
     await stop(office)
-    return { found, refused, early, crowd }
+    return { found, refused, early, crowd, said }
   } finally {
     rmSync(data, { recursive: true, force: true })
   }
@@ -166,7 +171,7 @@ await buildServer(
   openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: password, secret: '' }),
 )
 await keep(folder, shape)
-const { found, refused, early, crowd } = await measure(folder, some)
+const { found, refused, early, crowd, said } = await measure(folder, some)
 const longest = new Map<string, Measured>()
 for (const one of found) {
   const name = one.holder ? `${one.holder}${one.what.endsWith('worst') ? ', at its worst' : ''}` : `after ${one.what}`
@@ -201,6 +206,22 @@ for (const [name, waits] of crowd) {
     `${ms > goal ? '✗' : ' '} ${`  ${name}`.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`,
   )
 }
+if (said.length)
+  console.log('  all that a phone may say over its line, at its worst, with 500 phones connected: the longest of each')
+for (const [figure, text, unit, most] of [
+  ['ms', 'holds the thread', 'ms', goal],
+  ['start', "takes another phone's next start longer", 'KB', 300],
+  // That of a group of 500.
+  ['kept', 'stays in memory', 'KB', 200],
+] as const)
+  for (const one of [...said]
+    .sort((one, other) => other[figure] - one[figure])
+    .slice(0, Number(process.env.MOST) || 3)) {
+    const value = one[figure] / (unit === 'KB' ? 1000 : 1)
+    console.log(
+      `${value > most ? '✗' : ' '} ${`  ${one.what}: ${text}`.padEnd(72)} ${value.toFixed(0).padStart(5)} ${unit}    goal: at most ${most}`,
+    )
+  }
 console.log(
   `  ${refused.length} requests were refused, so less of them was measured${process.env.MOST ? `:\n    ${refused.join('\n    ')}` : ''}`,
 )

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { openSync, readSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { buildServer } from '~/server/app'
@@ -28,6 +29,8 @@ export type Order =
   | { open: { userId: number; organizationId: number }[] }
   | { held: true }
   | { look: boolean }
+  | { heap: true }
+  | { files: { userId: number; many: number } }
   | { day: { from: number; to: number; every: number } }
 
 let held: Held[] = []
@@ -51,7 +54,7 @@ const look = () => {
 
 process.env.TZ = 'Asia/Shanghai'
 // A few people ask here what thousands do.
-Object.assign(allowances.employee, { written: Infinity, busy: Infinity, reading: Infinity })
+Object.assign(allowances.employee, { written: Infinity, busy: Infinity, reading: Infinity, invited: Infinity })
 const office = openOffice(readSettings())
 const app = await buildServer(office)
 await app.listen({ port: Number(process.env.PORT), host: '127.0.0.1' })
@@ -82,6 +85,29 @@ const orders = {
     if (on) look()
     return now
   },
+  /** In use, garbage taken away. */
+  heap() {
+    globalThis.gc!()
+    const { heapUsed, external } = process.memoryUsage()
+    return heapUsed + external
+  },
+  /** As if somebody had sent so many in chats. */
+  files: ({ userId, many }: { userId: number; many: number }) =>
+    Array.from({ length: many }, () => {
+      const key = randomBytes(18).toString('base64url')
+      office.files.attachments.add({
+        key,
+        fileName: 'a.jpg',
+        contentType: 'image/jpeg',
+        size: 1,
+        bizCode: 'im',
+        bizId: '',
+        organizationId: null,
+        userId,
+        secret: true,
+      })
+      return key
+    }),
   /** What happens by itself in such a time. */
   async day({ from, to, every }: { from: number; to: number; every: number }) {
     office.store.sql.prepare('UPDATE clock_task SET until = ?').run(from)
