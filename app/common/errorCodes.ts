@@ -22,6 +22,8 @@ export const codeTexts: Record<number, string> = {
 }
 /** Somebody else has changed the same field while the form stood open. */
 export const changedByOthers = 1009
+/** The form was sent before, its answer got lost, and it was changed since. */
+export const filedBefore = 1010
 export const isEnded = (code: number) => codeTexts[code] === ended
 /** A server that fails, or a proxy before it, says nothing of what was done. */
 export const isUnclear = (code: number) => code >= 500 && code < 600

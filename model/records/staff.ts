@@ -47,6 +47,8 @@ export interface StaffApplication {
   creatorName: string
   creatorAvatar: string
   createTime: string
+  /** On which it happens. */
+  day?: string
   organizationName: string
 }
 

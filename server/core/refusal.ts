@@ -19,6 +19,7 @@ export const codes = {
   duplicate: 409,
   /** What waits on a phone goes on waiting. */ noRoom: 507,
   /** By somebody else, while a form stood open. */ changed: 1009,
+  /** By the same form, whose answer was lost; what it says now is another thing. */ filed: 1010,
 }
 
 export const refuse = (text: string, code?: number): never => {

@@ -125,6 +125,35 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await card.waitFor({ state: 'detached' })
 })
 
+test('who changes what was sent already hears so, and says whether they mean one more', async () => {
+  const owner = await as(brand)
+  const sends = async (name: string, note: string) => {
+    await owner.goto('/subpkgRoomClient/pages/customerContact/addclient')
+    await top(owner).getByLabel('姓名').fill(name)
+    await top(owner).getByLabel('联系方式').fill('13588001133')
+    // The office has it, but its answer is lost.
+    await owner.route('**/custom/own/add', route => route.fetch().then(() => route.abort()), { times: 1 })
+    await press(owner, '确认添加')
+    await says(owner, '网络错误，请稍后重试！')
+    await top(owner).getByLabel('姓名').fill(note)
+    await press(owner, '确认添加')
+    await owner.getByRole('menu').getByText('上次已提交成功，本次修改未保存').waitFor()
+  }
+  const card = (name: string) => top(owner).locator('.card').filter({ hasText: name })
+  await sends('许甲', '许乙')
+  await owner.getByRole('menu').getByRole('button', { name: '取消' }).click()
+  await owner.getByRole('menu').waitFor({ state: 'detached' })
+  await press(owner, '确认添加')
+  await owner.getByRole('menuitem', { name: '查看已提交的内容' }).click()
+  await card('许甲').waitFor()
+  await expect.poll(() => card('许乙').count()).toBe(0)
+  await sends('许丙', '许丁')
+  await owner.getByRole('menuitem', { name: '再新增一条' }).click()
+  await says(owner, /^添加成功/)
+  await owner.goto('/subpkgRoomClient/pages/customerContact/myclient')
+  for (const name of ['许丙', '许丁']) await card(name).waitFor()
+})
+
 test('a manager sees what was sold; nobody else finds the way there', async () => {
   const [manager, other] = [await as(boss), await as(brand)]
   await open(manager, '数据中心')

@@ -25,12 +25,12 @@ import {
   toWire,
   type Values,
 } from '~/model/rules/formFields'
-import { changedByOthers, isExplained, isUnclear } from '~/app/common/errorCodes'
+import { changedByOthers, filedBefore, isExplained, isUnclear } from '~/app/common/errorCodes'
 import { isOwnOffice, newFormPress, pressAs } from '~/app/common/request'
 import { useSubmit } from '~/app/common/submit'
 import { appProjectId } from '~/app/common/buildSettings'
-import { toast } from '~/app/frame/dialogs'
-import { usePage } from '~/app/frame/pages'
+import { choose, toast } from '~/app/frame/dialogs'
+import { backPages, usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { begin, changesOf, isShared, type Left, type Open, startOf, stillTyped } from './begin'
 import { drafts } from './drafts'
@@ -74,6 +74,8 @@ interface Sent {
   early?: boolean
   /** Refused: the record may have changed meanwhile, and is read again. */
   again?: () => unknown
+  /** Where to read what was sent before, if not on the page behind; false: the page itself asks what becomes of it. */
+  filed?: (() => unknown) | false
   /** How the form holds what the office keeps, where that isn't the same. */
   held?: (record: Values) => Values
 }
@@ -330,7 +332,17 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     /** Checks, sends, and leaves when the office agrees; a refusal leaves everything as it was typed. */
     send: <T>(
       request: (body: Values) => Promise<Envelope<T>>,
-      { after = 1000, done, unchanged, checks, go, early, again, held = record => record }: Sent = {},
+      {
+        after = 1000,
+        done,
+        unchanged,
+        checks,
+        go,
+        early,
+        again,
+        filed = backPages,
+        held = record => record,
+      }: Sent = {},
     ) =>
       press(async () => {
         await renewed
@@ -338,9 +350,23 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         const wait = !early && heldUpBy(sending)
         if (wait) return toast(wait)
         if (unchanged && !form.isChanged()) return toast(unchanged)
-        once ??= newFormPress()
-        draftOf?.keep()
-        const { code, msg, data } = await pressAs(once, () => request(form.body()))
+        const ask = () => {
+          once ??= newFormPress()
+          draftOf?.keep()
+          return pressAs(once, () => request(form.body()))
+        }
+        let reply = await ask()
+        if (reply.code === filedBefore && filed) {
+          const choice = await choose(['查看已提交的内容', '再新增一条'], '上次已提交成功，本次修改未保存')
+          if (choice < 0) return
+          if (choice === 0) {
+            draftOf?.drop()
+            return leave(0, filed)
+          }
+          once = undefined
+          reply = await ask()
+        }
+        const { code, msg, data } = reply
         if (!isUnclear(code)) once = undefined
         if (code === changedByOthers) form.rebase({ ...(data as Changed), now: held((data as Changed).now) })
         if (code) {

@@ -8,7 +8,12 @@ export const askForPermission = async (audioOnly: boolean) => {
   const refusal = needsHttps(devices)
   if (refusal) return toast(refusal, 4000)
   // No page can open the browser's settings.
-  if (await ask({ content: '需要相关权限', confirm: '设置' })) toast(`请在手机和浏览器设置中允许使用${devices}`, 4000)
+  await ask({
+    title: '需要相关权限',
+    content: `请在手机和浏览器设置中允许使用${devices}`,
+    confirm: '知道了',
+    cancel: '',
+  })
 }
 
 /** Whether a call may use microphone and camera. */

@@ -68,6 +68,11 @@ export const openApplicationEffects = () => {
 /** The value of a field, "" when it isn't there. */
 export const paramOf = ({ params }: Pick<Application, 'params'>, code: string) =>
   params.find(param => param.code === code)?.value ?? ''
+/** Days travel as their ms in UTC. */
+export const dayIn = (application: Pick<Application, 'params'>, code: string) => {
+  const sent = Number(paramOf(application, code))
+  return sent ? new Date(sent).toISOString().slice(0, 10) : undefined
+}
 /** The person or department that was chosen in a field; earlier forms sent the name alone. */
 export const chosenIn = ({ params }: Pick<Application, 'params'>, code: string) =>
   params.find(param => param.code === code)?.id

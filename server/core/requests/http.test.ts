@@ -203,7 +203,7 @@ test('a form whose answer was lost weeks ago is filed once, and what was changed
   office.office.repeatedRequests.dropOld()
   vi.useRealTimers()
   expect(await press('a')).toEqual(first)
-  expect((await press('b')).msg).toBe('上次已提交成功，修改未保存；再次提交会另外新增一条')
+  expect((await press('b')).code).toBe(codes.filed)
   expect((await office.as('13800000002')('GET', 'note?owner=6')).data.total).toBe(1)
 })
 

@@ -2,7 +2,7 @@ import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { output, ZodType } from 'zod'
 import type { Line } from '~/model/api/service'
 import type { Office } from '../office'
-import { refuse } from '../refusal'
+import { codes, refuse } from '../refusal'
 import { changesBy } from './formChanges'
 import { explain, replyText, sendReply } from './replies'
 import { admit, type Asker, mostOfStrangers, type Texts, textsOf, whoAsks } from './whoAsks'
@@ -30,6 +30,8 @@ interface Ways {
   writes?: boolean
   /** Waits for something: runs outside a transaction and wraps its own writes in `office.atomic`. */
   slow?: boolean
+  /** A POST that makes nothing new: sent twice, it stands as it was sent last. */
+  sets?: boolean
   /** Answers what must not stay on a phone after its user has left. */
   secret?: boolean
   /** Only who holds one of these in the organization that the request is for. */
@@ -143,9 +145,10 @@ export const server = (app: FastifyInstance, office: Office) => ({
           const before = press ? office.repeatedRequests.answerTo(press, request.body) : undefined
           if (before?.isSame)
             return reply.type('application/json; charset=utf-8').header('cache-control', 'no-store').send(before.answer)
-          // Something new was made of what stood there then; a change is simply made once more.
-          if (before && line.method === 'POST') refuse('上次已提交成功，修改未保存；再次提交会另外新增一条')
           const made = { ...before?.changes }
+          // Something new was made of what stood there then; a change is simply made once more.
+          if (before && line.method === 'POST' && !handler.sets && !Object.keys(made).length)
+            refuse('上次已提交成功，修改未保存；再次提交会另外新增一条', codes.filed)
           asked.changes = changesBy({ schema: handler.body, sent, body: asked.body as object, opened, made })
           const write = () => {
             const result = handler.run(asked)

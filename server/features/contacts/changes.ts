@@ -4,7 +4,7 @@ import { noDepartment } from '~/model/rules/departmentTree'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending } from '../../core/decisions/status'
 import type { Step } from '../../core/decisions/steps'
-import { chosenIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
+import { chosenIn, dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import type { Requests } from './requests'
@@ -286,9 +286,7 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, people: 
       },
       apply(record) {
         if (!record.organizationId) return
-        const sent = Number(paramOf(record, days[type]))
-        // Days travel as their ms in UTC.
-        const day = sent ? new Date(sent).toISOString().slice(0, 10) : getFormattedDate()
+        const day = dayIn(record, days[type]) ?? getFormattedDate()
         const approvers = record.steps
           .filter((step: Step) => !step.isCopy && step.result === passed)
           .map(({ userId }) => userId)

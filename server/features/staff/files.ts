@@ -3,7 +3,7 @@ import { pending } from '../../core/decisions/status'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { employmentFields, personFields, sectionRefusal, sections } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
-import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
+import { dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { schemaOf } from '../../core/requests/formSchemas'
 import { type Asked, checked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -112,7 +112,7 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
   }
 
   const pendingOf =
-    (type: number) =>
+    (type: number, day: string) =>
     ({ query, here }: Asked) => {
       const organizationId = here()
       const { startDate, endDate } = query
@@ -137,6 +137,7 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
             creatorName,
             creatorAvatar: type === 41 ? '' : (who?.avatar ?? ''),
             createTime: record.createTime,
+            day: dayIn(record, day),
             organizationName: name,
             status: record.status,
           }
@@ -160,8 +161,8 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
         }
       },
     },
-    queryentry: { role: manager, run: pendingOf(41) },
-    querybecome: { role: manager, run: pendingOf(42) },
-    querydepart: { role: manager, run: pendingOf(44) },
+    queryentry: { role: manager, run: pendingOf(41, 'joinDate') },
+    querybecome: { role: manager, run: pendingOf(42, 'toRegularWorker') },
+    querydepart: { role: manager, run: pendingOf(44, 'leaveOfficeDate') },
   })
 }

@@ -108,7 +108,7 @@ export const serveLeave = ({ office, serve }: FeatureContext) => {
         }
         return done('设置成功')
       },
-      { role: manager },
+      { role: manager, sets: true },
     ),
   })
 }

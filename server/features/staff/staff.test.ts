@@ -293,6 +293,11 @@ test('HR lets people in by an entry; after other approvers a manager decides, an
   expect(await own('15511111111')).toMatchObject({ ...place, gender: 1 })
   expect((await file(head, 41, { ...newcomer, mobile: '15511111111', joinDate })).msg).toBe('新来的已在职')
 
+  await file(head, 41, { ...newcomer, mobile: '15533333333', joinDate })
+  expect((await office.as(boss)('GET', 'application/manager/entry/list')).data.records).toMatchObject([
+    { creatorName: expect.stringContaining('新来的'), day: joinDate },
+  ])
+
   const known = '13800000009'
   await pass(tech, 41, { ...newcomer, mobile: known, joinDate }, brand)
   expect(await own(known)).toBeNull()
