@@ -90,7 +90,7 @@ const sendPictures = async ({ key, pictures: given, body: { organizationId } }: 
 /** Whoever sends it once more has read that it goes without. */
 const without = ({ key, pictures }: Waiting, { path }: FileGone) => {
   change(key, { pictures: pictures.filter(({ localUrl }) => localUrl !== path) })
-  return { code: 1, msg: '有照片已不在手机上，重新提交将不含该照片', data: null }
+  return { code: 1, msg: '部分照片已丢失，重新提交将不含这些照片', data: null }
 }
 
 const underWay = new Map<string, Promise<Envelope | undefined>>()
@@ -199,7 +199,7 @@ export const offlineOutbox = {
       return { ...picture, localUrl: keepFile(file, file.name, 'owed') }
     }
     const own = await Promise.all(pictures.map(copy)).catch(console.warn)
-    if (!own) return { code: 1, msg: '有照片已不在手机上，请删除后重新添加', data: null }
+    if (!own) return { code: 1, msg: '部分照片已丢失，请删除后重新添加', data: null }
     const waiting: Waiting = {
       key,
       kind,

@@ -25,7 +25,7 @@ export const reportBodies = {
     reportParams: many(z.object({ code: text(60), value: text(5000), name: text(100) }), 60)
       .nullish()
       .transform(params => params ?? []),
-    attchments: files.refine(list => list.length <= 9, '图片数量至多9个'),
+    attchments: files.refine(list => list.length <= 9, '最多上传9张图片'),
     performDetails: many(named(z.unknown()), 100).nullish(),
   }),
   myReceive: z.object({ ...list, reportUserIds: ids, isRead: count(0, 1) }),

@@ -137,7 +137,7 @@ test('who changes what was sent already hears so, and says whether they mean one
     await says(owner, '网络错误，请稍后重试！')
     await top(owner).getByLabel('姓名').fill(note)
     await press(owner, '确认添加')
-    await owner.getByRole('menu').getByText('上次已提交成功，本次修改未保存').waitFor()
+    await owner.getByRole('menu').getByText('上次已提交成功，修改未保存；再次提交会另外新增一条').waitFor()
   }
   const card = (name: string) => top(owner).locator('.card').filter({ hasText: name })
   await sends('许甲', '许乙')

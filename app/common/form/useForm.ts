@@ -357,7 +357,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         }
         let reply = await ask()
         if (reply.code === filedBefore && filed) {
-          const choice = await choose(['查看已提交的内容', '再新增一条'], '上次已提交成功，本次修改未保存')
+          const choice = await choose(['查看已提交的内容', '再新增一条'], reply.msg)
           if (choice < 0) return
           if (choice === 0) {
             draftOf?.drop()

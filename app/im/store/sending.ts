@@ -32,7 +32,7 @@ export const ForwardType = { NORMAL: 0, ONE_BY_ONE: 1, COMPOSITE: 2 } as const
 /** Says so, too. */
 export const isTooLong = (text: string) => {
   const is = text.length > longestText
-  if (is) toast('文字过长，请以文件发送')
+  if (is) toast('文字过长，请以文件形式发送')
   return is
 }
 

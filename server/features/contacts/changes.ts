@@ -128,7 +128,7 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, people: 
     const { organizationId } = changes.change(id, { isGranted: true, offeredTo, offeredUntil })
     notices.send([offeredTo], {
       typeCode: 'NOTICE',
-      name: `${staff.organizations.get(organizationId)!.name}已同意您入职，您申请加入后生效`,
+      name: `${staff.organizations.get(organizationId)!.name}已同意您入职，提交加入申请后生效`,
       params: { isOffer: true, createTime: Date.now() },
     })
   }

@@ -113,7 +113,7 @@ describe('the demo’s picture', () => {
       "a'\noption x y",
       '127.0.0.1:80',
     ])
-      expect((await watch(boss, await add({ addressIP }))).msg).toBe('摄像头地址不正确，请修改设备')
+      expect((await watch(boss, await add({ addressIP }))).msg).toBe('摄像头地址不正确，请修改设备信息')
     const id = await add()
     expect((await watch(boss, id, replay('08:00:00', '09:00:00'))).msg).toBe('未配置录像机，无法回放，请联系管理员')
     for (const span of [replay('09:00:00', '09:00:00'), replay('x', 'y'), 'replay'])

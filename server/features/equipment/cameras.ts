@@ -130,7 +130,7 @@ export const serveCameras = (
 
   const addressOf = ({ username, password, addressIP, channelNum }: StoredDevice, from?: number, to?: number) => {
     if (from === undefined) {
-      if (!isHost(addressIP)) refuse('摄像头地址不正确，请修改设备')
+      if (!isHost(addressIP)) refuse('摄像头地址不正确，请修改设备信息')
       return `rtsp://${encodeURIComponent(username)}:${encodeURIComponent(decrypt(password))}@${addressIP}:${livePort}${livePath}`
     }
     if (!replay) return refuse('未配置录像机，无法回放，请联系管理员')
@@ -219,7 +219,7 @@ export const serveCameras = (
       if (!--pull.guests) pull.end = setTimeout(() => finish(key, pull), isLive ? afterglow : 0).unref()
     })
     await pull.ready.catch(error => refuse(refusalOf(error, isLive)))
-    const type = typeOf(pull.head!) || refuse('该画面不是 H.264 格式，手机无法播放，请联系管理员')
+    const type = typeOf(pull.head!) || refuse('画面不是H.264格式，无法播放，请联系管理员')
     if (raw.destroyed) return
     reply.hijack()
     raw.writeHead(200, {

@@ -59,7 +59,7 @@ export const serveRegistration = ({
         ['pubTopic', '发布主题'],
       ])
       for (const topic of [sent.subTopic, sent.pubTopic]) {
-        if (!isTopic(topic)) refuse('主题不能包含 +、# 或不可见字符，不能以 $ 开头，最多20级')
+        if (!isTopic(topic)) refuse('主题最多20级，不能含+、#等特殊字符，不能以$开头')
         const others = [
           ...devices.find({ pubTopic: topic, removed: null }),
           ...devices.find({ subTopic: topic, removed: null }),
@@ -86,7 +86,7 @@ export const serveRegistration = ({
     }
     if (deviceType === camera && topicOf(device)) {
       // It speaks under its number.
-      if (!isTopic(topicOf(device))) refuse('统计客流量或热成像的摄像头，设备编号不能包含 +、# 或不可见字符')
+      if (!isTopic(topicOf(device))) refuse('该类摄像头的设备编号不能含+、#等特殊字符')
       // Each would count the other's people.
       const other = devices
         .find({ deviceType, number: device.number, removed: null })

@@ -351,7 +351,7 @@ test('nobody is taken from another company: what is agreed there waits for their
     expect([staff.membership(id, here.id), office.account(mobile).name]).toEqual([undefined, name])
     const submission = card(id, 0)
     expect((await reads(mobile, 'message/notice/list?typeCode=NOTICE')).records[0].name).toBe(
-      `${here.name}已同意您入职，您申请加入后生效`,
+      `${here.name}已同意您入职，提交加入申请后生效`,
     )
     const join = async () => (await office.as(mobile)('POST', `organization/join?organizationId=${here.id}`)).msg
     expect(await join()).toBe(`您已加入${here.name}`)
