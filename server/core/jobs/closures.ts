@@ -17,6 +17,9 @@ export const openClosures = (store: Store) => {
         .query<Span>('SELECT since AS "from", until AS "to" FROM closure WHERE until >= ? AND since <= ?')
         .all(from, to),
     /** The clock that told of them was ahead. */
-    forgetAfter: (time: number) => void store.query('DELETE FROM closure WHERE until > ?').run(time),
+    endBy(time: number) {
+      store.query('UPDATE OR REPLACE closure SET until = ? WHERE until > ? AND since < ?').run(time, time, time)
+      store.query('DELETE FROM closure WHERE until > ?').run(time)
+    },
   }
 }

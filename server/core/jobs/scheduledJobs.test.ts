@@ -133,13 +133,22 @@ test('it knows when nobody could reach it: closed for a night or asleep, not whi
   }
   expect(await open(0)([0, 1, 2])).toEqual([])
   expect(await open(3)([4, 5]), 'an update').toEqual([])
-  const tick = open(905)
-  expect(await tick([905, 910, 914], true), 'its hour may be wrong').toEqual([])
+  let tick = open(905)
+  expect(await tick([905], true), 'at once, for who clocks in now').toEqual([[5, 905]])
+  expect(await tick([910, 914], true)).toEqual([[5, 905]])
   expect(await tick([915, 916])).toEqual([[5, 905]])
   await tick([2000, 2010], true)
   expect(await tick([2011]), 'it slept').toEqual([
     [5, 905],
     [916, 2000],
   ])
+  tick = open(9000)
+  await tick([9000], true)
+  expect((await tick([3000]))[2], 'it began with a wrong date').toEqual([2011, 3000])
+  // Earlier versions didn't write it down.
+  store.sql.exec(
+    `DELETE FROM clock_task WHERE name = 'office is open'; INSERT INTO clock_task SELECT 'any', ${begun + 3005 * 60_000}`,
+  )
+  expect((await open(4000)([4001]))[3], 'an update while everybody was away').toEqual([3005, 4000])
   vi.useRealTimers()
 })

@@ -16,6 +16,8 @@ interface Task {
   isFirst?: boolean
   /** Ends something that can't be had back: it waits as long as the machine's hour may be wrong. */
   ends?: boolean
+  /** An earlier version didn't know it: it begins when that one was closed, not with the first start of this one. */
+  sinceClosing?: boolean
   /**
    * True: there is more of the same, for another turn, so that nobody waits for thousands. What is due for each of many
    * comes as a list: what fails for one holds up no other, and is tried again as long as the task names it.
@@ -85,6 +87,7 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
   let behind = 0
   let wasUnsure = false
   const closures = openClosures(store)
+  const closedAt = store.query<{ time: number | null }>('SELECT max(until) time FROM clock_task').get()!.time
   /** Since when it is open again, until the next task has heard of it: since its start, or since the time made a leap. */
   let reopened: number | undefined = Date.now()
   const keep = (name: string, time: number) =>
@@ -119,7 +122,8 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
     at(name: string, task: Task) {
       if (tasks.has(name)) throw new Error(`two tasks are called ${name}`)
       tasks.set(name, task)
-      store.query('INSERT OR IGNORE INTO clock_task VALUES (?, ?)').run(name, Date.now())
+      const begins = Math.min(Date.now(), (task.sinceClosing && closedAt) || Infinity)
+      store.query('INSERT OR IGNORE INTO clock_task VALUES (?, ?)').run(name, begins)
     },
 
     /** For what ends with time and can't be had back. */
@@ -136,9 +140,9 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
     async tick(now = Date.now(), isUnsure = false) {
       const to = Math.floor(now / minute) * minute
       const isClear = isRight(to)
+      if (isUnsure && !wasUnsure) reopened ??= to
       wasUnsure = isUnsure
       if (!isClear) return
-      if (isUnsure) reopened ??= to
       const inOrder = [...tasks].sort(([, one], [, other]) => Number(!!other.isFirst) - Number(!!one.isFirst))
       for (const [name, { late = Infinity, ends, run }] of inOrder) {
         if (ends && isUnsure) continue
@@ -169,6 +173,7 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
 
     /** Ticks at once, since a night may have passed, and at each full minute. */
     start() {
+      reopened = Date.now()
       // Closed for a while, it can't tell a night from a wrong clock: what ends nothing has gone on all the same.
       const ending = [...tasks].filter(([, { ends }]) => ends)
       const { isLeap } = (leaps = openLeaps(Math.max(...ending.map(([name]) => clock.doneUntil(name)))))
@@ -181,15 +186,16 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
     stop: () => clearTimeout(timer),
   }
   clock.at('office is open', {
+    // Whoever clocks in as soon as they can isn't late: this waits for nothing.
     isFirst: true,
-    ends: true,
+    sinceClosing: true,
     run({ from, to }) {
       const until = Math.min(reopened ?? from, to)
       reopened = undefined
       // A start takes some seconds of two minutes.
       if (until - from > 2 * minute) closures.add({ from, to: until })
     },
-    back: closures.forgetAfter,
+    back: closures.endBy,
   })
   return clock
 }

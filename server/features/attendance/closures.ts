@@ -36,6 +36,7 @@ export const tellClosures = (
 
   scheduledJobs.at('punches that a closed office missed', {
     ends: true,
+    sinceClosing: true,
     run(span) {
       for (const closure of scheduledJobs.closedBetween(span.from, span.to).filter(({ to }) => to > span.from)) {
         const [from, to] = [closure.from, closure.to].map(momentText)
