@@ -270,7 +270,7 @@ test('commands never wait for a broker, old messages are no news, and odd ones h
 test('nobody registers what is none of theirs, and logins of cameras never leave the office', async () => {
   await add('泵', 13)
   for (const pubTopic of ['say/#', 'say/a\tb', `say${'/'.repeat(20)}`])
-    expect((await ask(boss, 'POST', '', form('偷听', 7, { pubTopic }))).msg).toMatch('主题不能包含')
+    expect((await ask(boss, 'POST', '', form('偷听', 7, { pubTopic }))).msg).toMatch('不能含+、#')
   expect((await ask(tech, 'POST', '', form('别人', 7))).code).toBe(403)
   const { staff } = office.office
   const place = staff.membership(office.account(sister).id, staff.organizationsOf(office.account(sister).id)[0].id)!
@@ -287,7 +287,7 @@ test('nobody registers what is none of theirs, and logins of cameras never leave
     isPassengerFlow: 1,
     isThermalLmaging: 0,
   })
-  expect((await ask(boss, 'POST', '', { ...eye, number: '1#' })).msg).toMatch('设备编号不能包含')
+  expect((await ask(boss, 'POST', '', { ...eye, number: '1#' })).msg).toMatch('设备编号不能含')
   await ask(boss, 'POST', '', eye)
   expect((await ask(sister, 'POST', '', eye)).msg).toBe('该编号已被集团内其他公司的摄像头使用，请换一个')
   const listed = await ask<{ records: { id: number; name: string }[] }>(
