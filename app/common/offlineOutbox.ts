@@ -75,11 +75,11 @@ const sendPictures = async ({ key, pictures: given, body: { organizationId } }: 
   const pictures = [...given]
   for (const [at, picture] of pictures.entries()) {
     if (isThere(picture)) continue
-    const file = await fileOf(picture.localUrl!)
+    await fileOf(picture.localUrl!)
     // Uploads wait for a network; this goes on at another time.
     if (!navigator.onLine) throw new TransferError('network')
     const fields = { bizCode: 1001, organizationId, projectId: appProjectId }
-    const reply = await sendAttachment(file, fields, patiently())
+    const reply = await sendAttachment(picture.localUrl!, fields, patiently())
     if (reply.code) return { reply, pictures }
     const { id, url, fileName: name } = reply.data
     pictures[at] = { ...picture, id, url, name }

@@ -11,7 +11,9 @@ let frame: HTMLIFrameElement | undefined
 const renew = (lost: IDBFactory) => {
   // Two databases lose it together.
   if (factory !== lost || !globalThis.document) return
-  frame?.remove()
+  const old = frame
+  // What another database still has under way would never end with it.
+  setTimeout(() => old?.remove(), 60_000)
   frame = Object.assign(document.createElement('iframe'), { hidden: true })
   document.body.append(frame)
   factory = frame.contentWindow!.indexedDB
@@ -26,7 +28,8 @@ const answerOf = <T>(request: IDBRequest<T>) =>
 /** Some browsers have none, and so do tests. */
 export const hasDatabases = () => !!factory
 
-export const openDatabase = (name: string, shelves: readonly string[]) => {
+/** `lost`: the blobs that were read or made so far are empty now; those that were written can be read again. */
+export const openDatabase = (name: string, shelves: readonly string[], lost?: () => unknown) => {
   interface Line {
     source: IDBFactory
     database: IDBDatabase
@@ -41,7 +44,10 @@ export const openDatabase = (name: string, shelves: readonly string[]) => {
     request.onupgradeneeded = () => shelves.forEach(shelf => request.result.createObjectStore(shelf))
     try {
       const database = await answerOf(request)
-      database.onclose = () => lose(source)
+      database.onclose = () => {
+        lose(source)
+        lost?.()
+      }
       if (isClosed) database.close()
       return (line = { source, database })
     } catch (error) {

@@ -18,7 +18,7 @@ interface Kept {
 
 const kept = new Map<string, Kept>()
 const shelf = 'files'
-const database = openDatabase('files', [shelf])
+const database = openDatabase('files', [shelf], () => void readAgain().catch(console.error))
 const forget = (path: string) => void database.write([[shelf, path]]).catch(console.error)
 
 /** A start lets go of the oldest files beyond this, and of whatever lies here for so long; copies have limits of their own. */
@@ -95,19 +95,35 @@ export class FileGone extends Error {
     super(`${path.split('/').at(-1)} is gone`)
   }
 }
-/** Never "nothing": it waits until what was kept has been read, by whichever window, and throws `FileGone` when it isn't there any more. */
-export const fileOf = async (path: string): Promise<File> => {
-  if (!kept.has(path) && hasDatabases()) {
-    const found = await database.get(shelf, path)
-    if (found && !kept.has(path)) kept.set(path, found as Kept)
-  }
-  const file = fileAtHand(path)
-  // One that was moved or deleted meanwhile has a name, but no content.
-  const isWhole = await file
-    ?.slice(0, 1)
+/**
+ * One that was moved or deleted meanwhile has a name, but no content; nor has any that was in memory when the databases
+ * were lost. A file made of it would be empty, without an error.
+ */
+const isWhole = (file?: Kept) =>
+  file?.blob
+    .slice(0, 1)
     .arrayBuffer()
     .then(Boolean, () => false)
-  if (!file || !isWhole) throw new FileGone(path)
+/** What was only shown from here comes from the office then. */
+const readAgain = async () => {
+  const found = new Map((await database.entries(shelf)) as [string, Kept][])
+  const renew = async ([path, file]: [string, Kept]) => {
+    if ((await isWhole(file)) || kept.get(path) !== file) return
+    const again = found.get(path)
+    if (again) kept.set(path, again)
+    else kept.delete(path)
+  }
+  await Promise.all([...kept].map(renew))
+}
+/** Never "nothing": it waits until what was kept has been read, by whichever window, and throws `FileGone` when it isn't there any more. */
+export const fileOf = async (path: string): Promise<File> => {
+  const before = kept.get(path)
+  if (!(await isWhole(before)) && hasDatabases()) {
+    const found = await database.get(shelf, path)
+    if (found && kept.get(path) === before) kept.set(path, found as Kept)
+  }
+  const file = (await isWhole(kept.get(path))) && fileAtHand(path)
+  if (!file) throw new FileGone(path)
   return file
 }
 

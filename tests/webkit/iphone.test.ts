@@ -46,7 +46,7 @@ test('from the home screen the app opens each time, however soon the office answ
   line.slow(0)
 })
 
-test('a photo and a film that take 8 s to choose arrive, in a chat and in a form', async () => {
+test('a photo and a film that take 8 s to choose arrive, in a chat and in a form, also when the phone is locked meanwhile', async () => {
   const [iphone, other] = await Promise.all([phone(), as(brand)])
   await iphone.logIn(line.address, tech)
   await chatWith(other, '周子昂')
@@ -61,10 +61,26 @@ test('a photo and a film that take 8 s to choose arrive, in a chat and in a form
     await iphone.tap(way)
     await top(other).getByRole('button', { name: arrived }).waitFor()
   }
+
+  // What the app has in memory of them goes with the databases, and would arrive empty.
+  line.away()
+  await iphone.chooses([photo])
+  await iphone.tap('相册')
+  await iphone.until('the photo', `document.querySelectorAll('[aria-label="查看图片"] img').length === 2`)
+  iphone.endStorage()
+  line.back()
+  const second = top(other).getByRole('button', { name: '查看图片' }).nth(1).locator('img').last()
+  await expect.poll(() => second.evaluate((it: HTMLImageElement) => it.naturalWidth)).toBe(900)
+
   await iphone.go(`${line.address}/subpkgApprove/pages/exaMine/exaMine`)
   await iphone.tap('请假')
+  await iphone.sees('审批人')
+  line.away()
   await iphone.chooses([photo], 8)
   await iphone.tap('添加图片')
+  await iphone.sees('等待网络')
+  iphone.endStorage()
+  line.back()
   await iphone.until('the photo', `document.querySelector('.tile img') && !document.querySelector('.tile-state')`)
 })
 

@@ -1,5 +1,6 @@
 import type { Envelope, Id } from '~/model/api/service'
 import { part, upload } from '~/app/common/request'
+import { fileOf } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
 
 export interface Sent {
@@ -81,12 +82,14 @@ const insist = async <T extends { code: number } | undefined>(
     await pause(wait, signal)
   }
 }
-/** A file that was changed or removed meanwhile can't be read: that is no matter of the network. */
-const isThere = (file: File, from = 0) => file.slice(from, from + 1).arrayBuffer()
-
 /** Goes on after each cut where the office says that it broke off. */
-const sendOn = (file: File, fields: Record<string, unknown>, mark: string, how: How) => {
-  const { size, name: fileName } = file
+const sendOn = (
+  path: string,
+  { size, name: fileName }: File,
+  fields: Record<string, unknown>,
+  mark: string,
+  how: How,
+) => {
   const { onProgress, signal } = how
   const begun = JSON.stringify({ ...fields, mark, size, fileName })
   let reached = -1
@@ -103,7 +106,7 @@ const sendOn = (file: File, fields: Record<string, unknown>, mark: string, how: 
       reached = from
       const progress = (percent: number) => onProgress(Math.floor((from * 100 + percent * (size - from)) / size))
       progress(0)
-      await isThere(file, from)
+      const file = await fileOf(path)
       reply = await part(
         'PATCH',
         `${attachment}rest/${key}?from=${from}`,
@@ -118,19 +121,20 @@ const sendOn = (file: File, fields: Record<string, unknown>, mark: string, how: 
   })
 }
 
+/** Throws `FileGone` when the phone has lost it: that is no matter of the network. */
 export const sendAttachment = async (
-  file: File,
+  path: string,
   fields: Record<string, unknown>,
   how: How,
 ): Promise<Envelope<Sent>> => {
   const whole = () =>
-    insist(how, async () => {
-      await isThere(file)
-      return upload<Sent>(`${attachment}upload`, file, fields, { ...how, waits: true, silence: longSilence })
-    })
+    insist(how, async () =>
+      upload<Sent>(`${attachment}upload`, await fileOf(path), fields, { ...how, waits: true, silence: longSilence }),
+    )
+  const file = await fileOf(path)
   if (file.size < large) return whole()
   const mark = markOf(file)
-  const reply = await inLane(() => sendOn(file, fields, mark, how)).catch(error => {
+  const reply = await inLane(() => sendOn(path, file, fields, mark, how)).catch(error => {
     marks.delete(mark)
     throw error
   })

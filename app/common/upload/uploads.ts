@@ -87,14 +87,13 @@ export const useUploads = (
   const send = async (uuid: string) => {
     const find = () => items.value.find(item => item.uuid === uuid)
     Object.assign(find() ?? {}, { failed: false, progress: '0%' })
-    const file = await fileFor(uuid)
-    if (!file) return
+    if (!(await fileFor(uuid))) return
     const abort = new AbortController()
     aborts.set(uuid, abort)
     const { bizCode, parentId } = how()
     const tell = (progress: string) => Object.assign(find() ?? {}, { progress })
     const reply = await sendAttachment(
-      file,
+      find()!.localUrl!,
       { bizCode, ...currentCompany() },
       { onProgress: percent => tell(`${percent}%`), onWait: () => tell('等待网络'), signal: abort.signal },
     ).catch(() => undefined)

@@ -118,11 +118,10 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
         change(kept, ready)
         if (isHere()) emit('onMessageUpdate', json(kept))
       }
-      const file = await fileOf(ready.localMediaPath!)
       const remoteMediaUrl = await uploading(() => {
         begin()
-        return insist(() =>
-          upload(file, (done, all) => {
+        return insist(async () =>
+          upload(await fileOf(ready.localMediaPath!), (done, all) => {
             goOn()
             call(progress, [done, all])
           }),
