@@ -13,10 +13,11 @@ import { kind } from '../data/records'
 import { codes } from '../refusal'
 
 const note = z.object({ title: text(5, '请输入标题'), owner: id })
-const bodies = { addNote: note, putNote: note, notes: z.object({ owner: count() }) }
+const bodies = { addNote: note, putNote: note, changeNote: note, notes: z.object({ owner: count() }) }
 const noteApi = service<object, typeof bodies>()({
   addNote: post('note', 'body'),
   putNote: put('note/{id}', 'body'),
+  changeNote: post('note/{id}', 'body'),
   notes: get('note', 'query'),
   seen: get('note/{id}/seen'),
   sheet: get('note/sheet', 'query'),
@@ -37,6 +38,7 @@ beforeAll(async () => {
       server(app, office).serve(noteApi, bodies, {
         addNote: ({ body }) => notes.add(body).id,
         putNote: asked => void notes.change(asked.params.id, asked.changes(notes.get(asked.params.id)!)),
+        changeNote: asked => void notes.change(asked.params.id, asked.changes(notes.get(asked.params.id)!)),
         notes: ({ query }) => notes.page(query, { owner: query.owner }),
         seen: { writes: true, run: ({ params }) => void notes.change(params.id, { seen: true }) },
         sheet: ({ query }) => file('通讯录.xlsx', Buffer.from(`${query.ids?.length}`)),
@@ -103,30 +105,34 @@ test('what a colleague has changed stays, also in a record that lacked what ever
   for (const opened of ['x', 7, ['x']]) expect(await put('b', 7, opened as object)).toBe(0)
 })
 
-test('what somebody’s own press has changed before its answer was lost is no colleague’s work, and can be taken back', async () => {
-  const ask = office.as('13800000002')
-  const { data } = await ask('POST', 'note', { title: 'a', owner: 11 })
-  const headers = {
-    authorization: `Bearer ${office.token('13800000002')}`,
-    'content-type': 'application/json',
-    once: 'change',
-  }
-  const put = async (title: string) => {
-    const reply = await fetch(`${office.address}/api/v1/note/${data}`, {
-      method: 'PUT',
-      headers,
-      body: JSON.stringify({ title, owner: 11, opened: { title: 'a', owner: 11 } }),
-    })
-    return [(await reply.json()).code, (await ask('GET', 'note?owner=11')).data.records[0].title]
-  }
-  expect([await put('b'), await put('c'), await put('a')]).toEqual([
-    [0, 'b'],
-    [0, 'c'],
-    [0, 'a'],
-  ])
-  await ask('PUT', `note/${data}`, { title: 'd', owner: 11 })
-  expect(await put('e')).toEqual([1009, 'd'])
-})
+test.each(['PUT', 'POST'])(
+  'what somebody’s own press has changed before its answer was lost is no colleague’s work, and can be taken back: %s',
+  async method => {
+    const ask = office.as('13800000002')
+    const owner = method === 'PUT' ? 11 : 12
+    const { data } = await ask('POST', 'note', { title: 'a', owner })
+    const headers = {
+      authorization: `Bearer ${office.token('13800000002')}`,
+      'content-type': 'application/json',
+      once: `change by ${method}`,
+    }
+    const put = async (title: string) => {
+      const reply = await fetch(`${office.address}/api/v1/note/${data}`, {
+        method,
+        headers,
+        body: JSON.stringify({ title, owner, opened: { title: 'a', owner } }),
+      })
+      return [(await reply.json()).code, (await ask('GET', `note?owner=${owner}`)).data.records[0].title]
+    }
+    expect([await put('b'), await put('c'), await put('a')]).toEqual([
+      [0, 'b'],
+      [0, 'c'],
+      [0, 'a'],
+    ])
+    await ask('PUT', `note/${data}`, { title: 'd', owner })
+    expect(await put('e')).toEqual([1009, 'd'])
+  },
+)
 
 test('thousands of ids fit into an address, and a sheet comes as a file', async () => {
   const ids = '1234567,'.repeat(5000)
