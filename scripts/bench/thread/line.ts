@@ -232,15 +232,20 @@ export const saidAtWorst = async (office: ChildProcess, port: number, company: n
     one.close()
     return bytes
   }
-  /** Once the phones have taken what they were told. */
+  /** Once all phones have taken what they were told. */
   const heap = async () => {
+    for (const one of phones) await one.ask('ping', {})
     const found: number[] = []
-    for (let at = 0; at < 3; at++) {
-      await sleep(500)
+    // Large pieces go a while after they are let go.
+    for (let at = 0; at < 4; at++) {
+      await sleep(400)
       found.push(await tell<number>(office, { heap: true }))
     }
     return Math.min(...found)
   }
+
+  // What the office tells everybody it remembers from the first time on.
+  await started(0)
 
   const measured: Said[] = []
   for (const [name, variants] of Object.entries(worst))
