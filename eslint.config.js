@@ -35,6 +35,10 @@ const fileInput = {
   selector: "CallExpression[callee.property.name='createElement'][arguments.0.value='input']",
   message: ask('pickFiles of app/frame/device.ts'),
 }
+const silent = {
+  selector: "CallExpression[callee.property.name='catch'] > ArrowFunctionExpression[params.length=0]",
+  message: 'a slip of ours would never be heard of: reportFault lets only a lost network pass',
+}
 
 export default ts.config(
   { ignores: ['dist*', 'data', 'node_modules', '.cache', 'app/public'] },
@@ -74,6 +78,16 @@ export default ts.config(
   },
   { files: ['app/**'], rules: { 'no-restricted-syntax': ['error', fileInput] } },
   {
+    files: ['app/{common,features}/**'],
+    ignores: ['**/*.test.ts'],
+    rules: { 'no-restricted-syntax': ['error', fileInput, silent] },
+  },
+  {
+    files: ['app/**/*.{ts,vue}'],
+    languageOptions: { parserOptions: { projectService: true, extraFileExtensions: ['.vue'] } },
+    rules: { '@typescript-eslint/no-floating-promises': 'error' },
+  },
+  {
     files: ['app/frame/{databases,notices,device,sound}.ts', 'app/**/*.test.ts'],
     rules: { 'no-restricted-globals': 'off', 'no-restricted-properties': 'off', 'no-restricted-syntax': 'off' },
   },
@@ -91,6 +105,7 @@ export default ts.config(
       'no-restricted-syntax': [
         'error',
         fileInput,
+        silent,
         ...[
           "CallExpression[callee.object.name='Date'][callee.property.name='now']",
           "NewExpression[callee.name='Date'][arguments.length=0]",

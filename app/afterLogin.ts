@@ -4,6 +4,7 @@ import './common/currentUser'
 import NotThere from './common/NotThere.vue'
 import './common/otherWindows'
 import { connectMessages, isLoggedIn } from './common/session'
+import { reportFault } from './frame/faults'
 import { describePages, fetchPage, stack } from './frame/pages'
 import { afterPaint } from './frame/afterPaint'
 import { fetchPictures } from './frame/photos'
@@ -19,7 +20,7 @@ const isStart = isLoggedIn()
 const contents = Object.entries(pages).map(([path, load]): [string, typeof load] => [
   path,
   isStart && path !== home.route
-    ? async () => (await Promise.all([load(), savedDataReady().catch(() => {})]))[0]
+    ? async () => (await Promise.all([load(), savedDataReady().catch(reportFault)]))[0]
     : load,
 ])
 describePages(routes, Object.fromEntries(contents), { notThere: NotThere })
@@ -31,10 +32,10 @@ const chat = '/pages/conversation/ConversationPage'
 /** Tabs and chats open without a network, too, when their code and pictures have come before. */
 const fetchAhead = async () => {
   fetchPictures(fileIcons)
-  for (const path of [chat, ...tabs.map(({ route }) => route)]) await fetchPage(path).catch(() => {})
+  for (const path of [chat, ...tabs.map(({ route }) => route)]) await fetchPage(path).catch(reportFault)
   // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
   if (storage.get<{ rows: unknown[] }>('patrolTasks')?.rows.length)
-    await import('./features/inspection/walk/prepareOffline').then(it => it.fetchParts()).catch(() => {})
+    await import('./features/inspection/walk/prepareOffline').then(it => it.fetchParts()).catch(reportFault)
 }
 watch(
   () => stack[0]?.route.isTabBar,
@@ -57,7 +58,7 @@ const stands = new Promise<void>(resolve =>
 void stands
   .then(afterPaint)
   .then(() => isStart && savedDataReady())
-  .catch(() => {})
+  .catch(reportFault)
   .then(() => {
     if (isStart) connectMessages()
     attendMessages()
@@ -65,6 +66,6 @@ void stands
 
 /** What was learned or found without a network may still wait for the office. */
 const sendKept = () => {
-  if (lasting.get<unknown[]>('outbox')?.length) void import('./common/offlineOutbox').catch(() => {})
+  if (lasting.get<unknown[]>('outbox')?.length) void import('./common/offlineOutbox').catch(reportFault)
 }
 setTimeout(sendKept, 5000)

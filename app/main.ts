@@ -3,12 +3,14 @@ import { Config } from '~/model/im/config'
 import './style.css'
 import './common/request'
 import { countOpening } from './common/dailyOpenings'
+import { tellFault } from './common/faults'
 import { isLoggedIn, messaging } from './common/session'
 import { login } from './features/login'
 import LoginPage from './features/login/LoginPage.vue'
 import { fetchCode } from './frame/appVersion'
 import { systemInfo, watchVisibility } from './frame/device'
 import { watchEscape } from './frame/backKey'
+import { reportFault, watchFaults } from './frame/faults'
 import { watchKeyboard } from './frame/keyboard'
 import { watchWheel } from './frame/mouseWheel'
 import { describePages, startPages, tell, topPage } from './frame/pages'
@@ -19,6 +21,9 @@ import { storage } from './frame/storage'
 import { dropDoubleTaps } from './frame/doubleTaps'
 
 const home = '/pages/index/index'
+
+// It must not tell of itself.
+watchFaults(error => void tellFault(error).catch(console.error))
 
 Config.device = systemInfo
 
@@ -72,12 +77,14 @@ const start = async () => {
   if (isLoggedIn()) {
     // The first tab comes with what it stands on.
     const tab =
-      settled && ['/', home].includes(location.pathname) && import('./features/chat/MessagesPage.vue').catch(() => {})
+      settled &&
+      ['/', home].includes(location.pathname) &&
+      import('./features/chat/MessagesPage.vue').catch(reportFault)
     try {
       await enter()
       await tab
     } catch (error) {
-      console.error(error)
+      reportFault(error)
       return offerAgain()
     }
   }
@@ -85,10 +92,12 @@ const start = async () => {
   // A notice names its chat; only after a reload the tab knows better.
   if (!history.state) sessionStorage.removeItem('conversation')
   void startPages(login.path, home, settled)
-  createApp(Screen).mount('#app')
+  const app = createApp(Screen)
+  app.config.errorHandler = reportFault
+  app.mount('#app')
   // What lies behind the form stands ready by the time it is filled in.
   await afterPaint()
-  setTimeout(() => enter().catch(() => {}), 300)
+  setTimeout(() => enter().catch(reportFault), 300)
 }
 void start()
 

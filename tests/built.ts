@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { spawn } from 'node:child_process'
 
-/** The built office, as a first start would leave it; what the operator would read (SMS codes) goes to a file. */
+/** The built office, as a first start would leave it; what the operator would read (SMS codes, faults of the app) goes to a file. */
 export const openBuiltOffice = async () => {
   const data = mkdtempSync(join(tmpdir(), 'office-'))
   const server = spawn(process.execPath, ['--import', './tests/leash.mjs', 'dist/server/main.js'], {
@@ -16,9 +16,13 @@ export const openBuiltOffice = async () => {
       TURN_URI: 'turn:localhost:9',
       TURN_SECRET: 'relay',
     },
-    stdio: ['pipe', 'pipe', 'inherit'],
+    stdio: 'pipe',
   })
   const printed = join(data, 'printed')
+  server.stderr.on('data', chunk => {
+    appendFileSync(printed, chunk)
+    process.stderr.write(chunk)
+  })
   const address = await new Promise<string>((resolve, reject) => {
     server.stdout.on('data', chunk => {
       appendFileSync(printed, chunk)

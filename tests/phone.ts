@@ -87,7 +87,9 @@ export const phones = ({
   })
   afterAll(async () => {
     await putAway()
+    const faults = office ? faultsTold() : []
     office?.close()
+    expect(faults.filter(fault => !fault.includes(onPurpose))).toEqual([])
   })
 
   const phone = async ({
@@ -197,6 +199,10 @@ export const worksOffline = (page: Page) =>
   expect
     .poll(() => page.evaluate(async () => !!navigator.serviceWorker.controller && !!(await caches.match('/'))))
     .toBe(true)
+
+/** Slips of the app that phones have told the office of. No road may leave one that isn't made `onPurpose`. */
+export const faultsTold = () => readFileSync(office.printed, 'utf8').match(/A fault in the app:.*\n.*\n.*/g) ?? []
+export const onPurpose = 'on purpose'
 
 /** The last code that the office would have sent to this number. */
 export const smsCode = async (mobile: string) => {

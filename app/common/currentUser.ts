@@ -2,6 +2,7 @@ import { shallowRef } from 'vue'
 import { personnelApi, userApi } from '~/model/api'
 import type { PersonRecord } from '~/model/records/people'
 import { login } from '~/app/features/login'
+import { reportFault } from '~/app/frame/faults'
 import { topPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { takeChangeSignal, whenChanged } from './changeSignals'
@@ -15,7 +16,7 @@ export const useCurrentUser = () => {
     const { code, data } = await personnelApi.queryperson()
     if (!code) storage.set('userdata', (me.value = data))
   }
-  if (!me.value) read().catch(() => {})
+  if (!me.value) read().catch(reportFault)
   return me
 }
 
@@ -44,6 +45,6 @@ const renew = async () => {
 // A login takes care of that itself.
 whenChanged(
   'me',
-  () => renew().catch(() => {}),
+  () => renew().catch(reportFault),
   () => topPage()?.route.path !== login.path,
 )

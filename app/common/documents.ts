@@ -1,6 +1,7 @@
 // Its rules must come before the preview's own.
 import 'vant/es/popup/style'
 import { fileKindOf } from '~/model/rules/fileKinds'
+import { reportFault } from '~/app/frame/faults'
 import { here } from '~/app/frame/here'
 import { closeOnBackKey } from '~/app/frame/backKey'
 import { fetchCode } from '~/app/frame/appVersion'
@@ -116,11 +117,7 @@ export const savedName = (
 
 /** What lies at the address; undefined, and said so, when it doesn't arrive. */
 export const loadFile = async (file: Source, how: Loading = {}) => {
-  const { status, data, name } = await download(file.url, how).catch(() => ({
-    status: 0,
-    data: undefined,
-    name: undefined,
-  }))
+  const { status, data, name } = (await download(file.url, how).catch(reportFault)) ?? { status: 0 }
   if (status === 200 && data) return { data, name: savedName(file, name) }
   if (!how.signal?.aborted) refuse(status)
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { type Envelope, sendWith } from '~/model/api/service'
+import { TransferError } from '~/app/frame/http'
 
 const kept = new Map<string, string>()
 vi.stubGlobal('localStorage', {
@@ -34,7 +35,7 @@ test('what was learned waits until the office has taken it; what it refuses is t
   storage.set('OrganizingId', 7)
 
   office = () => {
-    throw new Error('no network')
+    throw new TransferError('network')
   }
   sendFinishedLesson({ trainingId: 5, sectionId: 51 })
   await settled()

@@ -29,10 +29,11 @@ test.each([
   const { logOut } = await import('./logout')
   const { sendWith } = await import('~/model/api/service')
   const { storage } = await import('~/app/frame/storage')
+  const { TransferError } = await import('~/app/frame/http')
   const heard: unknown[] = []
   sendWith((_, path) => {
     heard.push([path, storage.get('token')])
-    return Promise.reject(new Error('no network'))
+    return Promise.reject(new TransferError('network'))
   })
   storage.set('token', 'token')
   await logOut()

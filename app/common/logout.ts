@@ -1,6 +1,7 @@
 import { loginApi } from '~/model/api'
 import { put, service } from '~/model/api/service'
 import { showLoading } from '~/app/frame/dialogs'
+import { reportFault } from '~/app/frame/faults'
 import { relaunch } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { isUnclear } from './errorCodes'
@@ -31,7 +32,7 @@ export const logOut = async () => {
       if (!isHeard) return connectMessages()
       client.disconnect()
       files = storage.get('micFileList') ?? []
-    } else void quietly.quit().catch(() => {})
+    } else void quietly.quit().catch(reportFault)
     storage.clear()
     dropDrafts()
     if (files) storage.set('micFileList', files)

@@ -3,6 +3,7 @@ import { type Envelope, type Id, post, service } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
 import { longestWait, offlineDays } from '~/model/rules/offline'
 import { showLoading, toast } from '~/app/frame/dialogs'
+import { reportFault } from '~/app/frame/faults'
 import { dropFile, FileGone, fileOf, isBrief, keepFile } from '~/app/frame/files'
 import { oneWindow } from '~/app/frame/oneWindow'
 import { TransferError } from '~/app/frame/http'
@@ -116,7 +117,7 @@ const deliver = (given: Waiting) => {
       throw error
     }
   })
-    .catch(() => undefined)
+    .catch(reportFault)
     .finally(() => underWay.delete(key))
   underWay.set(key, work)
   return work
@@ -156,10 +157,9 @@ void sendWaiting()
 /** Longer than this nobody stands before a door in a cellar: undefined when there is no answer by then. */
 export const soon = <T>(work: Promise<T>): Promise<T | undefined> => {
   const hide = showLoading()
-  return Promise.race([
-    work.catch(() => undefined),
-    new Promise<undefined>(resolve => setTimeout(resolve, 3000)),
-  ]).finally(hide)
+  return Promise.race([work.catch(reportFault), new Promise<undefined>(resolve => setTimeout(resolve, 3000))]).finally(
+    hide,
+  )
 }
 
 const newKey = () => crypto.getRandomValues(new Uint32Array(4)).join('-')

@@ -21,6 +21,8 @@ export const refreshToken = (organizationId?: Id | null, joinMessageId?: Id) => 
     if (!reply.code && storage.get('token') === token) storage.set('token', reply.data.token)
     return reply
   })
+  // Whoever asked hears of a failure.
+  // eslint-disable-next-line no-restricted-syntax
   last = next.catch(() => {}).then(() => new Promise(resolve => setTimeout(resolve)))
   return next
 }

@@ -89,7 +89,7 @@ const envelope = <T>({ status, data }: { status: number; data: unknown }): Envel
 }
 
 const offline = (error: unknown, says: boolean): never => {
-  if (says && !(error instanceof TransferError && error.reason === 'cancelled'))
+  if (says && error instanceof TransferError && error.reason !== 'cancelled')
     setTimeout(() => toast('网络错误，请稍后重试！', 2000), 500)
   throw error
 }

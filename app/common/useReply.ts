@@ -1,6 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import type { Envelope } from '~/model/api/service'
 import { isExplained, refusalOf } from '~/app/common/errorCodes'
+import { whyOf } from '~/app/common/useRetry'
 import { toast } from '~/app/frame/dialogs'
 
 /** What the office says to one question. Asked again, the last answer counts; a refusal leaves what stands there. */
@@ -11,10 +12,10 @@ export const useReply = <T>(ask: () => Promise<Envelope<T>>) => {
   let turn = 0
   const read = async () => {
     const mine = ++turn
-    const reply = await ask().catch(() => undefined)
+    const reply = await ask().catch(whyOf)
     if (mine !== turn) return
-    failed.value = (!reply || data.value === undefined) && refusalOf(reply)
-    if (!reply) return
+    if (typeof reply !== 'object') return void (failed.value = reply)
+    failed.value = data.value === undefined && refusalOf(reply)
     if (reply.code) return void (isExplained(reply.code) || toast(reply.msg))
     data.value = reply.data
   }

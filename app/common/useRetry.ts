@@ -2,8 +2,9 @@ import { ref } from 'vue'
 import type { Envelope } from '~/model/api/service'
 import { isExplained, refusalOf } from '~/app/common/errorCodes'
 import { toast } from '~/app/frame/dialogs'
+import { failureText, NoFault } from '~/app/frame/faults'
 
-export class Refused extends Error {
+export class Refused extends NoFault {
   constructor(readonly why: boolean | string) {
     super()
   }
@@ -17,7 +18,7 @@ export const answerOf = <T>(reply: Envelope<T>) => {
 }
 
 /** Of what was thrown, as `Retry` tells it. */
-export const whyOf = (error: unknown) => (error instanceof Refused ? error.why : true)
+export const whyOf = (error: unknown) => (error instanceof Refused ? error.why : failureText(error, '') || true)
 
 /** Reads at once; what didn't arrive can be asked for again, see `Retry`. */
 export const useRetry = (read: () => Promise<unknown>) => {

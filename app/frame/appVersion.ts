@@ -1,4 +1,5 @@
 import { reload } from './history'
+import { reportFault } from './faults'
 
 const script = /<script[^>]+src="([^"]+)"/
 
@@ -7,7 +8,7 @@ export const ownBuild = () => script.exec(document.head.innerHTML)?.[1]
 
 /** The build that the office has now; undefined when it can't be asked. */
 export const servedBuild = async () => {
-  const reply = await fetch('/', { cache: 'no-store', signal: AbortSignal.timeout(5000) }).catch(() => undefined)
+  const reply = await fetch('/', { cache: 'no-store', signal: AbortSignal.timeout(5000) }).catch(reportFault)
   return reply?.ok ? script.exec(await reply.text())?.[1] : undefined
 }
 

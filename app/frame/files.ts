@@ -1,4 +1,5 @@
 import { hasDatabases, openDatabase } from './databases'
+import { reportFault } from './faults'
 
 /**
  * Files of this device under texts that stay good after a reload (`local://<n>/<name>`), so that
@@ -18,8 +19,8 @@ interface Kept {
 
 const kept = new Map<string, Kept>()
 const shelf = 'files'
-const database = openDatabase('files', [shelf], () => void readAgain().catch(console.error))
-const forget = (path: string) => void database.write([[shelf, path]]).catch(console.error)
+const database = openDatabase('files', [shelf], () => void readAgain().catch(reportFault))
+const forget = (path: string) => void database.write([[shelf, path]]).catch(reportFault)
 
 /** A start lets go of the oldest files beyond this, and of whatever lies here for so long; copies have limits of their own. */
 const most = 200 * 1024 * 1024

@@ -1,4 +1,5 @@
 import { ref } from 'vue'
+import { NoFault } from './faults'
 
 /** Plain transfers: they know addresses, not the office. */
 export interface Reply<T = unknown> {
@@ -8,7 +9,7 @@ export interface Reply<T = unknown> {
 }
 
 /** What arrives in place of a reply: no network, no answer in time, or given up by the caller. */
-export class TransferError extends Error {
+export class TransferError extends NoFault {
   constructor(readonly reason: 'network' | 'timeout' | 'cancelled') {
     super(reason)
   }

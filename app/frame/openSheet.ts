@@ -2,6 +2,7 @@ import { type Component, markRaw, shallowReactive } from 'vue'
 import { closeOnBackKey } from './backKey'
 import { fetchCode } from './appVersion'
 import { showLoading, toast } from './dialogs'
+import { failureText } from './faults'
 import { topPage } from './pages'
 
 interface Overlay {
@@ -47,7 +48,7 @@ export const loadSheet = async <T>(
   const page = topPage()
   const hide = showLoading()
   const found = await fetchCode(load)
-    .catch(() => toast('网络错误，请稍后重试！'))
+    .catch(error => toast(failureText(error)))
     .finally(() => (hide(), (isLoading = false)))
   // It would lie over another page, and count for this one.
   return found && topPage() === page ? showSheet<T>(found.default, props, how) : undefined

@@ -2,6 +2,7 @@ import { type Component, inject, type InjectionKey, markRaw, reactive, shallowRe
 import { pressBackKey } from './backKey'
 import { isOutdated, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './channel'
+import { failureText } from './faults'
 import * as browser from './history'
 import { toast } from './dialogs'
 
@@ -102,8 +103,8 @@ const afterOthers = async <T>(open: () => Promise<T>) => {
   try {
     // The first try may be an older one, begun on a worse line.
     await bringOthers().catch(bringOthers)
-  } catch {
-    return void toast('网络错误，请稍后重试！', 2000)
+  } catch (error) {
+    return void toast(failureText(error), 2000)
   }
   if (topPage() === before) return open()
 }
@@ -153,14 +154,14 @@ export const load = async (page: Page): Promise<boolean> => {
     if (!contents[path]) void isOutdated().then(old => old && topPage() === page && browser.reload())
     return true
   } catch (error) {
-    console.error(error)
+    const why = failureText(error)
     const build = await servedBuild()
     const isTop = topPage() === page
     // A release has taken its code away, or the browser clings to the first failure: the app goes on here after a reload.
     if (isTop && build && (wasFailed || build !== ownBuild())) browser.reload()
     else page.failed = true
     if (isTop && page.failed && stack.length > 1) {
-      toast('网络错误，请稍后重试！', 2000)
+      toast(why, 2000)
       backPages()
     }
     return false
@@ -367,13 +368,16 @@ let bare: Page | undefined
 /** A kept or typed address may lack what another page hands over: a page that fails before anybody has touched it leads home, which lies below. */
 const watchBare = (page: Page) => {
   bare = page
-  addEventListener('unhandledrejection', ({ reason }) => reason instanceof TypeError && pageFailed(page))
+  const isKnown = (event: PromiseRejectionEvent) =>
+    event.reason instanceof TypeError && pageFailed(page) && event.preventDefault()
+  addEventListener('unhandledrejection', isKnown)
   addEventListener('pointerdown', () => (bare = undefined), { once: true, capture: true })
 }
+/** Whether its address is why: then it is no fault of the app. */
 export const pageFailed = (page: Page) => {
-  if (page !== bare || page !== topPage()) return
-  bare = undefined
-  backPages()
+  if (page !== bare) return false
+  if (page === topPage()) backPages()
+  return true
 }
 
 export const pageKey: InjectionKey<Page> = Symbol('page')

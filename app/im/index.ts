@@ -1,6 +1,7 @@
 import { loginApi } from '~/model/api'
 import { Config } from '~/model/im'
 import type { LoginReply } from '~/model/records/people'
+import { reportFault } from '~/app/frame/faults'
 import { storage } from '~/app/frame/storage'
 import qln from './client'
 import { avengineKit } from './client/callEngine'
@@ -18,7 +19,7 @@ const renew = async () => {
   if (!before) return
   const reply = await loginApi
     .getImtoken({ clientId: plugin.getClientId(), platform: Config.getQLNPlatform() })
-    .catch(() => undefined)
+    .catch(reportFault)
   if (reply?.code !== 0 || session()?.userId !== before.userId) return
   storage.set('imLoginResponse', { ...before, token: reply.data.token })
   return reply.data.token

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { alerts, logIn, phones, says, smsCode } from '../phone'
+import { alerts, faultsTold, logIn, onPurpose, phones, says, smsCode } from '../phone'
 
 const { phone, as } = phones()
 
@@ -132,4 +132,18 @@ test('whose next request is lost after the login chooses their company, as after
   await page.getByText('海澜演艺').click()
   await page.getByRole('button', { name: '确认选择' }).click()
   await page.getByText('系统消息').waitFor()
+})
+
+test('a slip of the app reaches the operator, also from a phone on which nobody is logged in', async () => {
+  const page = await phone()
+  await page.goto('/')
+  await page.getByRole('tab', { name: '账号密码' }).click()
+  const slip = (text: string) => page.evaluate(text => void setTimeout(() => Promise.reject(new Error(text))), text)
+  await slip(`${onPurpose}: 张三 13800000001`)
+  await expect.poll(faultsTold).toHaveLength(1)
+  for (let n = 0; n < 9; n++) await slip(`${onPurpose}${'!'.repeat(n)}`)
+  await expect.poll(faultsTold).toHaveLength(5)
+  const [first] = faultsTold()
+  expect(first).toMatch(/Error: on purpose, on \/pages\/login\/login\n.*\n {2}[\d.]+ .*\.js; Mozilla.*Chrome/)
+  expect(faultsTold().join()).not.toMatch(/138000|张/)
 })

@@ -1,5 +1,6 @@
 import { materialApi } from '~/model/api'
 import { appProjectId } from '~/app/common/buildSettings'
+import { reportFault } from '~/app/frame/faults'
 import { storage } from '~/app/frame/storage'
 import type { Item } from './StockField.vue'
 
@@ -13,9 +14,8 @@ export const currentStock = async (chosen: () => Item[]): Promise<Item[] | undef
     type: warehouse,
     pageSize: 100,
   }
-  const replies = await Promise.all(asked.map(({ name }) => materialApi.getWriteList({ ...place, name }))).catch(
-    () => [],
-  )
+  const reading = Promise.all(asked.map(({ name }) => materialApi.getWriteList({ ...place, name })))
+  const replies = (await reading.catch(reportFault)) ?? []
   const stock = new Map<number, number>()
   for (const [at, { code, data }] of replies.entries()) {
     const { materialId } = asked[at]

@@ -59,6 +59,8 @@ let turn = 0
 const inLane = <T>(work: () => Promise<T>): Promise<T> => {
   const at = turn++ % lanes.length
   const mine = lanes[at].then(work)
+  // Whoever sends hears of a failure.
+  // eslint-disable-next-line no-restricted-syntax
   lanes[at] = mine.catch(() => {})
   return mine
 }

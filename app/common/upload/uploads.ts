@@ -3,6 +3,7 @@ import { applicationApi } from '~/model/api'
 import type { AttachmentRecord } from '~/model/records/files'
 import { useSendingAround } from '~/app/common/form/useForm'
 import { currentCompany } from '~/app/common/currentCompany'
+import { reportFault } from '~/app/frame/faults'
 import { changeFile, dropFile, fileOf, keepFile, onlyNow } from '~/app/frame/files'
 import { toast } from '~/app/frame/dialogs'
 import { onPageClose } from '~/app/frame/pageEvents'
@@ -96,11 +97,11 @@ export const useUploads = (
       find()!.localUrl!,
       { bizCode, ...currentCompany() },
       { onProgress: percent => tell(`${percent}%`), onWait: () => tell('等待网络'), signal: abort.signal },
-    ).catch(() => undefined)
+    ).catch(reportFault)
     aborts.delete(uuid)
     const now = find()
     // Removed while it was on its way.
-    if (!now) return reply?.code === 0 ? void applicationApi.delAttachment(reply.data.id).catch(() => {}) : undefined
+    if (!now) return reply?.code === 0 ? void applicationApi.delAttachment(reply.data.id).catch(reportFault) : undefined
     if (reply?.code !== 0) {
       now.failed = true
       return toast(reply?.msg || '文件上传失败')
@@ -117,6 +118,7 @@ export const useUploads = (
       const file = await fileFor(uuid)
       if (!file) continue
       // One that this browser can't read goes out as it is.
+      // eslint-disable-next-line no-restricted-syntax
       const made = await makeSmaller(file).catch(() => undefined)
       const item = items.value.find(item => item.uuid === uuid)
       if (!item) continue
@@ -139,7 +141,7 @@ export const useUploads = (
     aborts.get(item.uuid!)?.abort()
     if (!isSent(item)) return
     if (how().deletes) {
-      const reply = await applicationApi.delAttachment(item.id ?? item.attachmentId!).catch(() => undefined)
+      const reply = await applicationApi.delAttachment(item.id ?? item.attachmentId!).catch(reportFault)
       // Gone already: the answer to the first try got lost.
       if (reply?.code !== 0 && reply?.code !== 404) {
         // It is still there, so the form still has it.

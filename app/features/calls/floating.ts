@@ -1,4 +1,5 @@
 import { createApp } from 'vue'
+import { reportFault } from '~/app/frame/faults'
 import FloatingCall from './FloatingCall.vue'
 
 let isFloating = false
@@ -14,6 +15,7 @@ export const float = () => {
     place.remove()
   }
   const app = createApp(FloatingCall, { onEnd: end })
+  app.config.errorHandler = reportFault
   document.getElementById('app')!.append(place)
   app.mount(place)
 }

@@ -7,6 +7,7 @@ import { officeTime } from '~/app/common/officeTime'
 import { pressAs } from '~/app/common/request'
 import { isLoggedIn } from '~/app/common/session'
 import { toast } from '~/app/frame/dialogs'
+import { failureText, reportFault } from '~/app/frame/faults'
 import { topPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 
@@ -93,11 +94,11 @@ const read = async (types: number[]) => {
       kind.turn = turn
       arrived(type, data![type])
     }
-  } catch {
+  } catch (error) {
     // Later ones have come through.
     if (turn < answered) return
     // Every second again, but said once.
-    if (!isLost) toast('网络错误，请稍后重试！', 2000)
+    if (!isLost) toast(failureText(error), 2000)
     isLost = true
   } finally {
     for (const type of types) {
@@ -155,7 +156,7 @@ const detailOf = async ({
   deviceId,
   deviceType,
 }: Pick<DeviceRow, 'deviceId' | 'deviceType'>): Promise<DeviceDetail | undefined> => {
-  const reply = await deviceApi.getdevicesdetail({ deviceTypes: deviceType, agreementType: 1 }).catch(() => undefined)
+  const reply = await deviceApi.getdevicesdetail({ deviceTypes: deviceType, agreementType: 1 }).catch(reportFault)
   return reply?.code ? undefined : reply?.data.find(({ basicDataJSON }) => basicDataJSON.deviceId === deviceId)
 }
 
@@ -180,7 +181,7 @@ const send = async (device: DeviceRow, type: number, { right = type, ...more }: 
   const body = { deviceId, type, ...more, ...(deviceType === startStop ? { isStartStop: 1 } : {}) }
   // Pressed again it counts again, whatever came of the last press: the door may have closed meanwhile.
   const reply = await pressAs(`device ${deviceId} ${officeTime.moment()}`, () => deviceApi.deviceoperate(body)).catch(
-    () => undefined,
+    reportFault,
   )
   if (reply?.code && !isExplained(reply.code)) toast(reply.msg)
   return reply?.code === 0

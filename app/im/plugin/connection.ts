@@ -1,6 +1,7 @@
 import { ref } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
 import { officeTime } from '~/app/common/officeTime'
+import { reportFault } from '~/app/frame/faults'
 import { fetchPicturesAnew, networkReturns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'
 import { createActiveWindow, otherWindow } from './activeWindow'
@@ -116,7 +117,7 @@ export const createConnection = ({
     fetchPicturesAnew()
     globalThis.navigator?.serviceWorker?.controller?.postMessage({ isLineDead: true })
     for (let others = 0; others < 6; others++)
-      fetch(`${origin()}/`, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(3000) }).catch(() => {})
+      fetch(`${origin()}/`, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(3000) }).catch(reportFault)
   }
 
   /** The browser itself fetches pictures and films of chats: a cookie tells the office for whom. */
@@ -148,7 +149,7 @@ export const createConnection = ({
       goOn()
       report(0)
       // Without it the next connection asks again.
-      takePass().catch(() => {})
+      takePass().catch(reportFault)
       const { position, records, rest } = local.place
       const welcome = await line.ask('hello', {
         token,
@@ -173,13 +174,13 @@ export const createConnection = ({
       if (!welcome.more) complete()
     } catch (error) {
       if (mine !== greetings) return
-      if (!(error instanceof LineError)) console.error(error)
+      reportFault(error)
       hangUp(-1)
     }
   }
   /** A locked phone looks connected for a while: by this the office knows when to send notices. */
   const tellHidden = () => {
-    if (line.isOpen()) line.ask('device', { hidden: document.hidden }).catch(() => {})
+    if (line.isOpen()) line.ask('device', { hidden: document.hidden }).catch(reportFault)
   }
   globalThis.document?.addEventListener('visibilitychange', tellHidden)
   const retry = () => {
@@ -270,7 +271,7 @@ export const createConnection = ({
     setDeviceToken(id: string) {
       if (id === deviceToken) return
       deviceToken = id
-      if (line.isOpen()) line.ask('device', { deviceToken }).catch(() => {})
+      if (line.isOpen()) line.ask('device', { deviceToken }).catch(reportFault)
     },
 
     /** An upload hears nothing for minutes, also where nothing arrives: the line tells whether there is still somebody. */

@@ -3,6 +3,7 @@ import type { Connection } from './connection'
 import type { Inbox } from './inbox'
 import { LineError } from './line'
 import type { LocalRecords } from './localRecords'
+import { reportFault } from '~/app/frame/faults'
 
 // What a callback gets is told by its operation.
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
@@ -25,4 +26,7 @@ export interface PluginContext {
   ): void
 }
 
-export const codeOf = (error: unknown) => (error instanceof LineError ? error.code : refusal.serverFault)
+export const codeOf = (error: unknown) => {
+  reportFault(error)
+  return error instanceof LineError ? error.code : refusal.serverFault
+}

@@ -1,4 +1,5 @@
 import { type Answer, type AskName, largestFrame, type Question, refusal, type Say } from '~/model/im/wire'
+import { NoFault } from '~/app/frame/faults'
 
 interface Events {
   said(frame: Say): void
@@ -6,7 +7,7 @@ interface Events {
   lost(isSilent: boolean): void
 }
 
-export class LineError extends Error {
+export class LineError extends NoFault {
   constructor(readonly code: number) {
     super(`refused ${code}`)
   }

@@ -2,6 +2,7 @@ import type { Envelope } from '~/model/api/service'
 import { MessageContentMediaType as Media, MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { type ConversationKey, refusal, type WirePayload } from '~/model/im/wire'
 import { fetchEncoder } from '~/app/common/mp3'
+import { reportFault } from '~/app/frame/faults'
 import { dropFile, fileOf, isLocal } from '~/app/frame/files'
 import { sendFile, TransferError } from '~/app/frame/http'
 import { otherWindow } from './activeWindow'
@@ -206,10 +207,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
     /** Under its old key: the office may have it, and only its answer was lost. */
     resendMessage(id: number): void {
       if (otherWindow.isActive)
-        return void connection.cameHere(patience).then(
-          () => outbox.resendMessage(id),
-          () => {},
-        )
+        return void connection.cameHere(patience).then(() => outbox.resendMessage(id), reportFault)
       const kept = local.messages.get(id)
       if (kept?.status !== MessageStatus.SendFailure || isCall(kept.content.type)) return
       local.takeOut(kept)

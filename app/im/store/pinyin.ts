@@ -1,10 +1,11 @@
+import { reportFault } from '~/app/frame/faults'
 /** How names are spelled. The tables are large: they come a while after the first names, which a weak line brings before them. */
 let spell: ((text: string, options: object) => string[]) | undefined
 const known = new Map<string, { full: string; initials: string }>()
 
 const load = async (wait: number): Promise<void> => {
   await new Promise(resolve => setTimeout(resolve, wait))
-  const it = await import('pinyin-pro').catch(() => undefined)
+  const it = await import('pinyin-pro').catch(reportFault)
   if (!it) return load(15_000)
   spell = it.pinyin as unknown as typeof spell
   known.clear()

@@ -6,8 +6,10 @@ import type { FeatureContext } from '../../core/featureContext'
 import { checked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
+import { hearFaults } from './faults'
 
-export default ({ app, office, serve }: FeatureContext) => {
+export default (context: FeatureContext) => {
+  const { app, office, serve } = context
   const { accounts, departments, membership } = office.staff
 
   serve(personnelApi, {
@@ -45,6 +47,8 @@ export default ({ app, office, serve }: FeatureContext) => {
       },
     ),
   })
+
+  hearFaults(context)
 
   // Read before the login, in the agreement that everybody accepts.
   app.get('/firm.json', (): Firm => {

@@ -7,6 +7,7 @@ import type { FormOf } from '~/app/common/form/useForm'
 import { useSubmit } from '~/app/common/submit'
 import { toast } from '~/app/frame/dialogs'
 import { commuteRule, leaveHours, workHours } from './hours'
+import { reportFault } from '~/app/frame/faults'
 
 const leave = 11
 
@@ -45,11 +46,7 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
     if (thisCount === latestCount && hours !== undefined) set(field, hours.toFixed(1))
   }
   // The request wrapper tells of a lost network.
-  const tryTo = (work: () => Promise<unknown>) =>
-    work().then(
-      () => {},
-      () => {},
-    )
+  const tryTo = (work: () => Promise<unknown>) => work().then(() => {}, reportFault)
 
   if (type === leave) void tryTo(findRule)
   watch(

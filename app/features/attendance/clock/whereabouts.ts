@@ -2,6 +2,7 @@ import { attendanceApi } from '~/model/api'
 import { type Point, wgs84tobd09 } from '~/model/rules/coordinates'
 import { whereAmI, whyNowhere } from '~/app/frame/device'
 import { showLoading, toast } from '~/app/frame/dialogs'
+import { reportFault } from '~/app/frame/faults'
 
 export interface Whereabouts {
   lat: number
@@ -23,7 +24,7 @@ export const whereabouts = async (tell?: (why: string) => void): Promise<Whereab
     found &&
     (await attendanceApi
       .getlocationToAddress({ lat: found.latitude, lng: found.longitude, from: 1 })
-      .catch(() => undefined))
+      .catch(reportFault))
   hide()
   if (found && reply?.code === 0) {
     const [lon, lat] = wgs84tobd09(found.longitude, found.latitude)

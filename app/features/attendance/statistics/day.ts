@@ -6,6 +6,7 @@ import { attendanceResults } from '~/model/rules/attendance/judgedDay'
 import { readMoment } from '~/model/rules/dates'
 import { refusalOf } from '~/app/common/errorCodes'
 import { currentCompany } from '~/app/common/currentCompany'
+import { reportFault } from '~/app/frame/faults'
 import { dayRange } from './totals'
 
 export type Direction = 1 | 0
@@ -59,11 +60,11 @@ export const useDay = (person?: Id) => {
       (person === undefined
         ? attendanceApi.getAttendanceRecordMe({ ...range, clockType })
         : attendanceApi.getAttendanceRecord({ ...who, ...range, clockType })
-      ).catch(() => undefined),
+      ).catch(reportFault),
       (person === undefined
         ? attendanceApi.getAttendanceRecordListMe({ ...range, ...currentCompany(), clockType: 2 })
         : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: 2 })
-      ).catch(() => undefined),
+      ).catch(reportFault),
     ])
     if (request !== latestRequest) return
     if (days) day.value = days.data?.records?.[0]

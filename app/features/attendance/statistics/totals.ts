@@ -8,6 +8,7 @@ import { refusalOf } from '~/app/common/errorCodes'
 import { currentCompany } from '~/app/common/currentCompany'
 import { officeTime } from '~/app/common/officeTime'
 import { showRefusal } from '~/app/common/showReply'
+import { reportFault } from '~/app/frame/faults'
 
 export type Range = Record<'startDate' | 'endDate', string>
 const faults = [
@@ -57,7 +58,7 @@ export const useTotals = (isTeam: boolean) => {
     again = () => void read(range, { person, outsideRange })
     const request = ++latestRequest
     const take = async <T>(asked: Promise<Envelope<T>>, apply: (data: T) => void) => {
-      const reply = await asked.catch(() => undefined)
+      const reply = await asked.catch(reportFault)
       if (request === latestRequest && reply && !showRefusal(reply)) apply(reply.data)
       return refusalOf(reply)
     }

@@ -4,6 +4,7 @@ import type { Id } from '~/model/api/service'
 import type { AddressBookNode } from '~/model/records/people'
 import { refusalOf } from '~/app/common/errorCodes'
 import { usePagedList } from '~/app/common/lists/pagedList'
+import { reportFault } from '~/app/frame/faults'
 
 /** An organization's address book: its tree, or what a search has found in it. */
 export const useBook = (organizationId: () => Id) => {
@@ -21,7 +22,7 @@ export const useBook = (organizationId: () => Id) => {
 
   const load = async () => {
     const mine = ++turn
-    const reply = await addressBookApi.getAddressBook({ id: organizationId() }).catch(() => undefined)
+    const reply = await addressBookApi.getAddressBook({ id: organizationId() }).catch(reportFault)
     if (mine !== turn) return
     // What couldn't be had isn't empty.
     failed.value = !tree.value && refusalOf(reply)

@@ -2,6 +2,7 @@ import { ref } from 'vue'
 import { userApi } from '~/model/api'
 import type { OrganizationRecord } from '~/model/records/people'
 import { toast } from '~/app/frame/dialogs'
+import { reportFault } from '~/app/frame/faults'
 
 /** Organizations by name; an empty box leaves the list as it is. */
 export const useSearch = (query: object) => {
@@ -14,7 +15,7 @@ export const useSearch = (query: object) => {
     if (!name.value) return
     asked = name.value
     const mine = ++turn
-    const reply = await userApi.searchOrganization({ ...query, name: name.value }).catch(() => undefined)
+    const reply = await userApi.searchOrganization({ ...query, name: name.value }).catch(reportFault)
     if (mine !== turn) return
     if (reply?.code === 0) found.value = reply.data.records
     else {

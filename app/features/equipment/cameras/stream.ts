@@ -1,4 +1,5 @@
 import { serverUrl } from '~/app/common/buildSettings'
+import { failureText, reportFault } from '~/app/frame/faults'
 import { storage } from '~/app/frame/storage'
 
 type Source = typeof MediaSource
@@ -43,8 +44,13 @@ export const playStream = (video: HTMLVideoElement, path: string, { isLive, ende
       signal: abort.signal,
     })
     const type = reply.headers.get('content-type') ?? ''
-    if (!type.startsWith('video/'))
-      return fail(((await reply.json().catch(() => ({}))) as { msg?: string }).msg || '加载错误')
+    if (!type.startsWith('video/')) {
+      const says = await reply.json().then(
+        ({ msg }: { msg?: string }) => msg,
+        () => '',
+      )
+      return fail(says || '加载错误')
+    }
     if (!MediaSource.isTypeSupported(type)) return fail('当前浏览器不支持该视频格式')
 
     const source = new MediaSource()
@@ -63,7 +69,7 @@ export const playStream = (video: HTMLVideoElement, path: string, { isLive, ende
         if (name !== 'NotAllowedError') return
         // Nobody has touched the page yet: browsers play without sound then.
         video.muted = true
-        video.play().catch(() => {})
+        video.play().catch(reportFault)
       })
     /** When the film would have begun, had all of it come at once. */
     let since: number | undefined
@@ -99,6 +105,6 @@ export const playStream = (video: HTMLVideoElement, path: string, { isLive, ende
     }
     fail()
   }
-  run().catch(() => fail('加载错误'))
+  run().catch(error => abort.signal.aborted || fail(failureText(error, '加载错误')))
   return stop
 }

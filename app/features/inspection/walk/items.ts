@@ -4,6 +4,7 @@ import type { Field, Values } from '~/model/rules/formFields'
 import type { Id } from '~/model/api/service'
 import type { FormOf } from '~/app/common/form/useForm'
 import { toast } from '~/app/frame/dialogs'
+import { reportFault } from '~/app/frame/faults'
 import { keptPoint } from './offlineTasks'
 
 const key = 'checkCategory'
@@ -27,7 +28,7 @@ export const useItems = (form: FormOf, { code = '', checkItems }: TaskPoint, tas
   let isKnown = !!known
   if (known) take(known)
   const load = async () => {
-    const reply = await inspectionApi.getPointsCheckItems({ pointCode: code }).catch(() => undefined)
+    const reply = await inspectionApi.getPointsCheckItems({ pointCode: code }).catch(reportFault)
     if (reply?.code === 0) {
       take(reply.data)
       isKnown = true

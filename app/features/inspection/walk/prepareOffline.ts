@@ -4,6 +4,7 @@ import { fetchQrReader } from '~/app/common/gadgets/readQrCode'
 import { fetchColleagues } from '~/app/common/people/colleagues'
 import { members } from '~/app/common/people/pickerPages'
 import { pages } from '~/app/pages'
+import { reportFault } from '~/app/frame/faults'
 import { keep, toKeep } from './offlineTasks'
 
 const parts = [
@@ -21,11 +22,11 @@ const parts = [
   fetchQrReader,
 ]
 export const fetchParts = async () => {
-  for (const part of parts) await part().catch(() => {})
+  for (const part of parts) await part().catch(reportFault)
 }
 const fetchPoints = async (tasks: InspectionTask[]) => {
   for (const task of tasks) {
-    const reply = await inspectionApi.getTasksPoints(task.id).catch(() => undefined)
+    const reply = await inspectionApi.getTasksPoints(task.id).catch(reportFault)
     if (reply?.code === 0) keep(task.id, toKeep(task, reply.data))
   }
 }

@@ -1,6 +1,7 @@
 import { partyCourseApi } from '~/model/api'
 import type { Section, Training } from '~/model/records/learning'
 import { mostSpans, type Span } from '~/model/rules/learning'
+import { reportFault } from '~/app/frame/faults'
 import { lasting, storage } from '~/app/frame/storage'
 
 const films = 'courseSeen'
@@ -20,7 +21,7 @@ export const seenOf = ({ id: trainingId }: Training, { id: sectionId, resource }
     async share(spans: Span[]) {
       const reply = await partyCourseApi
         .getCourseStudy({ trainingId, sectionId, isCompleted: 0, filmId: film?.id, seen: spans.slice(0, mostSpans) })
-        .catch(() => undefined)
+        .catch(reportFault)
       return reply?.data?.seen ?? []
     },
   }

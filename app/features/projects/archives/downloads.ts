@@ -4,6 +4,7 @@ import type { PmArchiveFile } from '~/model/records/projects'
 import { savedName } from '~/app/common/documents'
 import { officeTime } from '~/app/common/officeTime'
 import { download } from '~/app/common/request'
+import { reportFault } from '~/app/frame/faults'
 import { dropFile, keepFile } from '~/app/frame/files'
 import { storage } from '~/app/frame/storage'
 
@@ -78,7 +79,7 @@ const fetchOne = async (key: string) => {
       totalBytesWritten: kilobytes(loaded),
       totalBytesExpectedToWrite: kilobytes(total),
     })
-  const reply = await download(url, { onProgress }).catch(() => undefined)
+  const reply = await download(url, { onProgress }).catch(reportFault)
   running.delete(key)
   // Removed meanwhile, or somebody else has logged in.
   if (!find(key) || mine !== storage.get<Id>('userId')) return
@@ -95,7 +96,7 @@ const fetchOne = async (key: string) => {
     state.done = newestFirst(arrMerge(state.done, [{ ...group, arr: [arrived], updateTime: date }]))
     state.queue = without(state.queue, key)
     if (arrived.contentType === 'application/pdf')
-      void import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()).catch(() => {})
+      void import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()).catch(reportFault)
   } else {
     failed.add(key)
     if (reply) find(key)!.percent = 0

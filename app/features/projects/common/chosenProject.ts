@@ -3,6 +3,7 @@ import type { Envelope, Id } from '~/model/api/service'
 import type { PmProject } from '~/model/records/projects'
 import type { Check, Values } from '~/model/rules/formFields'
 import { ask as question, toast } from '~/app/frame/dialogs'
+import { reportFault } from '~/app/frame/faults'
 
 /** Said with one button, where the rest of the form can't help. */
 export const say = (content: string) => question({ content, cancel: '' })
@@ -41,7 +42,7 @@ export const useProjectCheck = (
       const mine = ++turn
       isRefused.value = false
       if (!id) return
-      const reply = await ask(id).catch(() => undefined)
+      const reply = await ask(id).catch(reportFault)
       if (mine !== turn) return
       // Without an answer the form stays usable: the office refuses what can't be.
       if (reply?.code !== 0) return
@@ -61,7 +62,7 @@ export const useMembersProject = (values: Values, ask: (id: Id) => Promise<Envel
     () => project.value?.id,
     async id => {
       if (!id) return
-      const reply = await ask(id).catch(() => undefined)
+      const reply = await ask(id).catch(reportFault)
       if (project.value?.id !== id || !reply || reply.data) return
       project.value = undefined
       if (reply.code) toast(reply.msg)

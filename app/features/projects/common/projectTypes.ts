@@ -3,6 +3,7 @@ import { pmProjectApi } from '~/model/api'
 import type { ProjectEntry } from '~/model/records/projects'
 import { refusalOf } from '~/app/common/errorCodes'
 import { toast } from '~/app/frame/dialogs'
+import { reportFault } from '~/app/frame/faults'
 
 /** The kinds of projects that the office knows. */
 export const useProjectTypes = () => {
@@ -10,7 +11,7 @@ export const useProjectTypes = () => {
   const failed = ref<boolean | string>(false)
   const read = async () => {
     // The request wrapper has told of a lost network.
-    const reply = await pmProjectApi.getProjectList().catch(() => undefined)
+    const reply = await pmProjectApi.getProjectList().catch(reportFault)
     if (reply?.code === 0) types.value = reply.data
     else if (reply) toast('项目类型查询失败，请稍后再试')
     failed.value = !types.value && refusalOf(reply)

@@ -5,6 +5,7 @@ import type { PmProjectMember } from '~/model/records/finance'
 import { pickOne } from '~/app/common/form/pick'
 import { optionsOf } from '~/app/common/people/person'
 import { toast } from '~/app/frame/dialogs'
+import { reportFault } from '~/app/frame/faults'
 
 /** Who is to deal with a risk: one of the project's people. */
 export const useHandler = (projectId: () => Id | undefined) => {
@@ -12,7 +13,7 @@ export const useHandler = (projectId: () => Id | undefined) => {
   return {
     chosen,
     async pick() {
-      const reply = await pmRiskApi.querymemberList(projectId()!).catch(() => undefined)
+      const reply = await pmRiskApi.querymemberList(projectId()!).catch(reportFault)
       if (!reply) return
       if (reply.code) return toast(reply.msg)
       const code = await pickOne(optionsOf(reply.data), chosen.value?.userId, { title: '问题处理人' })

@@ -7,6 +7,7 @@ import { createCurrentCall, type CurrentCall } from './currentCall'
 import { createKnownCalls, type Post } from './knownCalls'
 import { createDevices } from './microphoneAndCamera'
 import { savedSession, newSession, type Session } from './session'
+import { reportFault } from '~/app/frame/faults'
 
 export type CallHandler = (event: { args: unknown[] }) => void
 
@@ -37,12 +38,9 @@ export const createCalls = (context: PluginContext, post: Post) => {
 
   /** Good for a day; a device may be connected for longer. */
   const renewIce = () =>
-    connection.line.ask('ice', {}).then(
-      ({ ice }) => {
-        connection.greeted().ice = ice
-      },
-      () => {},
-    )
+    connection.line.ask('ice', {}).then(({ ice }) => {
+      connection.greeted().ice = ice
+    }, reportFault)
 
   const begin = (session: Session, isRestored = false) => {
     void renewIce()
@@ -133,7 +131,7 @@ export const createCalls = (context: PluginContext, post: Post) => {
   const show = (view: HTMLVideoElement | null | undefined, stream?: MediaStream) => {
     if (!view || !stream || view.srcObject === stream) return
     view.srcObject = stream
-    void view.play().catch(() => {})
+    void view.play().catch(reportFault)
   }
 
   return {
@@ -141,7 +139,7 @@ export const createCalls = (context: PluginContext, post: Post) => {
     /** The line has told everything that was missed. */
     settled() {
       isSettled = true
-      connection.line.ask('device', { call: current?.session.callId ?? '' }).catch(() => {})
+      connection.line.ask('device', { call: current?.session.callId ?? '' }).catch(reportFault)
       current?.settled()
       judge()
     },
@@ -163,7 +161,7 @@ export const createCalls = (context: PluginContext, post: Post) => {
     },
     /** Opens the devices for the call that follows; without one they close soon. */
     async check(audioOnly: boolean, patience?: number) {
-      if (otherWindow.isActive) await connection.cameHere(5000).catch(() => {})
+      if (otherWindow.isActive) await connection.cameHere(5000).catch(reportFault)
       return devices.check(!audioOnly, () => !!current && current.session.state !== 2, patience)
     },
 

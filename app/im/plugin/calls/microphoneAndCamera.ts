@@ -1,4 +1,5 @@
 import type { Kind } from './peer'
+import { reportFault } from '~/app/frame/faults'
 
 /** By how many take part: the camera's picture, and kbit/s for picture and sound to each of the others. */
 const sizes = [
@@ -103,7 +104,7 @@ export const createDevices = () => {
     },
     fit(people: number) {
       const { width, height, frameRate } = sizeFor(people)
-      tracks.video?.applyConstraints({ width, height, frameRate }).catch(() => {})
+      tracks.video?.applyConstraints({ width, height, frameRate }).catch(reportFault)
     },
   }
   return devices

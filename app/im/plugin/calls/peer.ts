@@ -102,6 +102,7 @@ export const createPeer = ({ ice, send, kinds, track, heard, connected }: Parts)
       const parameters = sender?.getParameters()
       if (!parameters?.encodings.length || parameters.encodings[0].maxBitrate === maxBitrate) return
       parameters.encodings[0].maxBitrate = maxBitrate
+      // The connection may be over by now.
       sender!.setParameters(parameters).catch(() => {})
     },
     close: () => pc.close(),

@@ -1,6 +1,7 @@
 import { UserSettingScope as Scope } from '~/model/im/constants'
 import { PttSoundMessageContent } from '~/model/im/contents'
 import { type ConversationKey, refusal, type Say } from '~/model/im/wire'
+import { reportFault } from '~/app/frame/faults'
 import { keepFile } from '~/app/frame/files'
 import { codeOf, type Done, type PluginContext } from '../context'
 import { chatIdOf } from '../localRecords'
@@ -62,13 +63,13 @@ export const createPushToTalk = (
   const begin = async (conv: string, started: Done, ended: Done, amplitude: Done) => {
     const mine = ++press
     const conversation = keyOf(conv)
-    const free = () => void connection.line.ask('talk', { conversation, on: false }).catch(() => {})
+    const free = () => void connection.line.ask('talk', { conversation, on: false }).catch(reportFault)
     const { granted } = await connection.line.ask('talk', { conversation, on: true })
     if (!granted) throw refusal.noRight
     const pieces: Float32Array[] = []
     const stop = await listen(piece => {
       pieces.push(piece)
-      connection.line.ask('sound', { conversation, data: pack(piece) }).catch(() => {})
+      connection.line.ask('sound', { conversation, data: pack(piece) }).catch(reportFault)
       call(amplitude, [conv, Math.max(...piece)])
     }).catch(error => {
       free()

@@ -1,0 +1,56 @@
+/** Whoever waits for it knows what to do: a lost network, a refusal. Nobody has to mend the app. */
+export class NoFault extends Error {}
+
+/** So a browser tells of a network that broke before code or a file had come. */
+const lost = /^(Failed to fetch|Load failed|NetworkError|error loading dynamic|Importing a module|Unable to preload)/
+/** Given up, too late, not allowed by the user, or nothing that this device can show or has. */
+const fromOutside = [
+  'AbortError',
+  'TimeoutError',
+  'NotAllowedError',
+  'NotFoundError',
+  'NotReadableError',
+  'EncodingError',
+  'OverconstrainedError',
+]
+
+const isFault = (error: unknown) => {
+  const { name = '', message = '' } = (error ?? {}) as Partial<Error>
+  return !(error instanceof NoFault || lost.test(message) || fromOutside.includes(name))
+}
+
+let hear: (error: unknown) => void = () => {}
+
+/** `ask().catch(reportFault)` answers undefined where no answer came; a slip of our own is said to those who can mend it. */
+export const reportFault = (error: unknown): undefined => {
+  if (!isFault(error)) return
+  console.error(error)
+  hear(error)
+}
+
+/** What its user reads: a slip of ours is no lost network, for which people would wait. */
+export const failureText = (error: unknown, lost = '网络错误，请稍后重试！') => {
+  reportFault(error)
+  return isFault(error) ? '程序出错，请稍后再试' : lost
+}
+
+/** From now on `listener` hears of all that goes wrong in the app, also of what nobody has caught. */
+export const watchFaults = (listener: typeof hear) => {
+  hear = listener
+  addEventListener('unhandledrejection', event => {
+    if (!isFault(event.reason)) return event.preventDefault()
+    // Others who listen may know why.
+    setTimeout(() => event.defaultPrevented || hear(event.reason))
+  })
+  // Without an error it is about a script of somebody else, or no more than a remark.
+  addEventListener('error', ({ error }) => error && isFault(error) && hear(error))
+}
+
+/** Engines begin with what went wrong, and go on with what they stumbled over: that may be what people wrote, so it stays here. */
+export const messageOf = (error: unknown) => {
+  if (!(error instanceof Error)) return `thrown: ${typeof error}`
+  // The browser names what it offers, such as 'transaction' on 'IDBDatabase'.
+  const [begun] =
+    /^Failed to execute '\w+' on '\w+'/.exec(error.message) ?? error.message.split(/ from | in |[:/({<"`]|(?<!\w)'/)
+  return `${error.name}: ${begun.trim()}`
+}
