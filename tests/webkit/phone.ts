@@ -88,12 +88,19 @@ export const webkitPhones = () => {
     const js = <T>(text: string) => tell<T>({ js: text })
     const text = () => js<string>(`return document.body?.innerText ?? ''`)
 
+    /** What stands there until the next page comes would be taken for it. */
+    const leave = async (told: Told) => {
+      await js('window.isLeft = true')
+      await tell(told)
+      await until('the next page', async () => !(await js('return window.isLeft')))
+    }
+
     const phone = {
       store,
       js,
       text,
-      go: (address: string) => tell({ go: address }),
-      reload: () => tell({ reload: true }),
+      go: (address: string) => leave({ go: address }),
+      reload: () => leave({ reload: true }),
       back: () => tell({ back: true }),
       sees: (words: string, patience?: number) =>
         until(`“${words}”`, async () => (await text()).includes(words), patience),
