@@ -54,8 +54,6 @@ export const createConnection = ({
 }: Parts) => {
   let status = -1
   let token = ''
-  /** The token for which the browser has its cookie. */
-  let passed = ''
   let wasRefused = false
   let deviceToken = ''
   let isWanted = false
@@ -120,20 +118,20 @@ export const createConnection = ({
       fetch(`${origin()}/`, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(3000) }).catch(reportFault)
   }
 
-  /** The browser itself fetches pictures and films of chats: a cookie tells the office for whom. */
+  /**
+   * The browser itself fetches pictures and films of chats: a cookie tells the office for whom. It is taken with each
+   * connection: what ends the line of a locked iPhone may end the cookie, too.
+   */
   const takePass = async () => {
-    const given = token
-    if (passed === given) return
     const reply = await fetch(`${origin()}/files/pass`, {
       method: 'POST',
-      headers: { authorization: `Bearer ${given}` },
+      headers: { authorization: `Bearer ${token}` },
     })
     if (!reply.ok) return
     const isGood = !(await reply.json()).code
     // After weeks away the old one had ended, and pictures stayed closed.
     if (isGood && wasRefused) networkReturns.value++
     wasRefused = !isGood
-    passed = given
   }
 
   const greet = async () => {
