@@ -86,10 +86,7 @@ export const attendanceSheet = largeRead(
       const end = Math.max(1440, ...spans.map(({ out }) => out))
       const found = new Map<string, number>()
       for (const { type, applicationId, from, to } of excuses) {
-        const hours =
-          type === 11
-            ? workBetween(from, to, [{ date, spans: asked(from).filter(({ id }) => id !== extraSpan) } as Duty])
-            : 0
+        const hours = type === 11 ? workBetween(from, to, [{ date, spans: asked(from) } as Duty]) : 0
         if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
         else if (type !== 11 && from < momentAt(date, end) && (from === to || to > momentAt(date, 0)))
           found.set(kinds[type], 0)
@@ -129,7 +126,11 @@ export const attendanceSheet = largeRead(
               rule: terms?.name ?? names.get(Number(ruleId)),
               date,
               detail,
-              ...said(excuses, { ...day.duty, spans: [detail.span] }),
+              ...said(excuses, {
+                ...day.duty,
+                spans: [detail.span],
+                ...(Number(detail.span.id) === extraSpan ? freeHours(terms) : {}),
+              }),
               ...(at ? {} : once),
             })
         }

@@ -259,17 +259,12 @@ test('the office counts for itself how long a car is away', async () => {
 
 test('payroll reads leave of free hours on the day on which it begins, though days end in the night', async () => {
   const worker = '13800000004'
-  expect(
-    await call(
-      boss,
-      'POST',
-      'clock/rule/',
-      clockRule('自由', [member(worker)], {
-        clockType: 4,
-        clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '05:00' }],
-      }),
-    ),
-  ).toMatchObject({ code: 0 })
+  const rule = clockRule('自由', [member(worker)], {
+    clockType: 4,
+    clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '05:00' }],
+  })
+  const overtimes = rule.overtimes.map(it => ({ ...it, calculationType: 2 }))
+  expect(await call(boss, 'POST', 'clock/rule/', { ...rule, overtimes })).toMatchObject({ code: 0 })
   expect(
     await apply(worker, 11, {
       startDate: '2026-12-02 00:00:00',
@@ -299,6 +294,8 @@ test('payroll reads leave of free hours on the day on which it begins, though da
       description: '装台',
     }),
   ).toBe('审批通过')
+  await at('2026-12-06T18:00:00')
+  expect(await punch(worker)).toBe('打卡成功')
   await at('2026-12-08T12:00:00')
   const sheet = await office.app.inject({
     url: `/api/v1/attendance/export?startDate=2026-12-01&endDate=2026-12-06&userIds=${id(worker)}`,
