@@ -132,6 +132,11 @@ export const webkitPhones = () => {
       },
       async type(field: string, words: string) {
         await phone.tap(field, { kind: 'input, textarea' })
+        // On a busy machine the press comes later, and what is typed before it is lost.
+        await phone.until(
+          `“${field}” to write in`,
+          `(it => [it.getAttribute('aria-label'), it.placeholder, it.labels?.[0]?.innerText.trim()].includes(${JSON.stringify(field)}))(document.activeElement)`,
+        )
         await js(`document.execCommand('insertText', false, ${JSON.stringify(words)})`)
       },
       /** What the next chooser answers, after so many seconds. */
