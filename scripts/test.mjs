@@ -33,9 +33,13 @@ if (given.length) {
   await step('tests', 'vitest', 'run', ...given)
 } else {
   const logic = tests('logic')
+  // These need no build, and keep one core busy each.
+  for (const lane of ['1/2', '2/2']) {
+    process.env.YEARS_LANE = lane
+    checks.push(tests('years'))
+  }
   build()
-  // One mostly waits, the other keeps a single core busy: they cost the roads little.
-  checks.push(tests('apart'), tests('years'))
+  checks.push(tests('apart'))
   if (browser && wantWebkit()) checks.push(tests('webkit'))
   await logic
   if (browser) await tests('roads')

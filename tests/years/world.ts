@@ -27,8 +27,8 @@ const newFolder = () => mkdtempSync(join(root, 'data-'))
 const firstDays = new Map<string, string>()
 
 const realNow = performance.now.bind(performance)
-// Hours that the story lets go by kept nobody waiting.
-slowWork.now = realNow
+// Half a year in a minute: that something takes its time is no news.
+slowWork.told = () => {}
 const drop = (folder: string) => rmSync(folder, { recursive: true, force: true })
 export const tidyAll = () => drop(root)
 

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openTestOffice } from '~/tests/office'
+import { slowWork } from '../../core/jobs/slowWork'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 let later = 0
@@ -8,6 +9,8 @@ const codes = new Map<string, string>()
 beforeAll(async () => {
   office = await openTestOffice()
   const now = performance.now.bind(performance)
+  // Days that a test lets go by kept nobody waiting.
+  slowWork.now = now
   vi.spyOn(performance, 'now').mockImplementation(() => now() + later)
   office.office.sms.send = async (mobile, code) => void codes.set(mobile, code)
 })
