@@ -66,6 +66,6 @@ void stands
 
 /** What was learned or found without a network may still wait for the office. */
 const sendKept = () => {
-  if (lasting.get<unknown[]>('outbox')?.length) void import('./common/offlineOutbox').catch(reportFault)
+  if (lasting.keys('outbox').length) void import('./common/offlineOutbox').catch(reportFault)
 }
 setTimeout(sendKept, 5000)

@@ -4,7 +4,7 @@ import { top } from './phone'
 export const field = (page: Page) => top(page).getByRole('textbox', { name: '消息', exact: true })
 export const say = async (page: Page, text: string) => {
   await field(page).fill(text)
-  await page.getByRole('button', { name: '发送' }).click()
+  await page.getByRole('button', { name: '发送', exact: true }).click()
 }
 /** Opens the chat with somebody, or founds a group. */
 export const chatWith = async (page: Page, ...names: string[]) => {

@@ -4,6 +4,7 @@ import { WebSocket } from 'ws'
 import { lasting } from '~/app/frame/storage'
 import { createPlugin, type MessagingPlugin } from '~/app/im/plugin'
 import { openTestOffice } from './office'
+import { phoneStorage } from './phoneStorage'
 
 /** The network of this process: a test may take it away, or swallow what the office answers. */
 export const network = { isOffline: false, isDeaf: false }
@@ -29,12 +30,7 @@ export const pause = (ms = 100) => new Promise(resolve => setTimeout(resolve, ms
 
 /** An office with phones that share one browser storage. */
 export const openDevices = async () => {
-  const drawer = new Map<string, string>()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => drawer.get(key) ?? null,
-    setItem: (key: string, value: string) => void drawer.set(key, value),
-    removeItem: (key: string) => void drawer.delete(key),
-  })
+  vi.stubGlobal('localStorage', phoneStorage())
   vi.stubGlobal('WebSocket', BrittleSocket)
   const office = await openTestOffice()
 

@@ -1,13 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { type Envelope, sendWith } from '~/model/api/service'
 import { TransferError } from '~/app/frame/http'
+import { phoneStorage } from '~/tests/phoneStorage'
 
-const kept = new Map<string, string>()
-vi.stubGlobal('localStorage', {
-  getItem: (key: string) => kept.get(key) ?? null,
-  setItem: (key: string, text: string) => kept.set(key, text),
-  removeItem: (key: string) => kept.delete(key),
-})
+vi.stubGlobal('localStorage', phoneStorage())
 const { lasting, storage } = await import('~/app/frame/storage')
 const { toastState } = await import('~/app/frame/dialogs')
 const phone = new EventTarget()
@@ -16,10 +12,11 @@ vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))
 const { sendFinishedLesson } = await import('./finishedLesson')
 
 const waiting = () =>
-  (lasting.get<{ userId: number; body: { sectionId: number } }[]>('outbox') ?? []).map(({ userId, body }) => [
-    userId,
-    body.sectionId,
-  ])
+  lasting
+    .keys('outbox')
+    .map(key => lasting.get<{ userId: number; body: { sectionId: number } }>(key)!)
+    .map(({ userId, body }) => [userId, body.sectionId])
+    .sort()
 
 test('what was learned waits until the office has taken it; what it refuses is told once and dropped', async () => {
   let office: (section: unknown) => Envelope = () => ({ code: 0, msg: '', data: null })

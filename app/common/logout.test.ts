@@ -1,22 +1,10 @@
 import { expect, test, vi } from 'vitest'
+import { phoneStorage } from '~/tests/phoneStorage'
 
 const relaunch = vi.hoisted(() => vi.fn())
 vi.mock('~/app/frame/pages', () => ({ relaunch }))
 vi.mock('~/app/frame/dialogs', () => ({ showLoading: () => () => {} }))
-vi.mock('./form/drafts', () => ({ dropDrafts() {} }))
-vi.mock('./session', () => ({ messaging: () => Promise.resolve({ disconnect() {} }), connectMessages() {} }))
-// As a browser has it: what is kept are its own keys.
-const methods: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> & ThisType<Record<string, string>> = {
-  getItem(key) {
-    return this[key] ?? null
-  },
-  setItem(key, text) {
-    this[key] = text
-  },
-  removeItem(key) {
-    delete this[key]
-  },
-}
+vi.mock('~/app/im', () => ({ client: { disconnect() {} } }))
 
 test.each([
   { edition: 'OA', left: 'token' },
@@ -24,7 +12,8 @@ test.each([
 ])('the office hears of a logout in the edition $edition; without a network the phone keeps: $left', async it => {
   vi.resetModules()
   vi.stubEnv('VITE_EDITION', it.edition)
-  vi.stubGlobal('localStorage', Object.create(methods))
+  vi.stubGlobal('localStorage', phoneStorage())
+  vi.stubGlobal('sessionStorage', phoneStorage())
   relaunch.mockClear()
   const { logOut } = await import('./logout')
   const { sendWith } = await import('~/model/api/service')

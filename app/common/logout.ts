@@ -3,10 +3,8 @@ import { put, service } from '~/model/api/service'
 import { showLoading } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/faults'
 import { relaunch } from '~/app/frame/pages'
-import { storage } from '~/app/frame/storage'
 import { isUnclear } from './errorCodes'
-import { dropDrafts } from './form/drafts'
-import { connectMessages, messaging } from './session'
+import { connectMessages, forgetUser, messaging } from './session'
 import { isOA } from './buildSettings'
 
 const quietly = service({ loading: false, organization: false, toast: false })({ quit: put('wx/quit/login') })
@@ -22,7 +20,6 @@ export const logOut = async () => {
     // Until the office has answered, the chats and what waits in them stay.
     client.disconnect(!isOA)
     await new Promise(resolve => setTimeout(resolve, 1000))
-    let files: unknown
     if (isOA) {
       const isHeard = await loginApi.quitlogin().then(
         ({ code }) => !isUnclear(code),
@@ -31,11 +28,8 @@ export const logOut = async () => {
       // Still logged in.
       if (!isHeard) return connectMessages()
       client.disconnect()
-      files = storage.get('micFileList') ?? []
     } else void quietly.quit().catch(reportFault)
-    storage.clear()
-    dropDrafts()
-    if (files) storage.set('micFileList', files)
+    forgetUser(isOA ? ['micFileList'] : [])
     await relaunch('/pages/login/login')
   } finally {
     hide()

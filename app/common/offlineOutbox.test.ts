@@ -1,16 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { type Envelope, sendWith } from '~/model/api/service'
+import { phoneStorage } from '~/tests/phoneStorage'
 
-const kept = new Map<string, string>()
-let room = Infinity
-const noRoom = () => {
-  throw new Error('the phone is full')
-}
-vi.stubGlobal('localStorage', {
-  getItem: (key: string) => kept.get(key) ?? null,
-  setItem: (key: string, text: string) => (text.length > room ? noRoom() : kept.set(key, text)),
-  removeItem: (key: string) => kept.delete(key),
-})
+const kept = phoneStorage()
+vi.stubGlobal('localStorage', kept)
 const { storage } = await import('~/app/frame/storage')
 await import('~/app/frame/dialogs')
 const phone = new EventTarget()
@@ -85,15 +78,17 @@ test('a full phone says so, and keeps what it has written before', async () => {
   logIn(3)
   office = noNetwork
   await send('a')
-  const before = kept.get('device.outbox')
-  room = 10
+  const before = { ...kept }
   vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const full = vi.spyOn(Object.getPrototypeOf(kept) as typeof kept, 'setItem').mockImplementation(() => {
+    throw new Error('the phone is full')
+  })
   expect((await send('b')).msg).toBe('手机存储空间不足，联网提交前请勿关闭应用')
-  expect(kept.get('device.outbox')).toBe(before)
+  expect({ ...kept }).toEqual(before)
   office = says(0, '')
   await later(5)
   expect(offlineOutbox.mine()).toEqual([])
-  room = Infinity
+  full.mockRestore()
 })
 
 test('an office without room for more is no refusal; a refused one can be sent again', async () => {

@@ -4,9 +4,10 @@ import type { AttachmentRecord } from '~/model/records/files'
 import { longestWait, offlineDays } from '~/model/rules/offline'
 import { showLoading, toast } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/faults'
-import { dropFile, FileGone, fileOf, isBrief, keepFile } from '~/app/frame/files'
+import { changeFile, dropFile, FileGone, fileOf, isKept, keepFile } from '~/app/frame/files'
 import { oneWindow } from '~/app/frame/oneWindow'
 import { TransferError } from '~/app/frame/http'
+import { lighten } from '~/app/frame/photos'
 import { lasting, storage } from '~/app/frame/storage'
 import { isEnded, isUnclear } from './errorCodes'
 import { sendAttachment } from './upload/sender'
@@ -40,22 +41,36 @@ export interface Waiting {
   refused?: string
 }
 
-const drawer = 'outbox'
-const read = () => lasting.get<Waiting[]>(drawer) ?? []
-const all = shallowRef(read())
+/** Each lies by itself: what one window writes takes nothing of another's away. */
+const place = (key: string) => `outbox ${key}`
+const read = (key: string) => lasting.get<Waiting>(place(key))
+const readAll = () =>
+  lasting
+    .keys(place(''))
+    .map(key => lasting.get<Waiting>(key)!)
+    .sort((a, b) => a.at - b.at)
+// Of an earlier version.
+for (const waiting of lasting.get<Waiting[]>('outbox') ?? []) lasting.set(place(waiting.key), waiting)
+lasting.remove('outbox')
+
+const all = shallowRef(readAll())
+const look = () => (all.value = readAll())
 // Another window of the app may have sent some of it.
-addEventListener('storage', () => (all.value = read()))
+addEventListener('storage', look)
 /** What a full phone can't write down mustn't take along what it has written before. */
-const write = (now: Waiting[]) => {
-  const isWritten = lasting.set(drawer, now, { olderStays: true })
-  all.value = now
+const write = (waiting: Waiting) => {
+  const isWritten = lasting.set(place(waiting.key), waiting, { olderStays: true })
+  look()
   return isWritten
 }
-const change = (key: string, more: Partial<Waiting>) =>
-  write(read().map(it => (it.key === key ? { ...it, ...more } : it)))
+const change = (key: string, more: Partial<Waiting>) => {
+  const waiting = read(key)
+  if (waiting) write({ ...waiting, ...more })
+}
 const drop = ({ key }: Pick<Waiting, 'key'>) => {
-  const gone = read().find(it => it.key === key)
-  write(read().filter(it => it !== gone))
+  const gone = read(key)
+  lasting.remove(place(key))
+  look()
   for (const { localUrl } of gone?.pictures ?? []) if (localUrl) dropFile(localUrl)
 }
 
@@ -71,57 +86,58 @@ const patiently = () => {
   return { onProgress, onWait: () => {}, signal: end.signal }
 }
 const isThere = ({ id, attachmentId }: AttachmentRecord) => (id ?? attachmentId) !== undefined
+const isOurs = ({ userId }: Waiting) => String(userId) === String(storage.get('userId'))
+/** Nothing may leave under the name of whoever is logged in by then. */
+const stayIfOthers = (waiting: Waiting) => {
+  if (!storage.get('token') || !isOurs(waiting)) throw new TransferError('cancelled')
+}
 /** One after the other: what has arrived is not sent twice. Answers what the office says against one of them. */
-const sendPictures = async ({ key, pictures: given, body: { organizationId } }: Waiting) => {
-  const pictures = [...given]
+const sendPictures = async (waiting: Waiting) => {
+  const pictures = [...waiting.pictures]
   for (const [at, picture] of pictures.entries()) {
     if (isThere(picture)) continue
-    await fileOf(picture.localUrl!)
+    const path = picture.localUrl!
+    const file = await fileOf(path)
+    const light = await lighten(file)
+    if (light !== file) changeFile(path, light, light.name)
+    stayIfOthers(waiting)
     // Uploads wait for a network; this goes on at another time.
     if (!navigator.onLine) throw new TransferError('network')
-    const fields = { bizCode: 1001, organizationId, projectId: appProjectId }
-    const reply = await sendAttachment(picture.localUrl!, fields, patiently())
+    const fields = { bizCode: 1001, organizationId: waiting.body.organizationId, projectId: appProjectId }
+    const reply = await sendAttachment(path, fields, patiently())
     if (reply.code) return { reply, pictures }
     const { id, url, fileName: name } = reply.data
     pictures[at] = { ...picture, id, url, name }
-    change(key, { pictures: [...pictures] })
+    change(waiting.key, { pictures: [...pictures] })
   }
   return { pictures: pictures.map(({ id, attachmentId, url, name }) => ({ id: id ?? attachmentId, url, name })) }
 }
+const refuse = (msg: string): Envelope => ({ code: 1, msg, data: null })
 /** Whoever sends it once more has read that it goes without. */
-const without = ({ key, pictures }: Waiting, { path }: FileGone) => {
-  change(key, { pictures: pictures.filter(({ localUrl }) => localUrl !== path) })
-  return { code: 1, msg: '部分照片已丢失，重新提交将不含这些照片', data: null }
+const leaveOutMissing = async (key: string) => {
+  const left: AttachmentRecord[] = []
+  for (const picture of read(key)?.pictures ?? []) {
+    const isGone = !isThere(picture) && (await fileOf(picture.localUrl!).catch(error => error)) instanceof FileGone
+    if (!isGone) left.push(picture)
+  }
+  change(key, { pictures: left })
+  return refuse('部分照片已丢失，重新提交将不含这些照片')
+}
+const transmit = async (waiting: Waiting): Promise<Envelope> => {
+  const { key, kind, body, at } = waiting
+  // Nobody remembers after that, and the office takes it no more.
+  if (Date.now() - at > longestWait) return refuse(`已超过${offlineDays}天，无法提交`)
+  try {
+    const { reply, pictures: picture } = await sendPictures(waiting)
+    if (reply) return reply
+    stayIfOthers(waiting)
+    return await ways[kind]({ ...body, picture, key, waited: Math.max(0, Date.now() - at) })
+  } catch (error) {
+    if (error instanceof FileGone) return leaveOutMissing(key)
+    throw error
+  }
 }
 
-const underWay = new Map<string, Promise<Envelope | undefined>>()
-/** What a full phone couldn't write down is known to this window alone. */
-const unwritten = new Set<string>()
-/** undefined: no network. */
-const deliver = (given: Waiting) => {
-  const { key, kind, body, at } = given
-  const known = underWay.get(key)
-  if (known) return known
-  const work = oneWindow(`outbox ${key}`, async (): Promise<Envelope> => {
-    const waiting = read().find(it => it.key === key) ?? (unwritten.has(key) ? given : undefined)
-    // Another window has been quicker.
-    if (!waiting) return { code: 0, msg: '', data: null }
-    if (waiting.refused) return { code: 1, msg: waiting.refused, data: null }
-    // Nobody remembers after that, and the office takes it no more.
-    if (Date.now() - at > longestWait) return { code: 1, msg: `已超过${offlineDays}天，无法提交`, data: null }
-    try {
-      const { reply, pictures: picture } = await sendPictures(waiting)
-      return reply ?? (await ways[kind]({ ...body, picture, key, waited: Math.max(0, Date.now() - at) }))
-    } catch (error) {
-      if (error instanceof FileGone) return without(read().find(it => it.key === key) ?? waiting, error)
-      throw error
-    }
-  })
-    .catch(reportFault)
-    .finally(() => underWay.delete(key))
-  underWay.set(key, work)
-  return work
-}
 const isAnswer = (reply: Envelope | undefined): reply is Envelope =>
   !!reply && !isEnded(reply.code) && !isUnclear(reply.code)
 const listeners = new Set<(sent: Waiting) => unknown>()
@@ -133,7 +149,30 @@ const settle = (waiting: Waiting, reply: Envelope) => {
   for (const tell of listeners) tell(waiting)
 }
 
-const mine = () => all.value.filter(({ userId }) => String(userId) === String(storage.get('userId')))
+const underWay = new Map<string, Promise<Envelope | undefined>>()
+/** undefined: no network, or another window is at it. */
+const deliver = ({ key }: Pick<Waiting, 'key'>) => {
+  const known = underWay.get(key)
+  if (known) return known
+  const work = oneWindow(place(key), async () => {
+    const waiting = read(key)
+    if (!waiting || waiting.refused) return
+    const reply = await transmit(waiting)
+    // Before another window looks at it.
+    if (isAnswer(reply)) settle(waiting, reply)
+    return reply
+  })
+    .catch(error => {
+      reportFault(error)
+      // Else something is wrong with this one alone: those behind it go on.
+      return error instanceof TransferError ? undefined : { ...refuse(''), code: 500 }
+    })
+    .finally(() => underWay.delete(key))
+  underWay.set(key, work)
+  return work
+}
+
+const mine = () => all.value.filter(isOurs)
 let isBusy = false
 /** One after the other, and only those of whoever is logged in. */
 const sendWaiting = async () => {
@@ -143,7 +182,6 @@ const sendWaiting = async () => {
     for (const waiting of mine().filter(({ refused }) => !refused)) {
       const reply = await deliver(waiting)
       if (!reply || isEnded(reply.code)) break
-      if (!isUnclear(reply.code)) settle(waiting, reply)
     }
   } finally {
     isBusy = false
@@ -180,7 +218,7 @@ export const offlineOutbox = {
   },
   /** Nobody waits for an answer. */
   leave(kind: Kind, body: Record<string, unknown>) {
-    write([...read(), { key: newKey(), kind, userId: storage.get<Id>('userId')!, at: Date.now(), body, pictures: [] }])
+    write({ key: newKey(), kind, userId: storage.get<Id>('userId')!, at: Date.now(), body, pictures: [] })
     void sendWaiting()
   },
   /** The office's answer if it comes at once; else it is kept, unless the phone knows better by itself. */
@@ -188,7 +226,7 @@ export const offlineOutbox = {
     kind: Kind,
     name: string | undefined,
     body: Record<string, unknown>,
-    pictures: AttachmentRecord[],
+    given: AttachmentRecord[],
     refusal?: () => string | undefined,
   ): Promise<Envelope> {
     const [key, at] = [newKey(), Date.now()]
@@ -198,37 +236,24 @@ export const offlineOutbox = {
       const file = await fileOf(picture.localUrl ?? '')
       return { ...picture, localUrl: keepFile(file, file.name, 'owed') }
     }
-    const own = await Promise.all(pictures.map(copy)).catch(console.warn)
-    if (!own) return { code: 1, msg: '部分照片已丢失，请删除后重新添加', data: null }
-    const waiting: Waiting = {
-      key,
-      kind,
-      userId: storage.get<Id>('userId')!,
-      name,
-      at,
-      body,
-      pictures: own,
-    }
-    const isWritten = write([...read(), waiting])
-    if (!isWritten) unwritten.add(key)
-    const work = deliver(waiting)
-    const reply = await soon(work)
+    const pictures = await Promise.all(given.map(copy)).catch(console.warn)
+    if (!pictures) return refuse('部分照片已丢失，请删除后重新添加')
+    // Nothing names them before they lie there: until then the form still has all.
+    const areKept = await Promise.all(pictures.map(({ localUrl }) => !localUrl || isKept(localUrl)))
+    const waiting: Waiting = { key, kind, userId: storage.get<Id>('userId')!, name, at, body, pictures }
+    const isSafe = write(waiting) && areKept.every(Boolean)
+    const reply = await soon(deliver(waiting))
     if (isAnswer(reply)) {
-      if (!reply.code) {
-        settle(waiting, reply)
-        return reply
-      }
+      if (!reply.code) return reply
       drop(waiting)
       // Whatever its code, nobody has said it yet.
-      return { code: 1, msg: saidOf(reply), data: null }
+      return refuse(saidOf(reply))
     }
     const refused = refusal?.()
     if (refused) {
       drop(waiting)
-      return { code: 1, msg: refused, data: null }
+      return refuse(refused)
     }
-    void work.then(late => isAnswer(late) && settle(waiting, late))
-    const isSafe = isWritten && !own.some(({ localUrl }) => isBrief(localUrl))
     return { code: 0, msg: isSafe ? '已保存，联网后自动提交' : '手机存储空间不足，联网提交前请勿关闭应用', data: null }
   },
 }

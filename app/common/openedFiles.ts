@@ -48,7 +48,6 @@ const most = 2 * 1024 ** 3
 /** The longest unopened ones give way, and first of all what no list names any more, as after a forced logout. */
 const makeRoom = async (size: number) => {
   const copies = spareFiles()
-  if (!copies.length) void navigator.storage?.persist?.()
   const { quota = Infinity } = (await navigator.storage?.estimate?.()) ?? {}
   const room = Math.min(most, quota / 5)
   const dates = new Map(

@@ -1,5 +1,8 @@
 import { reload } from '~/app/frame/history'
 import { relaunch } from '~/app/frame/pages'
+import { lasting } from '~/app/frame/storage'
+import { dropDrafts } from './form/drafts'
+import { lastUser } from './session'
 
 /** Whose session it is, and for which company. */
 const keys = ['office.userId', 'office.OrganizingId']
@@ -7,8 +10,11 @@ const before = new Map<string, string | null>()
 
 const settle = async () => {
   const isOther = [...before].some(([key, value]) => localStorage.getItem(key) !== value)
+  const user = before.get(keys[0])
   before.clear()
   if (!isOther) return
+  // They have logged out themselves: what they had begun here isn't for the next one.
+  if (user && JSON.stringify(lasting.get(lastUser)) !== user) dropDrafts()
   await relaunch('/pages/login/login')
   reload()
 }

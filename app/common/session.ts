@@ -1,4 +1,5 @@
-import { ownId, storage } from '~/app/frame/storage'
+import { dropUnnamed } from '~/app/frame/files'
+import { lasting, ownId, storage } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
 import { dropDrafts } from './form/drafts'
 import type { Id } from '~/model/api/service'
@@ -16,15 +17,26 @@ export const forgetOrganization = () => {
   for (const key of ['OrganizingId', 'Organizing']) storage.remove(key)
 }
 
+/** Whose drafts and chats lie here, also while another phone has logged them out. */
+export const lastUser = 'userId'
+
+/** Of whoever was here only what still waits to be sent for them stays, with what is in `kept` and the files that it names. */
+export const forgetUser = (kept: string[]) => {
+  const left = kept.map(key => [key, storage.get(key)] as const)
+  storage.clear()
+  for (const [key, value] of left) storage.set(key, value)
+  lasting.remove(lastUser)
+  dropDrafts()
+  sessionStorage.clear()
+  dropUnnamed().catch(console.error)
+}
+
 /** After a login; answers whether somebody else was here before. */
 export const loggedIn = (reply: LoginReply): boolean => {
-  const before = storage.get('userId')
+  const before = storage.get('userId') ?? lasting.get(lastUser)
   const other = before !== undefined && String(before) !== String(reply.userId)
-  if (other) {
-    forgetOrganization()
-    for (const key of ['userdata', 'chats']) storage.remove(key)
-    dropDrafts()
-  }
+  if (other) forgetUser(['micFileList', 'primarycolor', 'primarytype'])
+  lasting.set(lastUser, reply.userId)
   storage.set('imLoginResponse', reply.imLoginResponse)
   storage.set('token', reply.token)
   storage.set('isRealName', reply.isRealName)
@@ -71,7 +83,6 @@ export const connectMessages = () => {
 /** Ends everything of this user: nothing of the earlier pages or chats survives. */
 export const endSession = () => {
   void messaging().then(client => client.disconnect())
-  storage.clear()
-  dropDrafts()
+  forgetUser([])
   void relaunch('/pages/login/login')
 }

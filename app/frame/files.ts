@@ -20,37 +20,58 @@ interface Kept {
 const kept = new Map<string, Kept>()
 const shelf = 'files'
 const database = openDatabase('files', [shelf], () => void readAgain().catch(reportFault))
-const forget = (path: string) => void database.write([[shelf, path]]).catch(reportFault)
+const forget = (path: string) => {
+  if (hasDatabases()) void database.write([[shelf, path]]).catch(reportFault)
+}
 
 /** A start lets go of the oldest files beyond this, and of whatever lies here for so long; copies have limits of their own. */
 const most = 200 * 1024 * 1024
-const longest = 30 * 86_400_000
+const day = 86_400_000
+const longest = 30 * day
+
+const scheme = 'local://'
+export const isLocal = (path: string | undefined): path is string => !!path?.startsWith(scheme)
+
+/** Drafts, lists and what still waits name their files in the browser's storage. */
+const naming = () => {
+  const { localStorage = {}, sessionStorage = {} } = globalThis
+  const texts = Object.values({ ...localStorage, ...sessionStorage }).join('\n')
+  return (path: string) => texts.includes(path.slice(0, path.indexOf('/', scheme.length) + 1))
+}
 
 /** At the start, and when another window has kept some meanwhile. */
 export const loadFiles = async () => {
   if (!hasDatabases()) return
   const found = (await database.entries(shelf)) as [string, Kept][]
   let size = 0
+  let isNamed: ReturnType<typeof naming> | undefined
+  /** Other tabs have drafts of their own: those go on within a day, or never. */
+  const isForgotten = (path: string, { owed, time = 0 }: Kept) =>
+    owed && time < Date.now() - day && !(isNamed ??= naming())(path)
   for (const [path, file] of found.sort(([, a], [, b]) => (b.time ?? 0) - (a.time ?? 0))) {
     if (!kept.has(path)) kept.set(path, file)
     if (file.spare) continue
     const weight = file.owed ? 0 : file.blob.size
-    if (size + weight > most || (file.time && file.time < Date.now() - longest)) dropFile(path)
+    const isOld = !!file.time && file.time < Date.now() - longest
+    if (size + weight > most || isOld || isForgotten(path, file)) dropFile(path)
     else size += weight
   }
 }
 
-/** A full phone keeps these until the app closes. */
-const brief = new Set<string>()
-export const isBrief = (path: string | undefined) => !!path && brief.has(path)
-
-const scheme = 'local://'
-export const isLocal = (path: string | undefined): path is string => !!path?.startsWith(scheme)
-
-const hold = (path: string, error: unknown) => {
-  console.warn(error)
-  brief.add(path)
+/** Whether each has found its place: a full phone keeps it only until the app closes. */
+const writes = new Map<string, Promise<boolean>>()
+const write = (path: string, file: Kept) => {
+  if (!writes.size) void globalThis.navigator?.storage?.persist?.()
+  const work = database.write([[shelf, path, file]]).then(
+    () => true,
+    error => {
+      console.warn(error)
+      return false
+    },
+  )
+  writes.set(path, work)
 }
+export const isKept = (path: string) => writes.get(path) ?? Promise.resolve(true)
 
 /** Usable at once; with `lasting` it is also there after a reload, unless it is too large to lie here twice. */
 export const keepFile = (blob: Blob, name: string, lasting: boolean | 'spare' | 'owed' = true): string => {
@@ -58,8 +79,7 @@ export const keepFile = (blob: Blob, name: string, lasting: boolean | 'spare' | 
   const spare = lasting === 'spare'
   const file = { blob, name, time: Date.now(), ...(typeof lasting === 'string' ? { [lasting]: true } : {}) }
   kept.set(path, { ...file })
-  if (spare || (lasting && blob.size <= most))
-    void database.write([[shelf, path, file]]).catch(error => hold(path, error))
+  if (spare || (lasting && blob.size <= most)) write(path, file)
   return path
 }
 
@@ -71,7 +91,7 @@ export const changeFile = (path: string, blob: Blob, name: string) => {
   kept.set(path, { ...file })
   // It may still be on the screen.
   if (address) setTimeout(() => URL.revokeObjectURL(address), 60_000)
-  void database.write([[shelf, path, file]]).catch(error => hold(path, error))
+  write(path, file)
 }
 
 export const spareFiles = () =>
@@ -134,7 +154,17 @@ export const onlyNow = forget
 export const dropFile = (path: string) => {
   const file = kept.get(path)
   if (file?.address) URL.revokeObjectURL(file.address)
-  if (kept.delete(path)) forget(path)
+  kept.delete(path)
+  writes.delete(path)
+  // Another window may have kept it.
+  forget(path)
+}
+
+/** Somebody has left this phone: with them goes whatever nothing names any more. */
+export const dropUnnamed = async () => {
+  await loadFiles()
+  const isNamed = naming()
+  for (const path of [...kept.keys()]) if (!isNamed(path)) dropFile(path)
 }
 
 /** What an img, video or audio element can show: a kept file's object address, any other address as it is. */

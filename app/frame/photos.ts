@@ -79,3 +79,10 @@ export const makeSmaller = async (file: File) => {
     height: canvas.height,
   }
 }
+
+/** A photo as it travels; one that this browser can't read goes as it is. */
+export const lighten = (file: File) =>
+  makeSmaller(file).then(
+    ({ light }) => light,
+    () => file,
+  )

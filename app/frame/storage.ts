@@ -35,6 +35,13 @@ const drawer = (prefix: string) => {
         return false
       }
     },
+    /** Those that begin so. */
+    keys(start: string): string[] {
+      const written = Object.keys(localStorage).flatMap(key => (key.startsWith(prefix) ? key.slice(prefix.length) : []))
+      return [...new Set([...written, ...cache.keys()])].filter(
+        key => key.startsWith(start) && this.get(key) !== undefined,
+      )
+    },
     remove(key: string) {
       cache.delete(key)
       localStorage.removeItem(prefix + key)

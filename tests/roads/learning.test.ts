@@ -169,7 +169,8 @@ test('a course is built and published, learned through a cut network, and follow
   }
   await progress('1\n1\n50%')
   await pupil.context().setOffline(false)
-  await expect.poll(() => pupil.evaluate(() => localStorage.getItem('device.outbox'))).toBe('[]')
+  const waiting = () => Object.keys(localStorage).filter(key => key.startsWith('device.outbox ')).length
+  await expect.poll(() => pupil.evaluate(waiting)).toBe(0)
   await progress('2\n0\n100%')
   await press(boss, '导出')
   await top(boss).getByRole('cell', { name: learnerName }).waitFor()

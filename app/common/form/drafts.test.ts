@@ -3,24 +3,10 @@ import { expect, test, vi } from 'vitest'
 import type { LoginReply } from '~/model/records/people'
 import type { Field, Values } from '~/model/rules/formFields'
 import type { Page } from '~/app/frame/pages'
+import { phoneStorage } from '~/tests/phoneStorage'
 
-/** As a browser has it: what is kept are its own keys. */
-const drawer = () => {
-  const methods: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> & ThisType<Record<string, string>> = {
-    getItem(key) {
-      return this[key] ?? null
-    },
-    setItem(key, text) {
-      this[key] = text
-    },
-    removeItem(key) {
-      delete this[key]
-    },
-  }
-  return Object.create(methods) as Storage
-}
-vi.stubGlobal('localStorage', drawer())
-vi.stubGlobal('sessionStorage', drawer())
+vi.stubGlobal('localStorage', phoneStorage())
+vi.stubGlobal('sessionStorage', phoneStorage())
 const training = { id: 8, route: { path: 'training' }, query: {} }
 vi.mock('~/app/frame/pages', () => ({ relaunch() {}, usePage: () => training }))
 vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible', querySelector() {} }))

@@ -10,15 +10,10 @@ import { storage } from '~/app/frame/storage'
 const prefix = 'draft.'
 const most = 30
 
-/** Files on their way end with the page; sent ones are shown from the office from then on. */
-const lasting = (_: string, value: unknown) =>
-  Array.isArray(value)
-    ? value.flatMap(entry => {
-        if (!entry?.localUrl) return [entry]
-        const { localUrl: _, ...file } = entry
-        return (file.id ?? file.attachmentId) === undefined ? [] : [file]
-      })
-    : value
+/** Files that were sent are shown from the office from then on; those on their way go on with the next page. */
+function lasting(this: { id?: unknown; attachmentId?: unknown }, key: string, value: unknown) {
+  return key === 'localUrl' && (this.id ?? this.attachmentId) !== undefined ? undefined : value
+}
 
 const read = <T>(storage: Storage, key: string) => (JSON.parse(storage.getItem(key) ?? 'null') as T | null) ?? undefined
 const put = (storage: Storage, key: string, values: object, replace?: typeof lasting) => {

@@ -23,6 +23,7 @@ export interface UploadItem extends AttachmentRecord {
 export const recordOf = ({ progress: _, failed: __, preview: ___, ...record }: UploadItem): AttachmentRecord => record
 
 const tile = 300
+const waiting = '0%'
 
 interface How {
   bizCode: number | string
@@ -39,8 +40,14 @@ export const useUploads = (
   how: () => How,
   changed: (items: AttachmentRecord[], what: 'sent' | 'removed') => void,
 ) => {
-  const items = ref<UploadItem[]>(start.map(record => ({ ...record, uuid: record.uuid ?? String(record.id) })))
-  const isSent = (item: UploadItem) => (item.id ?? item.attachmentId) !== undefined
+  const isSent = (item: AttachmentRecord) => (item.id ?? item.attachmentId) !== undefined
+  const items = ref<UploadItem[]>(
+    start.map(record => ({
+      ...record,
+      uuid: record.uuid ?? String(record.id),
+      progress: isSent(record) ? undefined : waiting,
+    })),
+  )
   const finished = () => items.value.filter(isSent).map(recordOf)
   const aborts = new Map<string, AbortController>()
 
@@ -51,18 +58,15 @@ export const useUploads = (
     sending?.delete(state)
     for (const item of items.value) if (isSent(item) && item.localUrl) dropFile(item.localUrl)
   })
-  // What hasn't arrived by then belongs to nothing any more.
-  const drop = () => {
-    const gone = items.value.filter(item => !isSent(item))
-    items.value = items.value.filter(isSent)
-    for (const { uuid, localUrl } of gone) {
-      aborts.get(uuid!)?.abort()
-      if (localUrl) dropFile(localUrl)
-    }
+  let isClosed = false
+  /** What hasn't arrived by then waits in the form's draft. */
+  const close = () => {
+    isClosed = true
+    for (const abort of aborts.values()) abort.abort()
   }
   // A sheet lies above the pages, and ends by itself.
-  if (inject(pageKey, undefined)) onPageClose(drop)
-  else onScopeDispose(drop)
+  if (inject(pageKey, undefined)) onPageClose(close)
+  else onScopeDispose(close)
   watch(
     items,
     now => {
@@ -87,7 +91,7 @@ export const useUploads = (
 
   const send = async (uuid: string) => {
     const find = () => items.value.find(item => item.uuid === uuid)
-    Object.assign(find() ?? {}, { failed: false, progress: '0%' })
+    Object.assign(find() ?? {}, { failed: false, progress: waiting })
     if (!(await fileFor(uuid))) return
     const abort = new AbortController()
     aborts.set(uuid, abort)
@@ -99,6 +103,7 @@ export const useUploads = (
       { onProgress: percent => tell(`${percent}%`), onWait: () => tell('等待网络'), signal: abort.signal },
     ).catch(reportFault)
     aborts.delete(uuid)
+    if (isClosed) return
     const now = find()
     // Removed while it was on its way.
     if (!now) return reply?.code === 0 ? void applicationApi.delAttachment(reply.data.id).catch(reportFault) : undefined
@@ -121,6 +126,7 @@ export const useUploads = (
       // eslint-disable-next-line no-restricted-syntax
       const made = await makeSmaller(file).catch(() => undefined)
       const item = items.value.find(item => item.uuid === uuid)
+      if (isClosed) return
       if (!item) continue
       if (made) {
         const { canvas, light } = made
@@ -165,7 +171,7 @@ export const useUploads = (
         url: '',
         localUrl: keepFile(file, file.name, 'owed'),
         size: file.size,
-        progress: '0%',
+        progress: waiting,
       }))
       items.value = [...items.value, ...made]
       begin(made.map(({ uuid }) => uuid))

@@ -49,7 +49,7 @@ const keepWholeList = (record: CompositeMessageContent) => {
   if (!list) return
   const name = `qnl-${Date.now()}.data`
   const file = new Blob([list], { type: 'text/plain' })
-  record.file = { path: keepFile(file, name), name, size: file.size }
+  record.file = { path: keepFile(file, name, 'owed'), name, size: file.size }
 }
 
 type Handlers = { [Name in keyof PluginEvents]?: (...values: PluginEvents[Name]) => void }

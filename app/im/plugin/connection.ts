@@ -224,6 +224,9 @@ export const createConnection = ({
     isBusy,
   })
 
+  const erase = (userId?: string) =>
+    void localDatabase.erase(userId).catch(error => console.error('messages stay on this device', error))
+
   /** Resolves when messages may leave. */
   const connected = (until: number) =>
     new Promise<void>((resolve, reject) => {
@@ -300,8 +303,11 @@ export const createConnection = ({
       isWanted = true
       if (local.userId !== userId) {
         hangUp(-1)
+        const before = lasting.get<string>(lastUser)
         lasting.set(lastUser, userId)
         void localDatabase.open(userId)
+        // Another phone had logged them out: their chats waited here for their return.
+        if (before && before !== userId) erase(before)
       }
       retry()
     },
@@ -313,7 +319,7 @@ export const createConnection = ({
       if (clearSession) {
         unsubscribe()
         lasting.remove(lastUser)
-        localDatabase.erase().catch(error => console.error('messages stay on this device', error))
+        erase()
       } else void localDatabase.write()
       activeWindow.release()
     },

@@ -130,7 +130,8 @@ export const createPlugin = (
     isSupportBigFilesUpload: () => false,
     chooseFile: (_kind: string, success?: Done, _fail?: Done) =>
       void pickFiles().then(
-        ([file]) => file && call(success, { path: keepFile(file, file.name), name: file.name, size: file.size }),
+        ([file]) =>
+          file && call(success, { path: keepFile(file, file.name, 'owed'), name: file.name, size: file.size }),
       ),
     getAuthorizedMediaUrl: (_uid: unknown, _type: unknown, url: string, success?: Done) => call(success, [url, '']),
     notify: (title: string, text: string, opens: string) => void notify(title, text, opens),

@@ -1,9 +1,11 @@
 import 'fake-indexeddb/auto'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import { phoneStorage } from '~/tests/phoneStorage'
 import { otherWindow } from './activeWindow'
 import { createLocalDatabase } from './localDatabase'
 import { createLocalRecords } from './localRecords'
 
+vi.stubGlobal('localStorage', phoneStorage())
 const key = { type: 0, target: 'them', line: 0 }
 /** Each message is later than the last, as on the phone, though a whole test may fit in a millisecond. */
 let time = Date.now()

@@ -3,6 +3,7 @@ import { loadFiles } from '~/app/frame/files'
 import { otherWindow } from './activeWindow'
 import { type KeptChat, type KeptMessage, type LocalRecords, order, type Shelf } from './localRecords'
 import { packMessages, unpackMessages } from './messageColumns'
+import { createUnsentNotes } from './unsentNotes'
 
 const shelves: Shelf[] = ['messages', 'talks', 'users', 'groups', 'members', 'settings', 'reads', 'state']
 type Key = string | number
@@ -30,6 +31,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
   let openings = 0
   /** Everything that the database holds is in memory. */
   let isWhole = false
+  const notes = createUnsentNotes(local)
   /** Until then, and while another window writes the database, what is written here has ids and blocks far from those there. */
   const isGuest = () => otherWindow.isActive || !isWhole
   let [ownFrom, ownNext] = [0, 0]
@@ -69,6 +71,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
   const write = async () => {
     clearTimeout(timer)
     timer = undefined
+    if (dirty.has('messages')) notes.write(({ id }) => !isGuest() || isOwn(id))
     if (isGuest()) {
       const own = [...(dirty.get('messages') ?? [])].filter(block => isOwn(Number(block) * together))
       dirty = new Map(own.length ? [['messages', new Set(own)]] : [])
@@ -146,7 +149,14 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     addWritten()
     addLatest()
     isWhole = true
-    if (!otherWindow.isActive) ownFrom = ownNext = 0
+    if (!otherWindow.isActive) {
+      ownFrom = ownNext = 0
+      for (const kept of notes.missing()) {
+        local.chatOf(kept.chatId)
+        local.addMessage({ ...kept, id: local.newId() })
+      }
+      notes.write(() => true)
+    }
     filled()
   }
 
@@ -177,6 +187,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     /** Empties the records in memory at once, and fills it from this user's database. */
     open(userId: string, addWritten = () => {}, bringFiles?: () => Promise<void>) {
       void write()
+      notes.leave()
       database?.close()
       database = undefined
       isWhole = false
@@ -198,15 +209,17 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       }))
     },
 
-    /** Takes everything off this device but the marks of what was deleted here, which must not come back. */
-    async erase() {
-      const { userId } = local
-      void write()
-      openings++
-      database?.close()
-      database = undefined
-      dirty = new Map()
-      local.clear()
+    /** Takes everything off this device but what hasn't left yet, and the marks of what was deleted here, which must not come back. */
+    async erase(userId = local.userId) {
+      if (userId === local.userId) {
+        void write()
+        notes.leave()
+        openings++
+        database?.close()
+        database = undefined
+        dirty = new Map()
+        local.clear()
+      }
       if (!userId || !hasDatabases()) return
       const old = databaseOf(userId)
       await old.write([['state', 'gone', await old.get('state', 'gone')]], shelves)

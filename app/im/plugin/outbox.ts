@@ -2,8 +2,9 @@ import type { Envelope } from '~/model/api/service'
 import { MessageContentMediaType as Media, MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { type ConversationKey, refusal, type WirePayload } from '~/model/im/wire'
 import { fetchEncoder } from '~/app/common/mp3'
+import { toast } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/faults'
-import { dropFile, fileOf, isLocal } from '~/app/frame/files'
+import { dropFile, FileGone, fileOf, isLocal } from '~/app/frame/files'
 import { sendFile, TransferError } from '~/app/frame/http'
 import { otherWindow } from './activeWindow'
 import { createConcurrencyLimit } from './concurrencyLimit'
@@ -144,6 +145,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       if (isHere()) emit('onSendSuccess', json(kept))
     } catch (error) {
       const code = codeOf(error)
+      if (error instanceof FileGone) toast('文件已丢失，请重新选择')
       // Behind what was written earlier, too.
       await before
       if (isHere()) {

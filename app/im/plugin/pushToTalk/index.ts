@@ -56,7 +56,7 @@ export const createPushToTalk = (
       samples.set(piece, at)
       at += piece.length
     }
-    const said = new PttSoundMessageContent(keepFile(toWav(samples), 'voice'), Math.floor(length / sampleRate))
+    const said = new PttSoundMessageContent(keepFile(toWav(samples), 'voice', 'owed'), Math.floor(length / sampleRate))
     post(conv, JSON.stringify(said.encode()), [], 0)
   }
 
