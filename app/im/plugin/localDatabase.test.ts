@@ -114,3 +114,23 @@ test('what was deleted just before a logout stays away after the next login', as
   await after.opened
   expect(after.local.gone.talks.get(before.local.chat(key).id)).toBe(5)
 })
+
+test('what hasn’t left yet outlives a logout and an emptied database; what has been sent doesn’t', async () => {
+  const before = openWindow('e')
+  await before.opened
+  for (const text of ['早', '在吗', '收到']) before.write(text)
+  await before.database.write()
+  const [first, second] = before.local.findChat(key)!.list
+  before.local.confirmSent(first, '1', 1)
+  before.local.deleteHere(second)
+  await before.database.erase()
+  // Somebody else uses the phone.
+  const other = openWindow('f')
+  await other.opened
+  expect(other.texts()).toBeUndefined()
+  await other.database.erase()
+
+  const after = openWindow('e')
+  await after.opened
+  expect([after.texts(), after.waiting()]).toEqual([['收到'], ['收到']])
+})
