@@ -1,5 +1,5 @@
 import { hasDatabases, openDatabase } from './databases'
-import { reportFault } from './faults'
+import { NoFault, reportFault } from './faults'
 
 /**
  * Files of this device under texts that stay good after a reload (`local://<n>/<name>`), so that
@@ -110,8 +110,8 @@ export const fileAtHand = (path: string): File | undefined => {
   )
 }
 
-/** The phone has let go of it. */
-export class FileGone extends Error {
+/** The phone has let go of it: whoever sends it tells its user. */
+export class FileGone extends NoFault {
   constructor(readonly path: string) {
     super(`${path.split('/').at(-1)} is gone`)
   }
