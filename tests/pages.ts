@@ -229,7 +229,7 @@ export const openingsOf = ({ get, organization }: Asks) => {
       }),
       'Partybuilding/fileStorage/childFile': async () => ({
         data: await one('cloud/disk/list/member/me', disk),
-        type: 5,
+        type: 1,
         navList: levels('文件'),
       }),
       'Partybuilding/fileStorage/partyBuildingFile': async () => ({

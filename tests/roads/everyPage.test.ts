@@ -1,18 +1,33 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { AxeResults, RunOptions } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { routes } from '~/app/routes'
 import { openingsOf } from '../pages'
 import { phones } from '../phone'
 
+/** How the office answers: nothing at all yet, that a record is gone, or a proxy in its place that it is away. */
+type Line = 'open' | 'held' | 'gone' | 'away'
+const gone = '该记录已被删除'
+/** The clock has its own words for whatever keeps it from reading. */
+const clockAway = '网络失联了请稍后尝试刷新'
+
 interface Reading {
   route?: string
   lines: string[]
+  /** Something turns, or "加载中..." stands there. */
+  waits?: boolean
 }
 interface Equipped {
   /** What somebody reads on the page, opened as the running app does it. */
-  visit(path: string, query: object, patience: number, isAway?: boolean): Promise<Reading>
+  visit(path: string, query: object, patience: number, line?: Line): Promise<Reading>
+  /** What was held is lost. */
+  cut(patience: number): Promise<Reading>
   /** The line is back, and they press "加载失败，点击重试"; undefined when it isn't there. */
   again(patience: number): Promise<Reading | undefined>
+  /** What those can't use who see or move badly. */
+  barred(): Promise<string[]>
   /** What has the focus and can't be seen, and what has scrolled that mustn't. */
   lost(): Promise<string | undefined>
   leave(): Promise<void>
@@ -23,13 +38,16 @@ interface Equipped {
 }
 
 /** The app asks as ever but changes nothing at the office, and has no line for messages: an account has but one. */
-const equip = () => {
+const equip = (gone: string) => {
   const ask = window.fetch
-  let [isAway, waiting] = [false, 0]
+  let [line, waiting, begun] = ['open' as Line, 0, 0]
+  const held: (() => void)[] = []
   window.fetch = async (to, how) => {
     const [path, method] = [String(to), (how?.method ?? 'GET').toUpperCase()]
     if (!path.includes('/api/')) return ask(to, how)
-    if (isAway) return new Response('<h1>502 Bad Gateway</h1>', { status: 502 })
+    if (line === 'held') await new Promise<void>(free => held.push(free))
+    if (line === 'away') return new Response('<h1>502 Bad Gateway</h1>', { status: 502 })
+    if (line === 'gone' && method === 'GET') return Response.json({ code: 404, msg: gone, data: null })
     if (method !== 'GET' && !/clock\/check|token\/refresh|im\/login/.test(path))
       throw new TypeError('nothing is written here')
     waiting++
@@ -56,6 +74,7 @@ const equip = () => {
     )
     return [...(page?.innerText ?? '').split('\n'), ...typed].map(line => line.trim()).filter(Boolean)
   }
+  const isTurning = () => document.getAnimations().some(it => (it as CSSAnimation).animationName === 'turn')
   /** Nothing is asked any more, and the page has stood still for so many ms. */
   const read = async (patience: number): Promise<Reading> => {
     // A busy office answers late.
@@ -64,8 +83,8 @@ const equip = () => {
     while (performance.now() < end) {
       const lines = linesOf(top())
       const isComing =
-        lines.includes('加载中...') ||
-        !!document.querySelector('.loading, .page-waits, .spinner') ||
+        (line !== 'held' && (lines.includes('加载中...') || isTurning())) ||
+        !!document.querySelector('.page-waits') ||
         [...(top()?.querySelectorAll('video[src]') ?? [])].some(film => !(film as HTMLVideoElement).readyState)
       const asks = waiting > 0 || [...(top()?.querySelectorAll('iframe') ?? [])].some(frame => !loaded.has(frame))
       const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing} ${asks}`
@@ -73,24 +92,31 @@ const equip = () => {
       else if (!asks && performance.now() - since > (isComing ? 5000 : patience)) break
       await sleep(50)
     }
-    return { route: top()?.dataset.route, lines: linesOf(top()) }
+    const lines = linesOf(top())
+    return { route: top()?.dataset.route, lines, waits: lines.includes('加载中...') || isTurning() }
   }
   const equipped: Equipped = {
-    async visit(path, query, patience, away = false) {
+    async visit(path, query, patience, how = 'open') {
       const { at, launch } = history.state
+      begun = at
       history.pushState(
         { at: at + 1, launch, page: Math.floor(Math.random() * 1e9), path, query: JSON.stringify(query) },
         '',
         path,
       )
       await moved(() => history.back())
-      isAway = away
+      line = how
       await moved(() => history.forward())
       await sleep(50)
       return read(patience)
     },
+    cut(patience) {
+      line = 'away'
+      for (const free of held.splice(0)) free()
+      return read(patience)
+    },
     async again(patience) {
-      isAway = false
+      line = 'open'
       const buttons = [...top()!.querySelectorAll('button')].filter(({ innerText }) =>
         /^(加载失败，点击重试|加载错误\s重试|刷新)$/.test(innerText.trim()),
       )
@@ -98,6 +124,21 @@ const equip = () => {
       for (const button of buttons) button.click()
       await sleep(50)
       return read(patience)
+    },
+    async barred() {
+      const { axe } = window as unknown as { axe: { run(on: Element, how: RunOptions): Promise<AxeResults> } }
+      const { violations } = await axe.run(top()!, {
+        runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
+        resultTypes: ['violations'],
+        elementRef: true,
+        preload: false,
+      })
+      // White on gold is what title bars have, and the calendar that goes on from them.
+      const isStated = (id: string, element?: HTMLElement) =>
+        id === 'color-contrast' && element?.closest('.page-bar, .month-calendar.light')
+      return violations.flatMap(({ id, nodes }) =>
+        nodes.flatMap(({ element, html }) => (isStated(id, element) ? [] : [`${id}: ${html.slice(0, 120)}`])),
+      )
     },
     async lost() {
       const has = document.activeElement as HTMLElement | null
@@ -120,8 +161,9 @@ const equip = () => {
       return moved && `scrolled: ${name(moved)}`
     },
     async leave() {
-      isAway = false
-      await moved(() => history.back())
+      line = 'open'
+      // It may have closed by itself.
+      if (history.state.at !== begun) await moved(() => history.back())
     },
     left: () => Object.fromEntries(Object.entries(localStorage).filter(([key]) => key.startsWith('office.'))),
     take(left) {
@@ -134,6 +176,7 @@ const equip = () => {
 }
 type Window = { equipped: Equipped }
 
+const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 const account = '13800000001'
 const home = '/pages/my/my'
 /** Where it is another day than at the office. */
@@ -145,16 +188,20 @@ const equippedPhone = async (zone?: string) => {
   const page = await phone({ state, zone })
   const errors: string[] = []
   page.on('pageerror', ({ message }) => errors.push(message))
-  await page.addInitScript(equip)
+  await page.addInitScript(equip, gone)
   const start = async () => {
     await page.goto(home)
     await page.getByText('个人中心').first().waitFor()
+    await page.evaluate(axe)
   }
   await start()
   const user = {
     errors,
     visit: (...given: Parameters<Equipped['visit']>) =>
       page.evaluate(given => (window as unknown as Window).equipped.visit(...given), given),
+    cut: (patience: number) =>
+      page.evaluate(patience => (window as unknown as Window).equipped.cut(patience), patience),
+    barred: () => page.evaluate(() => (window as unknown as Window).equipped.barred()),
     again: (patience: number) =>
       page.evaluate(patience => (window as unknown as Window).equipped.again(patience), patience),
     /** Goes through the page by the keyboard. */
@@ -178,7 +225,7 @@ const equippedPhone = async (zone?: string) => {
   return user
 }
 
-test('each page reads the same in another time zone, and says so when the office can’t be read', async () => {
+test('each page reads the same in another time zone, says why it lacks something, and bars nobody', async () => {
   const page = await as(account)
   state = await page.context().storageState()
   const kept = (name: string) =>
@@ -227,22 +274,36 @@ test('each page reads the same in another time zone, and says so when the office
     const look = async (path: string, query: object, patience: number) => {
       const left = await here.left()
       await Promise.all([abroad.take(left), cut.take(left)])
-      const read = await Promise.all([
-        here.visit(path, query, patience),
-        abroad.visit(path, query, patience),
-        cut.visit(path, query, patience, true),
+      // Nobody has to wait for what comes at once.
+      const soon = patience / 2.5
+      const plainly = here.visit(path, query, patience)
+      const [read, tabbed, [there, barred, refused], [held, away]] = await Promise.all([
+        plainly,
+        plainly.then(() => here.tab()),
+        (async () => {
+          const there = await abroad.visit(path, query, patience)
+          const barred = await abroad.barred()
+          await abroad.leave()
+          return [there, barred, await abroad.visit(path, query, soon, 'gone')] as const
+        })(),
+        (async () => [await cut.visit(path, query, soon, 'held'), await cut.cut(soon)] as const)(),
       ])
       // Figures that change from one reading to the next, as of devices, say nothing.
-      const isMoving = before?.route === path && compare('', before, read[0]).length > 0
+      const isMoving = before?.route === path && compare('', before, read).length > 0
       const as = (reading: Reading) => (isMoving ? withoutDigits(reading) : reading)
-      const [plain, there, away] = read.map(as)
-      before = read[0]
-      const pressed = compare('', plain, away).length ? await cut.again(patience) : away
-      const again = pressed && as(pressed)
+      const plain = as(read)
+      before = read
+      const pressed = compare('', plain, as(away)).length ? await cut.again(patience) : away
+      const lacks = (it: Reading) => (it.route === path ? missing(plain.lines, as(it)) : '')
       const said = [
-        ...compare('on another day', plain, there),
-        ...(again ? compare('read again', plain, again) : compare('without an answer', plain, away)),
-        ...(await here.tab()),
+        ...compare('on another day', plain, as(there)),
+        ...(pressed ? compare('read again', plain, as(pressed)) : compare('without an answer', plain, as(away))),
+        ...(lacks(held) && !held.waits ? [`doesn’t say that it waits for ${lacks(held)}`] : []),
+        ...(lacks(refused) && !refused.lines.some(line => [gone, clockAway].includes(line))
+          ? [`doesn’t say why it lacks ${lacks(refused)}`]
+          : []),
+        ...barred,
+        ...tabbed,
         ...users.flatMap(({ errors }) => errors.splice(0)),
       ]
       await Promise.all(users.map(({ leave }) => leave()))
