@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import type { AxeResults, RunOptions } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { routes } from '~/app/routes'
@@ -18,6 +17,11 @@ interface Reading {
   lines: string[]
   /** Something turns, or "加载中..." stands there. */
   waits?: boolean
+}
+/** As `axe-core` tells it. */
+interface Barred {
+  id: string
+  nodes: { html: string; element?: HTMLElement }[]
 }
 interface Equipped {
   /** What somebody reads on the page, opened as the running app does it. */
@@ -126,7 +130,7 @@ const equip = (gone: string) => {
       return read(patience)
     },
     async barred() {
-      const { axe } = window as unknown as { axe: { run(on: Element, how: RunOptions): Promise<AxeResults> } }
+      const { axe } = window as unknown as { axe: { run(on: Element, how: object): Promise<{ violations: Barred[] }> } }
       const { violations } = await axe.run(top()!, {
         runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
         resultTypes: ['violations'],
