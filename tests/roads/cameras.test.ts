@@ -33,7 +33,7 @@ const showBars = async (page: Page) => {
 }
 const pick = async (page: Page, name: string, year: number) => {
   await press(page, name)
-  await page.getByRole('dialog').getByText(String(year), { exact: true }).click()
+  await page.getByRole('dialog').getByText(`${year}年`, { exact: true }).click()
   await page.getByRole('button', { name: '确定' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 }

@@ -17,9 +17,16 @@ test('a leave’s time is set by mouse wheel and keys; the page behind the sheet
   await page.goto('/subpkgApprove/pages/exaMine/exaMine')
   await top(page).getByRole('button', { name: '请假', exact: true }).press('Enter')
   const start = top(page).getByRole('button', { name: /^开始时间/ })
-  await start.press('Enter')
   const hours = page.getByRole('spinbutton', { name: '时' })
-  await expect.poll(() => chosen(page, '时')).toBe('09时')
+  // The own shift is known once the office has told of it.
+  await expect
+    .poll(async () => {
+      await start.press('Enter')
+      const hour = await chosen(page, '时')
+      if (hour !== '09时') await page.keyboard.press('Escape')
+      return hour
+    })
+    .toBe('09时')
   await hours.hover()
   for (const notch of [100, 100, 100, -100]) await page.mouse.wheel(0, notch)
   await expect.poll(() => chosen(page, '时')).toBe('11时')

@@ -45,7 +45,7 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   await says(hr, '取消发送！')
   const send = async () => {
     // A press that a leaving sheet takes would scroll the list.
-    await hr.getByRole('dialog').waitFor({ state: 'detached' })
+    await hr.locator('[role=dialog]').waitFor({ state: 'detached' })
     await press(hr, '确认')
     await sheet(hr).getByRole('textbox').fill('年终奖')
     await inSheet(hr, '发送')
