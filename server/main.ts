@@ -50,7 +50,8 @@ if (free < kept)
   console.log(`
   The disk of ${data} is almost full: nobody can send files before ${(kept / 1e9).toFixed(1)} GB are free.`)
 const app = await orTell(() => buildServer(office), data)
-const listen = (host: string) => app.listen({ port: settings.port, host })
+/** After a restart thousands of phones come at once: whom the system turns away tries again after seconds. */
+const listen = (host: string) => app.listen({ port: settings.port, host, backlog: 4096 })
 /** Machines without IPv6 know no `::`, which is all addresses of both sorts. */
 const isUnknown = ({ code }: NodeJS.ErrnoException) => code === 'EAFNOSUPPORT' || code === 'EADDRNOTAVAIL'
 await listen(settings.host ?? '::')

@@ -15,9 +15,9 @@ export const versionOf = (...kinds: Versioned[]) => {
 
 /** Keeps what was worked out from records, until one of these kinds changes. */
 export const derivedCache = (...kinds: Versioned[]) => {
-  const kept = new Map<string, unknown>()
+  const kept = new Map<string | number, unknown>()
   let last: number | undefined
-  return <T>(key: string, make: () => T): T => {
+  return <T>(key: string | number, make: () => T): T => {
     const now = versionOf(...kinds)
     if (now === undefined) return make()
     if (now !== last) kept.clear()

@@ -71,27 +71,28 @@ export const openResumableWork = (store: Store, atomic: (work: () => void) => vo
   return <Item, About>(name: string, size: number, run: (items: Item[], about: About, isLast: boolean) => void) => {
     works.set(name, { size, run: run as Work['run'] })
     soon()
-    const left = (isMeant: (about: About) => boolean) =>
+    const left = (subjects: (string | number)[]) =>
       store
-        .query<{ subject: string; work: string }>('SELECT subject, work FROM portion WHERE name = ?')
-        .all(name)
+        .query<{ subject: string; work: string }>(
+          'SELECT subject, work FROM portion WHERE name = ? AND subject IN (SELECT value FROM json_each(?))',
+        )
+        .all(name, JSON.stringify(subjects.map(String)))
         .map(({ subject, work }) => ({ subject, ...(JSON.parse(work) as { about: About; items: Item[] }) }))
-        .filter(({ about }) => isMeant(about))
     const order = (subject: string | number, items: Item[], about: About) => {
       if (carry(name, String(subject), { about, items })) soon()
     }
     return Object.assign(order, {
       /** Whose turn is still to come. */
-      waiting: (isMeant: (about: About) => boolean) => left(isMeant).flatMap(({ items }) => items),
+      waiting: (subjects: (string | number)[]) => left(subjects).flatMap(({ items }) => items),
       /** These drop out before their turn. */
-      cancel(isMeant: (about: About) => boolean, gone: Set<Item>) {
-        for (const { subject, about, items } of left(isMeant)) {
+      cancel(subjects: (string | number)[], gone: Set<Item>) {
+        for (const { subject, about, items } of left(subjects)) {
           const rest = items.filter(item => !gone.has(item))
           if (rest.length < items.length) write(name, subject, { about, items: rest })
         }
       },
-      isDue: (subject: string | number) =>
-        !!store.query('SELECT 1 FROM portion WHERE name = ? AND subject = ?').get(name, String(subject)),
+      /** What isn't finished. */
+      due: () => store.query<string>('SELECT subject FROM portion WHERE name = ?').pluck().all(name) as string[],
     })
   }
 }

@@ -66,7 +66,7 @@ interface Row {
 }
 
 /** So many get a notice at once; thousands get it in portions, so that nobody else waits for that. */
-const portion = 400
+const portion = 250
 const hour = 3_600_000
 interface Delivery {
   text: number
@@ -175,8 +175,9 @@ export const openNotices = (
     }
   }
   const dropUnheld = (texts: number[]) => {
+    const due = new Set(deliver.due().map(Number))
     for (const text of new Set(texts))
-      if (!deliver.isDue(text))
+      if (!due.has(text))
         query('DELETE FROM notice_text WHERE id = ? AND NOT EXISTS (SELECT 1 FROM notice WHERE text = ?)').run(
           text,
           text,
@@ -242,17 +243,15 @@ export const openNotices = (
             DROP TABLE notice_due`,
     },
   ])
-  const tellsOf =
-    (linkId: number) =>
-    ({ said }: Delivery) =>
-      said.linkId === linkId
+  const textsOf = (linkId: number) =>
+    query<number>('SELECT id FROM notice_text WHERE linkId = ?').pluck().all(linkId) as number[]
   /** Also whom it is still on its way to. */
   const holders = (linkId: number) => [
     ...new Set([
       ...query<number>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?')
         .pluck()
         .all(linkId),
-      ...deliver.waiting(tellsOf(linkId)),
+      ...deliver.waiting(textsOf(linkId)),
     ]),
   ]
 
@@ -322,7 +321,9 @@ export const openNotices = (
     /** With a place in a company its notices go. */
     leave(userId: number, organizationIds: number[]) {
       if (!organizationIds.length) return
-      deliver.cancel(({ said }) => organizationIds.includes(Number(said.organizationId)), new Set([userId]))
+      const placeOf = query<number>(`SELECT said ->> 'organizationId' FROM notice_text WHERE id = ?`).pluck()
+      const theirs = deliver.due().filter(text => organizationIds.includes(placeOf.get(text) as number))
+      deliver.cancel(theirs, new Set([userId]))
       remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [
         userId,
         JSON.stringify(organizationIds),
@@ -332,7 +333,7 @@ export const openNotices = (
     /** What they tell of is gone, and they with it; or it concerns these no more. */
     withdraw(linkId: number, userIds: number[] = holders(linkId)) {
       atomic(() => {
-        deliver.cancel(tellsOf(linkId), new Set(userIds))
+        deliver.cancel(textsOf(linkId), new Set(userIds))
         remove(ofSubject('linkId = ?'), [linkId, JSON.stringify(userIds)])
       })
     },
@@ -347,14 +348,16 @@ export const openNotices = (
     },
 
     page(asked: Asked, userId: number, organizationId: Place, code: Category) {
-      const { text, values } = mine(userId, organizationId, code)
       const { size, from } = partOf(asked, mostOfPage)
-      const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => ({
-        found: query<{ id: number; text: number }>(
-          `SELECT id, text FROM notice n WHERE ${text} ORDER BY n.id DESC LIMIT ? OFFSET ?`,
-        ).all(...values, size, from),
-        total: query<{ n: number }>(`SELECT count(*) n FROM notice n WHERE ${text}`).get(...values)!.n,
-      }))
+      const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => {
+        const { text, values } = mine(userId, organizationId, code)
+        return {
+          found: query<{ id: number; text: number }>(
+            `SELECT id, text FROM notice n WHERE ${text} ORDER BY n.id DESC LIMIT ? OFFSET ?`,
+          ).all(...values, size, from),
+          total: query<{ n: number }>(`SELECT count(*) n FROM notice n WHERE ${text}`).get(...values)!.n,
+        }
+      })
       return { records: found.map(it => now(card(it.id, userId, it.text))), total }
     },
 
@@ -368,14 +371,13 @@ export const openNotices = (
     },
 
     markRead(userId: number, organizationId: Place, code: Category) {
-      const { text, values } = mine(userId, organizationId, code)
-      const isNews = remembered(
-        userId,
-        `news ${code} ${organizationId}`,
-        () => !!query(`SELECT 1 FROM notice n WHERE ${text} AND unread LIMIT 1`).get(...values),
-      )
+      const isNews = remembered(userId, `news ${code} ${organizationId}`, () => {
+        const { text, values } = mine(userId, organizationId, code)
+        return !!query(`SELECT 1 FROM notice n WHERE ${text} AND unread LIMIT 1`).get(...values)
+      })
       if (!isNews) return
       atomic(() => {
+        const { text, values } = mine(userId, organizationId, code)
         query(`UPDATE notice AS n SET unread = 0 WHERE ${text} AND unread`).run(...values)
         changed([userId])
       })

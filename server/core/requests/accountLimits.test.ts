@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers())
 test('whoever has had the day’s measure waits for the next day, but for no machine that stood still', () => {
   vi.useFakeTimers({ now: new Date(2026, 11, 1, 9) })
   const measure = openAccountLimits({
-    memberships: { first: ({ userId }: { userId: number }) => userId > 1 },
+    memberships: { first: ({ userId }: { userId: number }) => userId > 1, version: () => undefined },
   } as unknown as Staff)
   const [free, employee] = [1, 2]
   for (let minute = 0; minute < 60; minute++) for (const who of [free, employee]) measure.pay(who, 60_000)

@@ -1,4 +1,5 @@
 import { getFormattedDate } from '~/model/rules/dates'
+import { derivedCache } from '../data/derivedCache'
 import { refuse } from '../refusal'
 import type { Staff } from '../people/staff'
 
@@ -70,7 +71,9 @@ export const openAccountLimits = ({ memberships }: Staff) => {
   let today = ''
   let minute = 0
   const taken = new Map<string, number>()
-  const kindOf = (userId: number) => (memberships.first({ userId }) ? 'employee' : 'free')
+  const kinds = derivedCache(memberships)
+  /** Asked several times by each request. */
+  const kindOf = (userId: number) => kinds(userId, () => (memberships.first({ userId }) ? 'employee' : 'free'))
 
   const it = {
     of: (userId: number) => allowances[kindOf(userId)],

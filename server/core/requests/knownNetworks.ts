@@ -25,16 +25,31 @@ export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
   const { query } = store
   /** Written down since last night. */
   const seen = new Set<string>()
+  /** In the morning thousands come: each by itself would reach the disk before the next is answered. */
+  const due: [userId: number, network: string][] = []
+  const write = () => {
+    const all = due.splice(0)
+    if (!all.length || !store.sql.open) return
+    try {
+      store.atomic(() => all.forEach(one => it.came(...one)))
+    } catch {
+      // On a full disk people can still read.
+    }
+  }
 
   const it = {
-    isKnown: (userId: number | undefined, network: string) =>
-      !!userId && !!query('SELECT 1 FROM login_network WHERE userId = ? AND network = ?').get(userId, network),
+    isKnown(userId: number | undefined, network: string) {
+      write()
+      return !!userId && !!query('SELECT 1 FROM login_network WHERE userId = ? AND network = ?').get(userId, network)
+    },
     /** Do people of a company come from there? */
-    isOffice: (network: string) =>
-      !!query(
+    isOffice(network: string) {
+      write()
+      return !!query(
         // The sign takes the column's type away: only so it matches what the index holds.
         `SELECT 1 FROM login_network n JOIN ${memberships.table} m ON m.data ->> 'userId' = +n.userId WHERE n.network = ? LIMIT 1`,
-      ).get(network),
+      ).get(network)
+    },
     came: (userId: number, network: string) =>
       void query('INSERT OR REPLACE INTO login_network VALUES (?, ?, ?)').run(userId, network, Date.now()),
     /** Phones stay logged in for months, and whoever has set up the office at home works here. */
@@ -42,11 +57,9 @@ export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
       const key = `${userId} ${address}`
       if (seen.has(key)) return
       seen.add(key)
-      try {
-        if (memberships.first({ userId })) it.came(userId, networkOf(address))
-      } catch {
-        // On a full disk people can still read.
-      }
+      if (!memberships.first({ userId })) return
+      if (!due.length) setTimeout(write, 1000).unref()
+      due.push([userId, networkOf(address)])
     },
     dropOld() {
       seen.clear()

@@ -24,9 +24,10 @@ export const file = (name: string, bytes: Uint8Array) => new Sheet(name, bytes)
 const texts = new WeakMap<object, string>()
 /** A record that nobody can change any more is written once. */
 const write = (record: unknown) => {
-  if (!(record instanceof Object) || !Object.isFrozen(record)) return JSON.stringify(record ?? null)
-  const text = texts.get(record) ?? JSON.stringify(record)
-  texts.set(record, text)
+  const known = texts.get(record as object)
+  if (known) return known
+  const text = JSON.stringify(record ?? null)
+  if (record instanceof Object && Object.isFrozen(record)) texts.set(record, text)
   return text
 }
 const envelope = (result: unknown, line: Line): Envelope => {

@@ -26,10 +26,16 @@ const afterRefresh = 5 * 60_000
 /** From here a login lasts: after weeks without the office it would end as soon as the machine's hour is believed. */
 export const laterOf = (time: () => number) => Math.max(time(), Date.now())
 
-let last = { token: '', hash: '' }
+const hashes = new Map<string, string>()
 /** Each request asks several times for the same. */
-const hash = (token: string) =>
-  (last.token === token ? last : (last = { token, hash: digest('sha256', token, 'base64') })).hash
+const hash = (token: string) => {
+  const known = hashes.get(token)
+  if (known) return known
+  const made = digest('sha256', token, 'base64')
+  if (hashes.size > 20_000) hashes.clear()
+  hashes.set(token, made)
+  return made
+}
 
 /** `time` is the clock's own: a wrong hour of the machine must not log everybody out. */
 export const openSessions = (store: Store, secret: string, time: () => number) => {

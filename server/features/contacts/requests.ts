@@ -35,7 +35,7 @@ export const openRequests = ({ office }: FeatureContext) => {
     'organizationId status',
     'status what',
     'userId organizationId status',
-    'departmentId',
+    'departmentId status',
   ])
   const nameOf = (userId: number) => accounts.get(userId)?.name ?? ''
 

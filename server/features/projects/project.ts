@@ -131,7 +131,19 @@ export const openProjects = (office: Office) => {
     outlives: record => hearers(record),
     says: projectNotice,
   })
-  const waiting: ((project: KeptProject) => void)[] = []
+  /** What waits for a project's leaders, by the table in which it stands. */
+  const waiting = new Map<
+    string,
+    { ids(project: KeptProject): number[]; ask(id: number, project: KeptProject): void }
+  >()
+  const askAnew = office.resumableWork(
+    'decisions for new leaders',
+    10,
+    (some: [table: string, id: number][], projectId: number) => {
+      const project = chain.records.get(projectId)
+      if (project) for (const [table, id] of some) waiting.get(table)?.ask(id, project)
+    },
+  )
   const listeners: ((project: KeptProject, by: number) => void)[] = []
   const decided: { get(id: unknown): Stored<Decided> | undefined }[] = []
   const changes = chain.changes<Proposed<Partial<Project>>>('项目', {
@@ -164,7 +176,12 @@ export const openProjects = (office: Office) => {
       const project = chain.records.get(proposal.objectId)!
       const before = changes.versions(project.id, 1)[0].content.leaders
       const namesOf = (leaders: Somebody[]) => leaders.map(({ userId }) => userId).join()
-      if (namesOf(before) !== namesOf(project.leaders)) for (const handOver of waiting) handOver(project)
+      if (namesOf(before) !== namesOf(project.leaders))
+        askAnew(
+          project.id,
+          [...waiting].flatMap(([table, { ids }]) => ids(project).map((id): [string, number] => [table, id])),
+          project.id,
+        )
       it.regrouped(project, proposal.userId)
     },
   })
@@ -267,9 +284,12 @@ export const openProjects = (office: Office) => {
     /** New leaders find there what the old ones haven't decided. */
     decides<T extends object>({ records, appoint }: Waiting<T>, of: (project: KeptProject) => Where<T>) {
       decided.push(records)
-      waiting.push(project => {
-        for (const record of records.find({ ...of(project), status: pending } as Where<T & Decided>))
-          appoint(record, approvers(project))
+      waiting.set(records.table, {
+        ids: project => records.ids({ ...of(project), status: pending } as Where<T & Decided>),
+        ask(id, project) {
+          const record = records.get(id)
+          if (record) appoint(record, approvers(project))
+        },
       })
     },
     /** Who has a part in a project has changed. */
