@@ -36,22 +36,26 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   await press(hr, '选择')
   await press(hr, '确认')
   await says(hr, '请选择发放成员！')
-  // Rows out of sight aren't there.
-  await top(hr).getByRole('checkbox').first().hover()
-  await hr.mouse.wheel(0, -3000)
+  /** Rows out of sight aren't there; each press of the footer's buttons moves the list here. */
+  const toTop = async () => {
+    await top(hr).getByRole('checkbox').first().hover()
+    await hr.mouse.wheel(0, -3000)
+  }
+  await toTop()
   await top(hr).getByRole('checkbox', { name: '周子昂' }).click()
   await press(hr, '确认')
   await inSheet(hr, '取消')
   await says(hr, '取消发送！')
   const send = async () => {
     // A press that a leaving sheet takes would scroll the list.
-    await hr.locator('[role=dialog]').waitFor({ state: 'detached' })
+    await hr.getByRole('dialog').waitFor({ state: 'detached' })
     await press(hr, '确认')
     await sheet(hr).getByRole('textbox').fill('年终奖')
     await inSheet(hr, '发送')
   }
   await send()
   await says(hr, '发送成功！')
+  await toTop()
   await top(hr).getByText('待确认：年终奖').waitFor()
   await send()
   await says(hr, '周子昂已收到同名工资条，请更换标题')
