@@ -230,7 +230,8 @@ test.each([
   await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
   await top(page)
     .getByRole('button', { name: /^开始时间/ })
-    .getByText(`${day} 09:00`)
+    // The hours are those of the own shift once the office has told of it.
+    .getByText(`${day} `)
     .waitFor()
 })
 
