@@ -9,8 +9,8 @@ const fill = (page: Page, label: string, value: string) => top(page).getByLabel(
 const hints = async (page: Page) => (await top(page).locator('.refused small').allInnerTexts()).map(text => text.trim())
 const pick = async (page: Page, row: string | RegExp, option: string) => {
   await top(page).getByRole('button', { name: row }).click()
-  await page.getByRole('dialog').getByText(option, { exact: true }).click()
-  await page.getByRole('button', { name: '确定' }).click()
+  await page.getByRole('dialog').last().getByText(option, { exact: true }).click()
+  await page.getByRole('dialog').last().getByRole('button', { name: '确定' }).click()
 }
 
 test('a device is registered, put into a new area, looked back on, and taken out again', async () => {

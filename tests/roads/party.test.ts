@@ -37,7 +37,7 @@ test('a form is designed, filled in by whom it names, and counted', async () => 
   await me.getByRole('menuitem', { name: '复制问题' }).click()
   await titles.nth(1).fill('座位')
   await top(me).getByLabel('更多').last().click()
-  await me.getByRole('menuitem', { name: '删除问题' }).click()
+  await me.getByRole('menuitem', { name: '删除问题' }).last().click()
   await press(me, '新增')
   await row(me, '观影报名').getByText('人员未设置').waitFor()
 

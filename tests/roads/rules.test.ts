@@ -9,7 +9,7 @@ const tap = (page: Page, name: string | RegExp) => top(page).getByRole('button',
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const row = (page: Page, label: string) => top(page).getByRole('button', { name: new RegExp(`^${label}`) })
 const confirm = (page: Page, name = '确定') =>
-  page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
+  page.getByRole('dialog').last().getByRole('button', { name, exact: true }).click()
 
 const pickTime = async (page: Page, time: string) => {
   for (const [column, value] of time.split(':').entries()) await turnWheel(page, column, value)
