@@ -35,6 +35,8 @@ const wrong: [RegExp, better: string][] = [
   [/没有需要提醒/, '暂无需要提醒的人员'],
   [/手机设置|网站设置|(?<!手机和)浏览器设置/, '手机和浏览器设置'],
   [/分发人员/, '领取人'],
+  [/无法找回/, '无法恢复'],
+  [/稍后重试/, '稍后再试'],
 ]
 
 test('texts of our own are polite, call one thing by one name, and can be read before they are gone', () => {

@@ -82,14 +82,15 @@ export const textsOf = (root: string) => {
       .map(path => `${side}/${path}`),
   )
   for (const path of paths) {
-    if (!/\.(ts|vue)$/.test(path) || /\.test\.ts$|demo/i.test(path)) continue
+    if (!/\.(ts|vue|html)$/.test(path) || /\.test\.ts$|demo/i.test(path)) continue
     const source = readFileSync(join(root, path), 'utf8')
     if (!isChinese(source)) continue
     const room = roomOf(path)
     const texts = (rooms[room] ??= new Map())
     const say: Say = (text, isBrief = false) =>
       isChinese(text) && texts.set(text, { room, text, isBrief: isBrief || !!texts.get(text)?.isBrief })
-    if (path.endsWith('.vue')) inPage(source, say)
+    if (path.endsWith('.html')) for (const [, line] of source.matchAll(/>\s*([^<>]+?)\s*</g)) say(line)
+    else if (path.endsWith('.vue')) inPage(source, say)
     else inScript(source, say)
   }
   return Object.keys(rooms)

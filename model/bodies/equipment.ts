@@ -38,7 +38,7 @@ const rule = z
   .object({ name: text(100), deviceId: id, content: z.string().max(10_000) })
   .transform(({ name, deviceId, content }, { addIssue }) => {
     const limits = readJson(content)
-    if (!(limits instanceof Object)) addIssue('提交的内容有误')
+    if (!(limits instanceof Object)) addIssue('提交的内容有误，请返回重试')
     return { ...(limits as Record<string, unknown>), ruleName: name, deviceId }
   })
 

@@ -119,7 +119,7 @@ test('a customer finds somebody new when their owner leaves', async () => {
   const card = top(successor).locator('.card').filter({ hasText: '沈灯光' })
   await card.getByLabel('更多').click()
   await successor.getByRole('menuitem', { name: '删除' }).click()
-  await successor.getByRole('alertdialog').getByText('沈灯光由魏建国移交，删除后将无法找回').waitFor()
+  await successor.getByRole('alertdialog').getByText('沈灯光由魏建国移交，删除后将无法恢复').waitFor()
   await successor.getByRole('button', { name: '删除', exact: true }).click()
   await says(successor, '删除成功！')
   await card.waitFor({ state: 'detached' })

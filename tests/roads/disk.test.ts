@@ -187,7 +187,7 @@ test('a shared space and an album belong to their members, who remove only what 
   await expect.poll(() => member.getByRole('menuitem', { name: '移除' }).count()).toBe(0)
   await member.getByRole('button', { name: '取消' }).click()
   await pick(member, '设置音响表.pdf', '移除')
-  await member.getByRole('alertdialog').getByText('是否删除该文件').waitFor()
+  await member.getByRole('alertdialog').getByText('是否删除该文件？').waitFor()
   await member.getByRole('button', { name: '确定' }).click()
   await isGone(member, '音响表.pdf')
   await member.goBack()
@@ -197,7 +197,7 @@ test('a shared space and an album belong to their members, who remove only what 
   await me.goBack()
   await press(me, '舞美资料的基本信息')
   await press(me, '解散空间')
-  await me.getByRole('alertdialog').getByText('空间内1个文件将无法找回').waitFor()
+  await me.getByRole('alertdialog').getByText('空间内1个文件将无法恢复').waitFor()
   await me.getByRole('button', { name: '解散', exact: true }).click()
   await isGone(me, '舞美资料')
 

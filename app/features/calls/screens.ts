@@ -27,7 +27,7 @@ const endings: Record<number, string> = {
   [EndReason.AcceptByOtherClient]: '已在其他设备接听',
   [EndReason.SignalError]: '呼叫失败，请稍后再试',
   [EndReason.RemoteNetworkError]: '网络已断开，通话结束',
-  [EndReason.MediaError]: '麦克风或摄像头无法使用',
+  [EndReason.MediaError]: '麦克风或摄像头无法使用，请关闭其他应用后重试',
   [EndReason.RoomDestroyed]: '您已不在群聊中，通话结束',
 }
 

@@ -26,7 +26,7 @@ export const submitOrLeave = async (submit: () => unknown, leave: () => unknown)
 
 const question = ({ isDir }: CloudDiskFile) => ({
   title: '删除提醒',
-  content: isDir === 1 ? '文件夹目录不为空是否进行删除' : '是否删除该文件',
+  content: isDir === 1 ? '文件夹目录不为空是否进行删除' : '是否删除该文件？',
 })
 
 interface Place {

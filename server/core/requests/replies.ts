@@ -61,7 +61,7 @@ export const explain = (error: { issues: { path: PropertyKey[]; message: string 
 export const failure = (error: unknown, request: FastifyRequest): Envelope => {
   if (error instanceof Refusal) return { code: error.code, msg: error.message, data: error.data }
   const { statusCode: status, code } = error as { statusCode?: number; code?: string }
-  if (status === 413) return { code: 1000, msg: '提交的内容过大', data: null }
+  if (status === 413) return { code: 1000, msg: '提交的内容过大，请精简或压缩后重试', data: null }
   if (status && status < 500) return { code: 400, msg: '参数不正确！', data: null }
   // Phones hang up at any time. The path without its query: that may hold phone numbers.
   if (code !== 'ECONNRESET') console.error(request.method, request.url.split('?')[0], error)

@@ -107,6 +107,7 @@ export const whoAsks = (
 export const admit = (office: Office, request: FastifyRequest, role?: string | string[]) => {
   const { userId } = sessionOf(office, request)
   const { 'content-length': length = 0, 'transfer-encoding': isOpenEnded } = request.headers
-  if ((isOpenEnded || Number(length) > mostOfStrangers) && office.files.isStranger(userId)) refuse('提交的内容过大')
+  if ((isOpenEnded || Number(length) > mostOfStrangers) && office.files.isStranger(userId))
+    refuse('提交的内容过大，请精简或压缩后重试')
   if (role) whoAsks(office, request, role)
 }

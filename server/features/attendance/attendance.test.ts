@@ -649,5 +649,5 @@ test('a shift chosen by oneself may be changed until the first punch, a planned 
     userClockShiftSchedules: [schedule],
   })
   at('2027-04-13T07:00:00')
-  expect(await choose(late)).toBe('今日已排班')
+  expect(await choose(late)).toBe('今日已排班，无需选择班次')
 })

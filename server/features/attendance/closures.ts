@@ -46,7 +46,7 @@ export const tellClosures = (
               typeCode: 'NOTICE',
               approvalType: 31,
               operateType: 6,
-              name: `办公系统在${from}至${to}停机，期间应打的卡已记为无需打卡`,
+              name: `办公系统在${from}至${to}停机，期间未能打卡的按无需打卡处理`,
               organizationId,
             })
       }

@@ -48,7 +48,7 @@ export default (context: FeatureContext) => {
     const [from, to] = [startDate ?? getFormattedDate(), endDate ?? getFormattedDate()].map(text => text.slice(0, 10))
     const dates: string[] = []
     for (let date = from; date <= to && date <= last; date = dayAfter(date))
-      if (dates.push(date) > longest) refuse('日期范围过大')
+      if (dates.push(date) > longest) refuse('日期范围过大，请减少天数')
     return dates
   }
 
@@ -429,7 +429,8 @@ export default (context: FeatureContext) => {
       const date =
         opensTonight(commute, [shift]) || (body.shiftDate === tomorrow && opensTonight(commute)) ? tomorrow : today
       if (body.shiftDate && ![today, date].includes(body.shiftDate)) refuse('只能选择今日的班次')
-      if (!mayChoose(commute, user.id, date)) refuse(date === today ? '今日已排班' : '明日已排班')
+      if (!mayChoose(commute, user.id, date))
+        refuse(date === today ? '今日已排班，无需选择班次' : '明日已排班，无需选择班次')
       if (hasClocked(user.id, here(), date)) refuse('今日已打卡，不能更换班次')
       rules.schedule.plan(commute.id, user.id, date, body.shiftId, true)
       days.forget(user.id, here(), date)

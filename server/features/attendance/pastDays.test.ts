@@ -163,6 +163,6 @@ test('nobody suffers for a punch that a closed office kept them from', async () 
   expect(await days(home, 18, 19, 20, 21)).toBe('6/7 7/7 7/6 6/6')
   const { records } = await need(boss, 'GET', 'message/notice/list?typeCode=NOTICE')
   expect(records.map(({ name }: { name: string }) => name).filter((name: string) => name.includes('停机'))).toEqual([
-    '办公系统在3月18日10:00至3月20日09:20停机，期间应打的卡已记为无需打卡',
+    '办公系统在3月18日10:00至3月20日09:20停机，期间未能打卡的按无需打卡处理',
   ])
 })

@@ -141,7 +141,10 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         return done(
           withAlone(
             '修改成功',
-            rules.update(managed(asked, asked.params.id), read.success ? read.data : refuse('提交的内容有误')),
+            rules.update(
+              managed(asked, asked.params.id),
+              read.success ? read.data : refuse('提交的内容有误，请返回重试'),
+            ),
           ),
         )
       },
@@ -284,7 +287,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       run(asked) {
         const { ruleId, startDate, endDate } = asked.query
         const rule = managed(asked, ruleId)
-        if (dayOf(endDate) > dayAfter(dayOf(startDate), 100)) refuse('日期范围过大')
+        if (dayOf(endDate) > dayAfter(dayOf(startDate), 100)) refuse('日期范围过大，请减少天数')
         const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
         const planned = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
         const coming = rules.coming(rule).filter(userId => !planned.has(userId))
@@ -324,7 +327,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
             rules.schedule.clear(rule.id, userId, first!, last!)
           for (const { shiftDate, shiftId } of clockShiftSchedules) {
             if (!shiftDate || (named ? !named.has(shiftDate) : shiftDate < from || shiftDate > to)) continue
-            if (!shifts.has(shiftId)) refuse('班次不存在，请刷新后重试')
+            if (!shifts.has(shiftId)) refuse('所选班次已删除，请返回重试')
             rules.schedule.plan(rule.id, userId, shiftDate, shiftId)
             if (shiftDate === today) days.forget(userId, rule.organizationId, today)
           }

@@ -61,7 +61,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
   const rangeOf = ({ startDate, endDate }: Range) => {
     const [from, to] = [startDate, endDate].map(text => text?.slice(0, 10) ?? getFormattedDate())
-    if (to > dayAfter(from, 400)) refuse('日期范围过大')
+    if (to > dayAfter(from, 400)) refuse('日期范围过大，请减少天数')
     return [from, to] as const
   }
 

@@ -37,7 +37,7 @@ export default ({ app, office, serve }: FeatureContext) => {
     },
     away(away) {
       for (const organizationId of new Set(away.map(device => device.organizationId)))
-        alarms.tell(organizationId, '设备网关已断开：收不到设备状态和告警，也无法操作设备，请尽快检查')
+        alarms.tell(organizationId, '设备网关已断开：收不到设备状态和告警，也无法操作设备，请联系运维人员处理')
     },
   })
   const listen = () => gateway.hear(devices.find({ removed: null }))

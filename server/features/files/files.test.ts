@@ -209,7 +209,7 @@ test('people without a company store 50 MB, however many files come at once; a f
     undefined,
     Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`field ${at}`, 'x'.repeat(1e6)])),
   )
-  expect((await send(stranger, many)).msg).toBe('提交的内容过大')
+  expect((await send(stranger, many)).msg).toBe('提交的内容过大，请精简或压缩后重试')
   expect((await send(stranger, formOf(10))).code).toBe(0)
 })
 

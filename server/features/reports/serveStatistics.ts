@@ -50,12 +50,13 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
       const { startDate, endDate, templateId, brief } = asked.query
       const template = openTemplate(asked, templateId)
       const { named } = peopleAt(staff, template.organizationId)
-      if (startDate && Date.parse(endDate ?? getDate()) - Date.parse(startDate) > longestSpan) refuse('日期范围过大')
+      if (startDate && Date.parse(endDate ?? getDate()) - Date.parse(startDate) > longestSpan)
+        refuse('日期范围过大，请减少天数')
       const periods = startDate
         ? templates.periodsIn(template, startDate, endDate ?? getDate())
         : [templates.periodAt(template)]
       // People are asked for when one is opened; rules may have changed on its first day.
-      if (!brief && periods.length > 2) refuse('日期范围过大')
+      if (!brief && periods.length > 2) refuse('日期范围过大，请减少天数')
       // What new rules replaced before it was due is of interest only to those who had written.
       const counted = await readInBatches('the statistics of reports', periods, 4, some =>
         cyclesOf(template, some, follows),
