@@ -31,17 +31,24 @@ const numbering = wordPart(
   [
     `<w:abstractNum w:abstractNumId="1">${level(0, 'chineseCountingThousand', '第%1条')}${level(1, 'decimal', '%1.%2')}</w:abstractNum>`,
     `<w:abstractNum w:abstractNumId="2">${level(0, 'decimal', '%1.')}</w:abstractNum>`,
-    ...[1, 2].map(id => `<w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`),
+    // The third list is of the first one's kind.
+    ...[1, 2, 1].map((kind, at) => `<w:num w:numId="${at + 1}"><w:abstractNumId w:val="${kind}"/></w:num>`),
   ].join(''),
 )
 const table = (texts: string[]) => {
   const cells = texts.map(text => `<w:tc><w:tcPr><w:tcW w:w="1700" w:type="dxa"/></w:tcPr>${said(text)}</w:tc>`)
   return `<w:tbl><w:tblPr><w:tblW w:w="${1700 * texts.length}" w:type="dxa"/></w:tblPr><w:tblGrid>${'<w:gridCol w:w="1700"/>'.repeat(texts.length)}</w:tblGrid><w:tr>${cells.join('')}</w:tr></w:tbl>`
 }
+const drawn = (width: number, height: number) =>
+  `<wp:extent cx="${width}" cy="${height}"/><a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip r:embed="image"/></pic:blipFill><pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm></pic:spPr></pic:pic></a:graphicData></a:graphic>`
 /** Twice as wide as high, and wider than a phone. */
-const picture = `<w:p><w:r><w:drawing><wp:inline><wp:extent cx="7200000" cy="3600000"/><a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip r:embed="image"/></pic:blipFill><pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="7200000" cy="3600000"/></a:xfrm></pic:spPr></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
+const picture = `<w:p><w:r><w:drawing><wp:inline>${drawn(7200000, 3600000)}</wp:inline></w:drawing></w:r></w:p>`
+/** Lies over the text, further to the right than a phone is wide. */
+const seal = `<w:p><w:r><w:t>甲方（盖章）</w:t><w:drawing><wp:anchor><wp:positionH relativeFrom="column"><wp:posOffset>4320000</wp:posOffset></wp:positionH><wp:wrapNone/>${drawn(720000, 720000)}</wp:anchor></w:drawing></w:r></w:p>`
+/** As programs write a box to tick, with letters that only their own fonts know. */
+const box = (letter: string) => `<w:r><w:sym w:font="Wingdings 2" w:char="${letter}"/></w:r>`
 
-test('a contract shows its numbers, its wide table to the last column, and its pictures whole', async () => {
+test('a contract shows its head, numbers, boxes and seal, its wide table to the last column, and its pictures whole', async () => {
   const page = await as(owner)
   const clauses = [
     numbered(0, '合作'),
@@ -51,12 +58,19 @@ test('a contract shows its numbers, its wide table to the last column, and its p
     numbered(1, '定金'),
   ]
   const list = [numbered(0, '附件甲', 2), numbered(0, '附件乙', 2)]
+  const end = [
+    numbered(0, '验收', 3),
+    `<w:p>${box('F052')}<w:r><w:t>转账</w:t></w:r>${box('00A3')}<w:r><w:t>现金</w:t></w:r></w:p>`,
+    seal,
+    '<w:sectPr><w:headerReference w:type="default" r:id="header"/><w:pgMar w:top="1440" w:header="720"/></w:sectPr>',
+  ]
   const columns = ['序号', '名称', '规格', '数量', '单价', '税率', '合计']
   await open(
     page,
     '合同.docx',
-    wordPaper([...clauses, ...list, table(columns), picture].join(''), {
+    wordPaper([...clauses, ...list, table(columns), picture, ...end].join(''), {
       numbering: ['numbering.xml', numbering],
+      header: ['header1.xml', wordPart('hdr', said('合同编号：8'))],
       image: ['media/image1.png', hugePng(100)],
     }),
   )
@@ -65,12 +79,18 @@ test('a contract shows its numbers, its wide table to the last column, and its p
   const { nodes } = await reader.send('Accessibility.getFullAXTree')
   const read = nodes.flatMap(({ role, name }) => (role?.value === 'StaticText' ? [String(name?.value)] : []))
   expect(read.join('').replace(/\s/g, '')).toContain(
-    '第一条合作1.1甲方1.2乙方第二条付款2.1定金1.附件甲2.附件乙序号名称',
+    '合同编号：8第一条合作1.1甲方1.2乙方第二条付款2.1定金1.附件甲2.附件乙第三条验收☑转账□现金',
   )
+  expect((await top(page).getByText('合同编号：8').boundingBox())!.y).toBeGreaterThan(44)
 
-  const { width, height } = (await top(page).locator('section img').boundingBox())!
+  const pictures = top(page).locator('section img')
+  const { width, height } = (await pictures.first().boundingBox())!
   expect(width).toBeLessThan(390)
   expect(width / height).toBeCloseTo(2, 1)
+  const [stamp, signed] = [await pictures.last().boundingBox(), await top(page).getByText('甲方（盖章）').boundingBox()]
+  expect(stamp!.width).toBeGreaterThan(70)
+  expect(stamp!.x + stamp!.width).toBeLessThan(390)
+  expect(Math.abs(stamp!.y - signed!.y)).toBeLessThan(20)
   const sum = top(page).getByText('合计')
   await top(page).getByText('序号').hover()
   await page.mouse.wheel(1000, 0)

@@ -1,14 +1,22 @@
 import { zipSync } from 'fflate'
 import { mostDots } from '~/model/rules/fileKinds'
 import { fetchCode } from '~/app/frame/appVersion'
+import { countClauses } from './clauses'
 import { dotsOf, unpacked } from './limits'
+import { withSigns } from './signs'
 
 const how = { ignoreWidth: true, breakPages: false, renderAltChunks: false, inWrapper: false }
-const pictures = 'img, div:has(> img)'
-/** The margins of a sheet of paper leave no room for text on a phone; what is wider than that scrolls. */
+const circles = [...'①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳'].join(' ')
+/** The margins of a sheet of paper leave no room for text on a phone; what is wider than that scrolls. Chinese letters fill a single line to its edges. */
 const ownStyle = `
+  :host { --width: calc(min(100vw, 768px) - 32px) }
   section { padding: 16px !important; overflow-x: auto !important }
-  ${pictures} { max-width: 100% }`
+  header, footer { margin: 0 !important; min-height: 0 !important }
+  span { line-height: 1.35 }
+  div:has(> img) { max-width: 100% }
+  img { max-width: var(--width) }
+  @counter-style decimalEnclosedCircle { system: fixed; symbols: ${circles} }
+  @counter-style decimalEnclosedCircleChinese { system: extends decimalEnclosedCircle }`
 
 /** Some 400 pages; a phone stands still while it draws them. */
 const mostTags = 300_000
@@ -32,24 +40,38 @@ const harmless = async (file: Blob) => {
   return new Blob([zipSync(parts, { level: 0 }) as Uint8Array<ArrayBuffer>])
 }
 
+const fontOf = ({ fontFamily }: CSSStyleDeclaration) => fontFamily.split(',')[0].replaceAll('"', '')
+
 /** Its styles are those of a stranger: they end at the edge of the document. */
 export const drawWord = async (file: Blob, place: HTMLElement) => {
   const { parseAsync, renderDocument } = await fetchCode(() => import('docx-preview'))
-  const parts = await renderDocument(await parseAsync(await harmless(file), how), how)
-  for (const part of parts) {
-    // Within a shadow there is no root: numbers would all begin anew.
-    if (part instanceof HTMLStyleElement) part.textContent = part.textContent!.replaceAll(':root', ':host')
+  const paper = await parseAsync(await harmless(file), how)
+  const parts = await renderDocument(paper, how)
+  const elements = parts.filter(part => part instanceof HTMLElement)
+  if (paper.numberingPart) countClauses(elements, paper.numberingPart)
+  for (const element of elements) {
+    // Within a shadow there is no root: pictures used as bullets would be missing.
+    if (element instanceof HTMLStyleElement) element.textContent = element.textContent!.replaceAll(':root', ':host')
     // A picture that is wider than the phone gets smaller as a whole.
-    if (part instanceof HTMLElement)
-      for (const { style } of part.querySelectorAll<HTMLElement>(pictures))
-        if (style.width && style.height)
-          Object.assign(style, {
-            aspectRatio: `${parseFloat(style.width)} / ${parseFloat(style.height)}`,
-            height: 'auto',
-          })
+    for (const picture of element.querySelectorAll('img')) {
+      const [{ style }, box] = [picture, picture.parentElement!.style]
+      Object.assign(style, { aspectRatio: `${parseFloat(style.width)} / ${parseFloat(style.height)}`, height: 'auto' })
+      if (parseFloat(box.width)) box.height = 'auto'
+      else {
+        // A seal lies over its paragraph, in a box without any size.
+        picture.closest('p')!.style.position = 'relative'
+        Object.assign(box, { position: 'absolute', left: `min(${box.left || '0px'}, var(--width) - ${style.width})` })
+      }
+    }
+    for (const said of element.querySelectorAll<HTMLElement>('[style*=font-family]')) {
+      const font = fontOf(said.style)
+      for (const text of said.childNodes) if (text instanceof Text) text.data = withSigns(text.data, font)
+    }
   }
-  place
-    .appendChild(document.createElement('div'))
-    .attachShadow({ mode: 'open' })
-    .append(...parts, Object.assign(document.createElement('style'), { textContent: ownStyle }))
+  const shadow = place.appendChild(document.createElement('div')).attachShadow({ mode: 'open' })
+  shadow.append(...parts, Object.assign(document.createElement('style'), { textContent: ownStyle }))
+  for (const { cssRules } of shadow.styleSheets)
+    for (const rule of cssRules)
+      if (rule instanceof CSSStyleRule && !rule.style.content.includes('counter('))
+        rule.style.content = withSigns(rule.style.content, fontOf(rule.style))
 }

@@ -76,6 +76,11 @@ test('days count from 1904 in books of old Macs; true and false are words', () =
   expect(shown(book)).toEqual([[['2026-12-25', '44919', 'TRUE', '#N/A']]])
 })
 
+test('a formula that nobody has worked out yet stands there itself', () => {
+  const inside = data('<row><c><v>2</v></c><c><f>SUM(A1:A1)</f></c><c><f>A1*2</f><v>4</v></c></row>')
+  expect(shown(sheetPaper([{ name: '一', inside }]))).toEqual([[['2', '=SUM(A1:A1)', '4']]])
+})
+
 test('a long table comes in parts, with merged cells cut at their edges, and says where it ends', () => {
   const rows = Array.from({ length: 2100 }, (_, at) => row('技术部', at))
   const inside = `${data(...rows)}<mergeCells><mergeCell ref="A1:A${partSize + 2}"/></mergeCells>`

@@ -50,7 +50,9 @@ const repacked = (bytes: Uint8Array) => {
 const how = { locale: 'zh-CN', nbsp: false }
 const day = 'yyyy"年"m"月"d"日"'
 /** As its author's program shows it. */
-const textOf = ({ t: type, v: value, w: written = '', z }: CellObject, is1904: boolean) => {
+const textOf = ({ t: type, v: value, w: written = '', z, f: formula }: CellObject, is1904: boolean) => {
+  // Programs that write sheets for others leave the working out to whoever opens them.
+  if (type === 'z') return formula ? `=${formula}` : ''
   if (value === undefined || type === 'e') return written
   if (type === 'b') return value ? 'TRUE' : 'FALSE'
   // Days that only Chinese programs know by their number have no format here.
@@ -107,7 +109,7 @@ const widthsOf = (rows: Cell[][], count: number) => {
   return widths
 }
 
-/** What somebody sees who opens it in an office program: no formulas, and nothing that is hidden. */
+/** What somebody sees who opens it in an office program: nothing that is hidden, and of formulas what they come to. */
 export const readBook = (bytes: Uint8Array): Sheet[] => {
   if (!isZip(bytes) && !isOldBook(bytes)) throw new Error('No workbook')
   const book = read(isZip(bytes) ? repacked(bytes) : bytes, {
@@ -115,7 +117,6 @@ export const readBook = (bytes: Uint8Array): Sheet[] => {
     dense: true,
     cellStyles: true,
     cellNF: true,
-    cellFormula: false,
     cellHTML: false,
     sheetRows: mostRead,
   })
