@@ -17,6 +17,6 @@ export const rememberData = (folder: string) => {
     mkdirSync(dirname(note), { recursive: true })
     writeFileSync(note, resolve(folder))
   } catch (error) {
-    console.error(`Missing data won't be noticed at a start: ${(error as Error).message}`)
+    console.error(`Should the data be missing at a later start, nobody will be warned: ${(error as Error).message}`)
   }
 }

@@ -76,7 +76,7 @@ export const fixed: (DemoPerson & { about: string })[] = [
     places: [],
     real: false,
     picture: '',
-    about: 'a new account: not real-named, no organization',
+    about: 'a new account: identity not verified, no organization',
   },
   {
     mobile: '13800000007',
@@ -92,7 +92,7 @@ export const fixed: (DemoPerson & { about: string })[] = [
     disabled: true,
     about: 'disabled account',
   },
-  { mobile: '13800000009', name: '许静怡', places: [], about: '许静怡, real-named, no organization' },
+  { mobile: '13800000009', name: '许静怡', places: [], about: '许静怡, identity verified, no organization' },
 ]
 
 /** One for each company that has no manager among those above. */

@@ -153,7 +153,7 @@ export const openStore = (folder: string, readOnly = false): Store => {
         } catch (error) {
           // A full disk undoes everything.
           if (!sql.inTransaction) throw error
-          console.error(`${what}:`, error)
+          console.error(`could not change ${what}; it stays as it was:`, error)
           return false
         }
       }),

@@ -56,7 +56,7 @@ export const openResumableWork = (store: Store, atomic: (work: () => void) => vo
     try {
       atomic(() => void carry(due.name, due.subject, JSON.parse(due.work)))
     } catch (error) {
-      console.error(`${due.name} waits:`, error)
+      console.error(`"${due.name}" failed, and is tried again in a minute:`, error)
       const key = `${due.name} ${due.subject}`
       failed.add(key)
       setTimeout(() => {

@@ -165,7 +165,7 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
               })
             if (goesOn || due.length) await new Promise(resolve => setImmediate(resolve))
           } catch (error) {
-            console.error(`${name}:`, error)
+            console.error(`the task "${name}" failed:`, error)
             goesOn = false
           }
       }

@@ -111,7 +111,7 @@ export const openPush = (
       const status = await post(details)
       // The browser has taken the subscription back.
       if (status === 404 || status === 410) forget()
-      else if (status > 299) console.error('push', status)
+      else if (status > 299) console.error(`a push service answered ${status}: a notice didn't arrive`)
       return true
     } catch {
       return false

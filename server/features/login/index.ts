@@ -89,7 +89,7 @@ export default ({ app, office, serve }: FeatureContext) => {
       if (isReached(key, most) && !isReached(`${what} is told`, 1)) {
         count(day, `${what} is told`)
         console.warn(
-          `SMS: ${most} login codes went to unknown numbers ${what}. Other unknown numbers get none until that time is over; staff are not affected. On a day when many colleagues join by mobile data, set SMS_NEWCOMERS to their number and restart.`,
+          `SMS: ${most} login codes went to unknown numbers ${what}. Other unknown numbers get none until that time is over; staff are not affected. On a day when many colleagues join by mobile data, set SMS_NEWCOMERS to how many they are and restart.`,
         )
       }
     return [hourly, daily]

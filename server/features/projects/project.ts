@@ -121,7 +121,7 @@ export const openProjects = (office: Office) => {
         }
       : {
           typeCode: 'PROJECTAPPROVAL' as const,
-          name: `${record.name}等待您的审批`,
+          name: `项目${record.name}等待您的审批`,
           targetType: 1,
           organizationId: record.organizationId,
           params: { name: record.name, startDate: Date.parse(record.startDate), endDate: Date.parse(record.endDate) },
@@ -154,14 +154,14 @@ export const openProjects = (office: Office) => {
       if (event === 'decided')
         return {
           typeCode: 'PROJECTAPPROVAL',
-          name: `${name}的变更${proposal.status === 1 ? '已通过审批' : '被驳回'}`,
+          name: `项目${name}的变更${proposal.status === 1 ? '已通过审批' : '被驳回'}`,
           ifInvite: 1,
           targetType: 2,
           organizationId: proposal.organizationId,
         }
       return {
         typeCode: 'PROJECTAPPROVAL',
-        name: `${name}的变更等待您的审批`,
+        name: `项目${name}的变更等待您的审批`,
         targetType: 2,
         organizationId: proposal.organizationId,
         params: {

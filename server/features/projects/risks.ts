@@ -79,7 +79,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
   const tellHandler = (assignment: Stored<Assignment>, { name, pmUrgencyLevel }: Risk, by: number) =>
     notices.send([assignment.userId], {
       typeCode: 'RISKAPPROVAL',
-      name: `${name}等待您的处理`,
+      name: `风险“${name}”等待您的处理`,
       linkId: assignment.id,
       organizationId: assignment.organizationId,
       params: { ifAssign: 1, ifApproval: 0, name, assignUserName: nameOf(by), pmUrgencyLevel },
@@ -114,12 +114,12 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
       if (event === 'decided')
         return {
           ...told,
-          name: `${risk.name}的处理${handling.status === passed ? '已通过审批' : '被驳回'}`,
+          name: `风险“${risk.name}”的处理${handling.status === passed ? '已通过审批' : '被驳回'}`,
           ifInvite: 1,
         }
       return {
         ...told,
-        name: `${risk.name}的处理等待您的审批`,
+        name: `风险“${risk.name}”的处理等待您的审批`,
         params: {
           handlingId: handling.id,
           ifAssign: 1,
