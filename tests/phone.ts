@@ -223,10 +223,12 @@ export const watchNotices = async (page: Page) => {
     const raised: object[] = []
     prototype.showNotification = async function (title, options) {
       await show.call(this, title, options)
-      raised.push({ title, body: options?.body, opens: options?.data })
+      raised.push({ title, body: options?.body, opens: options?.data, tag: options?.tag })
     }
     Object.assign(globalThis, { raised })
   })
   return () =>
-    page.evaluate(() => (globalThis as unknown as { raised: { title: string; body: string; opens: string }[] }).raised)
+    page.evaluate(
+      () => (globalThis as unknown as { raised: Record<'title' | 'body' | 'opens' | 'tag', string>[] }).raised,
+    )
 }

@@ -118,13 +118,16 @@ export class FileGone extends NoFault {
 }
 /**
  * One that was moved or deleted meanwhile has a name, but no content; nor has any that was in memory when the databases
- * were lost. A file made of it would be empty, without an error.
+ * were lost. To read it fails; a file made of it would be empty, without an error.
  */
 const isWhole = (file?: Kept) =>
   file?.blob
     .slice(0, 1)
     .arrayBuffer()
-    .then(Boolean, () => false)
+    .then(
+      () => true,
+      () => false,
+    )
 /** What was only shown from here comes from the office then. */
 const readAgain = async () => {
   const found = new Map((await database.entries(shelf)) as [string, Kept][])

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { paramsOf } from '~/model/rules/templateFields'
 import { chatWith, field, say } from '../chatting'
 import { wordPaper } from '../papers'
-import { late, phones, top, watchNotices, worksOffline } from '../phone'
+import { askAs, late, phones, stored, top, watchNotices, worksOffline } from '../phone'
 
 const { as } = phones()
 // Nobody else's test logs these in: a second phone would end the first.
@@ -383,6 +385,16 @@ test('a notice of the device leads to its chat, also when the app was closed', a
   const opens = async () => (await raised()).find(({ body }) => body === '今晚加排')?.opens
   await expect.poll(opens).toBeTruthy()
   const address = (await opens())!
+  // What the office tells stays there beside what it tells next.
+  const auditUser = [{ id: await stored(other, 'userId') }]
+  for (const faultyEquipmentName of ['消防水泵', '打印机']) {
+    const fault = { faultyEquipmentName, faultyReason: '停机', repairDate: '2027-01-04 08:00:00' }
+    const params = paramsOf(fieldsOf(kindOf(23)!), fault)
+    await askAs(one, 'POST', 'application/submit', { applicationType: 23, params, auditUser })
+    await expect.poll(async () => (await raised()).at(-1)?.opens).toContain('noticeDetails')
+  }
+  const tags = async () => new Set((await raised()).flatMap(it => (it.opens.includes('noticeDetails') ? it.tag : [])))
+  await expect.poll(async () => (await tags()).size).toBe(2)
 
   await other.evaluate(
     opens => navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { opens } })),

@@ -37,11 +37,11 @@ export const unsubscribe = () => {
     .catch(error => console.debug('notices may still come', error))
 }
 
-/** `opens` is the page that a tap leads to; what leads to the same one takes its place. */
-export const notify = async (title: string, body: string, opens: string) => {
+/** `opens` is the page that a tap leads to; what has the same tag takes its place. */
+export const notify = async (title: string, body: string, opens: string, tag = opens) => {
   // Those come from the office.
   if (isSubscribed || !isAllowedToNotify()) return
-  await (await registration())?.showNotification(title, { body, tag: opens, data: opens, icon: '/static/icon-192.png' })
+  await (await registration())?.showNotification(title, { body, tag, data: opens, icon: '/static/icon-192.png' })
 }
 
 /** All of them, or what leads to one page. */
