@@ -3,6 +3,9 @@ import { ref } from 'vue'
 /** How much of the screen the soft keyboard takes, 0 while it is away. */
 export const keyboard = ref(0)
 
+/** Whoever has a mouse has keys before them, and nothing on the screen makes room for them. */
+export const isAtDesk = () => matchMedia('(pointer: fine)').matches
+
 /** Not every browser makes the page smaller when the keyboard opens: the app then does it itself. */
 export const watchKeyboard = () => {
   const view = window.visualViewport

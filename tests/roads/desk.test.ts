@@ -104,6 +104,31 @@ test('the other mouse button marks a chat unread, and leaves selected text to th
   await expect.poll(moved).toBe(0)
 })
 
+test('keys alone write a message, quote another, and choose a span of days', async () => {
+  const page = await as('13900000009')
+  await chatWith(page, '谢天宇')
+  await page.keyboard.type('19:30')
+  await page.keyboard.press('Enter')
+  const message = top(page).locator('.message-content', { hasText: '19:30' })
+  await message.press('Enter')
+  const quote = page.getByRole('button', { name: '引用' })
+  await tab(page, 8)
+  expect(await page.evaluate(() => !!document.activeElement!.closest('main'))).toBe(false)
+  await quote.press('Enter')
+  await top(page).locator('.input-field .quote-box').getByText('19:30').waitFor()
+  await expect.poll(() => focused(page)).toBe('消息')
+
+  await page.goto('/subpkg1/pages/statisticsExl/index')
+  const range = top(page).getByRole('button', { name: /时间范围/ })
+  await range.press('Enter')
+  const days = page.locator('.days-calendar')
+  await days.press('ArrowDown')
+  const day = (away: number) => new Date(Date.now() - away * 86_400_000).toLocaleDateString('sv')
+  for (const key of ['ArrowUp', 'ArrowUp', 'Enter', 'ArrowDown', 'ArrowRight', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('button', { name: '确定' }).press('Enter')
+  await range.getByText(`${day(14)} 至 ${day(6)}`).waitFor()
+})
+
 test('a mouse wheel beside the app moves its page, and over the months their strip; pictures turn by arrow keys', async () => {
   const page = await as('13800000001')
   await page.setViewportSize({ width: 1280, height: 420 })
