@@ -3,7 +3,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { paramsOf } from '~/model/rules/templateFields'
 import { chatWith, field, say } from '../chatting'
 import { wordPaper } from '../papers'
-import { askAs, late, phones, stored, top, watchNotices, worksOffline } from '../phone'
+import { askAs, late, phones, says, stored, top, watchNotices, worksOffline } from '../phone'
 
 const { as } = phones()
 // Nobody else's test logs these in: a second phone would end the first.
@@ -128,6 +128,11 @@ test('pictures, files and voice arrive and open', async () => {
     .getByRole('button', { name: /^语音 \d 秒$/ })
     .waitFor()
   await expect.poll(() => top(one).getByRole('status', { name: '发送中' }).count()).toBe(0)
+  await one.mouse.down()
+  await one.getByText('正在录音').waitFor()
+  await one.getByText('按住说话').dispatchEvent('pointercancel')
+  await says(one, '录音已中断，未发送')
+  await one.mouse.up()
   // It is on this phone.
   expect(fetched.filter(address => address.includes('舞台'))).toEqual([])
 
