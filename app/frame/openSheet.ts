@@ -3,7 +3,7 @@ import { closeOnBackKey } from './backKey'
 import { fetchCode } from './appVersion'
 import { showLoading, toast } from './dialogs'
 import { failureText } from './faults'
-import { topPage } from './pages'
+import { type Page, topPage } from './pages'
 
 interface Overlay {
   id: number
@@ -36,20 +36,21 @@ export const showSheet = <T>(content: Component, props: object = {}, { stays }: 
     openSheets.push(overlay)
   })
 
-let isLoading = false
+/** Pages that wait for a sheet. */
+const waiting = new Set<Page | undefined>()
 /** One whose code loads at its first use: a second tap meanwhile opens no second one. */
 export const loadSheet = async <T>(
   load: () => Promise<{ default: Component }>,
   props: object = {},
   how?: Pick<Overlay, 'stays'>,
 ) => {
-  if (isLoading) return
-  isLoading = true
   const page = topPage()
+  if (waiting.has(page)) return
+  waiting.add(page)
   const hide = showLoading()
   const found = await fetchCode(load)
     .catch(error => toast(failureText(error)))
-    .finally(() => (hide(), (isLoading = false)))
+    .finally(() => (hide(), waiting.delete(page)))
   // It would lie over another page, and count for this one.
   return found && topPage() === page ? showSheet<T>(found.default, props, how) : undefined
 }
