@@ -5,6 +5,7 @@ import { pickOne } from '~/app/common/form/pick'
 import { showRefusal } from '~/app/common/showReply'
 import { useSubmit } from '~/app/common/submit'
 import { toast } from '~/app/frame/dialogs'
+import { here } from '~/app/frame/here'
 
 /** Asks for a record's earlier versions, and which of them to hold it against, as it stands by now: a change may have passed while its form was open. */
 export const useVersions = <T>(
@@ -15,7 +16,7 @@ export const useVersions = <T>(
   const { press } = useSubmit()
   return () =>
     press(async () => {
-      const [reply, now] = await Promise.all([ask(), read()])
+      const [reply, now] = await here(Promise.all([ask(), read()]))
       if (showRefusal(reply) || showRefusal(now)) return
       const at = await pickVersion(reply.data)
       if (at !== undefined) await open(now.data, reply.data, at)

@@ -6,6 +6,7 @@ import { pickOne } from '~/app/common/form/pick'
 import { optionsOf } from '~/app/common/people/person'
 import { toast } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/faults'
+import { here } from '~/app/frame/here'
 
 /** Who is to deal with a risk: one of the project's people. */
 export const useHandler = (projectId: () => Id | undefined) => {
@@ -13,7 +14,7 @@ export const useHandler = (projectId: () => Id | undefined) => {
   return {
     chosen,
     async pick() {
-      const reply = await pmRiskApi.querymemberList(projectId()!).catch(reportFault)
+      const reply = await here(pmRiskApi.querymemberList(projectId()!)).catch(reportFault)
       if (!reply) return
       if (reply.code) return toast(reply.msg)
       const code = await pickOne(optionsOf(reply.data), chosen.value?.userId, { title: '问题处理人' })
