@@ -223,15 +223,23 @@ test.each([
   })
   await page.clock.setFixedTime(now)
   await page.goto('/subpkgApprove/pages/exaMine/exaMine')
-  for (const text of ['请假', '开始时间']) await top(page).getByText(text, { exact: true }).first().click()
+  let tell = () => {}
+  const told = new Promise<void>(resolve => (tell = resolve))
+  await page.route('**/api/v1/clock/rule/match/me*', route => told.then(() => route.fallback()))
+  await top(page).getByText('请假', { exact: true }).click()
+  // Whoever is quick opens it before the office has told of their shift.
+  await top(page).getByText('开始时间', { exact: true }).dispatchEvent('click')
+  const hour = page.getByRole('dialog').getByRole('spinbutton').nth(3)
+  await expect.poll(() => hour.evaluate(wheel => wheel.ariaValueText)).toBe('10时')
+  tell()
+  await expect.poll(() => hour.evaluate(wheel => wheel.ariaValueText)).toBe('09时')
   const [, month, date] = day.split('-')
   await turnWheel(page, 1, month)
   await turnWheel(page, 2, date)
   await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
   await top(page)
     .getByRole('button', { name: /^开始时间/ })
-    // The hours are those of the own shift once the office has told of it.
-    .getByText(`${day} `)
+    .getByText(`${day} 09:00`)
     .waitFor()
 })
 

@@ -4,8 +4,8 @@ import { formatDate, readMoment } from '~/model/rules/dates'
 export interface Wheeled {
   kind: 'day' | 'month' | 'time' | 'moment'
   now?: string
-  /** Where the wheels of an empty field begin. */
-  begins?: string
+  /** Where the wheels of an empty field begin; it may become known while they are open. */
+  begins?: string | (() => string | undefined)
   /** It ends what begins there. */
   isEnd?: boolean
   from?: string
@@ -16,7 +16,7 @@ export interface Wheeled {
 
 /** Year, month, day, hour, minute; an empty field has no year until somebody turns it. */
 type Parts = number[]
-type Wished = [year: number | undefined, ...others: Parts]
+export type Wished = [year: number | undefined, ...others: Parts]
 
 const units = ['年', '月', '日', '时', '分']
 const two = (value: number) => String(value).padStart(2, '0')
@@ -38,7 +38,7 @@ export const wheelsOf = ({ kind, now, begins, isEnd, from, until, step = 1 }: Wh
   const most = (until?.length === 10 ? `${until} 23:59` : read(until)) || `${year + 10}-12-31 23:59`
   const [first, last] = [least, most].map(partsOf)
 
-  const wished = read(now || begins) || `${today} ${two(present.getHours())}:00`
+  const wished = read(now || (typeof begins === 'function' ? begins() : begins)) || `${today} ${two(present.getHours())}:00`
   const start = partsOf(wished < least ? least : wished > most ? most : wished)
 
   /** In January, December is the last one; but what began in January ends in the next. */

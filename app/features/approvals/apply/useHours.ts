@@ -1,4 +1,4 @@
-import { type Ref, watch } from 'vue'
+import { type Ref, shallowRef, watch } from 'vue'
 import type { OwnRule } from '~/model/records/attendance'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { readMoment } from '~/model/rules/dates'
@@ -14,10 +14,10 @@ const leave = 11
 /** Keeps the hours of a form's period; without a rule for their work nobody can ask for leave. */
 export const useHours = ({ values, refused, set }: FormOf, type: number, duration: Ref<Field | undefined>) => {
   const { leave: leavePage } = useSubmit()
-  let rule: OwnRule | undefined
+  const rule = shallowRef<OwnRule>()
   const findRule = async () => {
-    rule ??= await commuteRule()
-    if (rule) return rule
+    rule.value ??= await commuteRule()
+    if (rule.value) return rule.value
     toast('请联系管理员设置打卡规则!')
     void leavePage(1000)
   }
@@ -57,5 +57,5 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
     },
     { immediate: true },
   )
-  return { inOrder, count: () => tryTo(count), work: () => rule && workHours(rule) }
+  return { inOrder, count: () => tryTo(count), work: () => rule.value && workHours(rule.value) }
 }
