@@ -245,6 +245,8 @@ test('a filter takes the place of the keyword before it, and stays', async () =>
   })
   await top(page).getByPlaceholder('请输入关键词').fill('音乐')
   await button(page, '筛选').click()
+  // Nobody chooses before the box that was left has asked.
+  await expect.poll(() => asked.at(-1)).toEqual(['音乐', null])
   const sheet = page.getByRole('dialog')
   await sheet.getByText('项目状态', { exact: true }).click()
   await sheet.getByText('项目暂停', { exact: true }).click()
