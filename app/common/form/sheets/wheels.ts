@@ -38,7 +38,8 @@ export const wheelsOf = ({ kind, now, begins, isEnd, from, until, step = 1 }: Wh
   const most = (until?.length === 10 ? `${until} 23:59` : read(until)) || `${year + 10}-12-31 23:59`
   const [first, last] = [least, most].map(partsOf)
 
-  const wished = read(now || (typeof begins === 'function' ? begins() : begins)) || `${today} ${two(present.getHours())}:00`
+  const wished =
+    read(now || (typeof begins === 'function' ? begins() : begins)) || `${today} ${two(present.getHours())}:00`
   const start = partsOf(wished < least ? least : wished > most ? most : wished)
 
   /** In January, December is the last one; but what began in January ends in the next. */
