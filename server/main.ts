@@ -6,7 +6,7 @@ import { isLarge } from './core/data/database'
 import { dataIsDamaged, StartError, startErrorIn } from './core/startErrors'
 import { openOffice } from './core/office'
 import { refuseMissingData, rememberData } from './core/knownData'
-import { readSettings, wantsDemo } from './core/settings'
+import { readSettings } from './core/settings'
 import { furnish, isDemo } from './demo'
 import { lacksOfCalendar } from './demo/companies'
 
@@ -31,8 +31,7 @@ const orTell = async <T>(open: () => T | Promise<T>, folder: string): Promise<T>
 }
 const folder = process.env.DATA_DIR || 'data'
 const settings = await orTell(() => {
-  // Demos come and go.
-  if (!wantsDemo()) refuseMissingData(folder)
+  refuseMissingData(folder)
   return readSettings()
 }, folder)
 // Days, clock windows and texts are those of the office, wherever the machine stands.

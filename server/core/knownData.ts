@@ -1,12 +1,20 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { wantsDemo } from './settings'
 import { StartError } from './startErrors'
 
 /** Where a company's data lie, written down apart from them: a disk that isn't mounted looks like a first start. */
 const note = join('.cache', 'company-data')
 
-export const refuseMissingData = (folder: string) => {
-  if (!existsSync(note) || existsSync(join(folder, 'office.db'))) return
+export const refuseMissingData = (folder: string, env: NodeJS.ProcessEnv = process.env) => {
+  if (existsSync(join(folder, 'office.db'))) return
+  const files = join(folder, 'files')
+  if (existsSync(files) && readdirSync(files).some(name => name !== 'arriving'))
+    throw new StartError(
+      `${resolve(folder)} holds uploads, but no office.db: put that back, too (see "Backup" in docs/running.md), or delete the folder to begin anew.`,
+    )
+  // Demos come and go. But one that nobody has named may stand for settings that are lost as well.
+  if (!existsSync(note) || (env.DEMO && wantsDemo(env))) return
   throw new StartError(
     `There is no office in ${resolve(folder)}; the last one here was in ${readFileSync(note, 'utf8')}. Mount its disk, correct DATA_DIR or put the backup back (see "Backup" in docs/running.md). To begin a new office, delete ${resolve(note)}.`,
   )

@@ -1,10 +1,21 @@
-import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, statSync, writeFileSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openCalendar } from './calendar'
 import { openStore, type Store } from './data/database'
 import { kind } from './data/records'
+import { refuseMissingData, rememberData } from './knownData'
 import { readSettings } from './settings'
 
 let folder: string
@@ -35,6 +46,33 @@ test('a start that can lead to nothing says what to do', () => {
   const file = join(folder, 'office.db')
   expect(() => readSettings({ DATA_DIR: file })).toThrow(/can't be written/)
   expect(() => openStore(file)).toThrow(/can't be written/)
+})
+
+test('an office that has lost its data does not begin anew; a demo does', () => {
+  const before = process.cwd()
+  process.chdir(folder)
+  try {
+    const start = (DEMO?: string, data = 'data') => refuseMissingData(data, { DEMO })
+    expect(() => start('0')).not.toThrow()
+    rememberData('data')
+    // Without its settings an office would be a demo.
+    for (const demo of ['0', undefined])
+      for (const data of ['data', 'dta'])
+        expect(() => start(demo, data)).toThrow(
+          /There is no office in \S+ta; the last one here was in \S+\/data\. Mount/,
+        )
+    expect(() => start('1')).not.toThrow()
+    // Half a backup put back.
+    mkdirSync('data/files/arriving', { recursive: true })
+    expect(() => start('1')).not.toThrow()
+    mkdirSync('data/files/aB')
+    for (const demo of ['0', '1', undefined])
+      expect(() => start(demo)).toThrow(/holds uploads, but no office\.db: put that back/)
+    writeFileSync('data/office.db', '')
+    for (const demo of ['0', '1', undefined]) expect(() => start(demo)).not.toThrow()
+  } finally {
+    process.chdir(before)
+  }
 })
 
 test('one server at a time works with a folder; the next finds all in order', () => {
