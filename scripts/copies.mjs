@@ -18,7 +18,7 @@ import {
 } from 'node:fs'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
-import { join, resolve, sep } from 'node:path'
+import { isAbsolute, join, resolve, sep } from 'node:path'
 import { become, data, readSettings, stop } from './prepare.mjs'
 
 const refuse = text => {
@@ -54,9 +54,11 @@ const folderAt = place => ({
     cpSync(from, join(place, name), {
       recursive: true,
       dereference: true,
-      filter: (one, other) =>
-        one !== join(from, 'arriving') &&
-        (statSync(one).isDirectory() || statSync(other, { throwIfNoEntry: false })?.size !== statSync(one).size),
+      filter(one, other) {
+        const [mine, theirs] = [one, other].map(path => statSync(path, { throwIfNoEntry: false }))
+        // People delete some meanwhile.
+        return !!mine && one !== join(from, 'arriving') && (mine.isDirectory() || theirs?.size !== mine.size)
+      },
     }),
   bring(from, name) {
     const half = join(place, 'arriving')
@@ -69,18 +71,24 @@ const folderAt = place => ({
   drop: names => names.forEach(name => rmSync(join(place, name))),
 })
 
+/** As rsync ends. */
+const [notWritten, someVanished] = [11, 24]
+
 /** Another machine, which need let this one in for rsync alone. */
 const machineAt = place => {
   const folder = place.replace(/([^:/])$/, '$1/')
   const rsync = (...given) => {
-    const { status, error, stdout } = spawnSync('rsync', ['--timeout=600', ...given], {
-      stdio: ['inherit', 'pipe', 'inherit'],
+    const { status, error, stdout, stderr } = spawnSync('rsync', ['--timeout=600', ...given], {
+      stdio: ['inherit', 'pipe', 'pipe'],
       encoding: 'utf8',
       maxBuffer: 1e9,
     })
     if (error) refuse('rsync is missing: install it here and on the other machine')
-    if (status !== 0) refuse(`${place} can't be reached or written; the lines above tell why`)
-    return stdout
+    // People delete uploads meanwhile.
+    if (status === 0 || status === someVanished) return stdout
+    process.stderr.write(stderr)
+    if (status === notWritten) refuse(`${place} can't be written: its disk is full, or the folder above it is missing`)
+    refuse(`${place} can't be reached or written; the lines above tell why`)
   }
   /** With a folder that is empty and goes again. */
   const within = work => {
@@ -142,6 +150,9 @@ const copyTo = target => {
   if (!statSync(office, { throwIfNoEntry: false }))
     refuse(`there is no office in ${resolve(data())}: mount its disk, or correct DATA_DIR`)
   const isMachine = /^[^/\\]{2,}:/.test(target)
+  // A machine without its colon would be a folder beside the office.
+  if (!isMachine && !isAbsolute(target))
+    refuse(`${target} is neither a whole path such as /mnt/backup, nor a machine such as backup.example.com:office`)
   const place = isMachine ? target : resolve(target)
   if (!isMachine && `${place}${sep}`.startsWith(`${resolve(data())}${sep}`))
     refuse(`${place} is lost together with the data: name a folder on another disk, or another machine`)
@@ -154,10 +165,12 @@ const copyTo = target => {
     refuse('another backup is under way')
   }
 
+  // The office tells its managers when this file grows old, also where the first one has failed.
+  if (!existsSync(note)) writeFileSync(note, '{}')
   const there = isMachine ? machineAt(place) : folderAt(place)
   there.open()
   const before = there.names()
-  if (!before.some(dayOf) && existsSync(note) && readJson(readFileSync(note, 'utf8')).to === place)
+  if (!before.some(dayOf) && readJson(readFileSync(note, 'utf8')).to === place)
     refuse(`the earlier ones in ${place} are gone: mount its disk, or delete ${note} to begin anew`)
   // An office that was opened anew by mistake must not push out the copies of the real one.
   const own = existsSync(secrets) ? readJson(readFileSync(secrets, 'utf8')) : {}
@@ -170,7 +183,8 @@ const copyTo = target => {
     mkdirSync(making)
     const copy = join(making, 'office.db')
     copyRecords(office, copy)
-    for (const name of ['files', 'secrets.json', 'holidays.json']) {
+    // Put back without its crontab, it tells so.
+    for (const name of ['files', 'secrets.json', 'holidays.json', 'backup.json']) {
       const from = join(data(), name)
       if (existsSync(from)) (name === 'files' ? there.bringFolder : there.bring)(from, name)
     }
@@ -178,7 +192,6 @@ const copyTo = target => {
     const name = nameAt(new Date())
     there.bring(copy, name)
     there.drop(outdated([...before, name]))
-    // The office tells its managers when this file grows old.
     writeFileSync(note, JSON.stringify({ to: place }))
     return name
   } finally {

@@ -18,10 +18,10 @@ import { openTestOffice } from './office'
 const place = mkdtempSync(join(tmpdir(), 'backup-'))
 afterAll(() => rmSync(place, { recursive: true, force: true }))
 const at = (...names: string[]) => join(place, ...names)
-const backup = (data = 'data', target = at('copies')) => {
+const backup = (data = 'data', target = at('copies'), path = process.env.PATH) => {
   const { status, stdout, stderr } = spawnSync(process.execPath, ['scripts/backup.mjs', target], {
     // The other machine is this one.
-    env: { ...process.env, DATA_DIR: at(data), RSYNC_RSH: `sh -c 'exec "$@"'` },
+    env: { ...process.env, PATH: path, DATA_DIR: at(data), RSYNC_RSH: `sh -c 'exec "$@"'` },
     encoding: 'utf8',
   })
   return { status, said: stdout + stderr }
@@ -76,6 +76,7 @@ test('a backup holds all of an office that is open, and nothing less takes its p
   rmSync(at('copies'), { recursive: true })
   renameSync(at('away'), at('copies'))
   expect(backup('data', at('data/copies'))).toEqual(refused(/is lost together with the data/))
+  expect(backup('data', 'backup.example.com')).toEqual(refused(/neither a whole path \S+ \S+ \S+ nor a machine/))
   expect(copies()).toEqual(all)
 
   // Managers hear when none arrives any more.
@@ -112,16 +113,29 @@ const hasRsync = spawnSync('rsync', ['--version']).status === 0
 test.runIf(hasRsync)('another machine keeps backups as a folder does', async () => {
   const target = `backup.example.com:${at('far')}`
   await close(await open('more'))
+  // Nobody has ever heard of one.
+  expect(backup('more', at('no/such'))).toEqual(refused(/there is no folder/))
+  expect(existsSync(at('more/backup.json'))).toBe(true)
   expect(backup('more', target)).toEqual({ status: 0, said: '' })
   const days = Array.from({ length: 12 }, (_, day) => `office-2025-02-${day + 10}-023000.db`)
   for (const name of days) writeFileSync(at('far', name), '')
   expect(backup('more', target).status).toBe(0)
   const kept = readdirSync(at('far'))
   expect(kept.filter(name => days.includes(name))).toEqual([days[0], ...days.slice(-9)])
-  expect(kept).toEqual(expect.arrayContaining(['files', 'secrets.json']))
+  expect(kept).toEqual(expect.arrayContaining(['backup.json', 'files', 'secrets.json']))
 
   await close(await open('other'))
   expect(backup('other', target)).toEqual(refused(/holds those of another office/))
-  expect(backup('more', `backup.example.com:${at('no/such')}`)).toEqual(refused(/can't be reached or written/))
+  expect(backup('more', `backup.example.com:${at('no/such')}`)).toEqual(refused(/the folder above it is missing/))
   expect(readdirSync(at('far'))).toEqual(kept)
+
+  // So rsync ends when somebody deletes an upload meanwhile, and on a full disk.
+  const endingWith = (status: number) => {
+    mkdirSync(at('bin'), { recursive: true })
+    const text = `#!/bin/sh\nPATH='${process.env.PATH}'; rsync "$@" || exit; case "$*" in *files/*) exit ${status};; esac`
+    writeFileSync(at('bin/rsync'), text, { mode: 0o700 })
+    return `${at('bin')}:${process.env.PATH}`
+  }
+  expect(backup('more', target, endingWith(24))).toEqual({ status: 0, said: '' })
+  expect(backup('more', target, endingWith(11))).toEqual(refused(/its disk is full/))
 })
