@@ -5,8 +5,8 @@ import { daysAt } from '../../core/jobs/scheduledJobs'
 import { networkOf } from '../../core/requests/knownNetworks'
 
 const day = 86_400_000
-/** Of different ones, and of all that are counted, from one network and from everywhere. */
-const most = { told: 50, fromOne: 100, fromAll: 5000 }
+/** Of different ones: a stranger who invents some hides none of the others. */
+const [most, mostFromOne] = [50, 20]
 
 /** What goes wrong in the app stands on a phone that nobody looks at: here whoever keeps the office reads it. */
 export const hearFaults = ({ office, serve }: FeatureContext) => {
@@ -18,14 +18,14 @@ export const hearFaults = ({ office, serve }: FeatureContext) => {
     tell: {
       open: true,
       run({ body: { message, code, page, version, engine }, address }) {
-        const from = `faults from ${networkOf(address)}`
-        if (isReached(from, most.fromOne) || isReached('faults', most.fromAll)) return
-        count(day, from, 'faults')
         const what = `${message}, on ${page || 'no page'}`
-        const before = told.get(what) ?? 0
-        if (!before && told.size === most.told) return
-        told.set(what, before + 1)
-        if (!before) console.error(`A fault in the app: ${what}\n  ${code}\n  ${version}; ${engine}`)
+        const before = told.get(what)
+        if (before) return void told.set(what, before + 1)
+        const from = `faults from ${networkOf(address)}`
+        if (told.size === most || isReached(from, mostFromOne)) return
+        count(day, from)
+        told.set(what, 1)
+        console.error(`A fault in the app: ${what}\n  ${code}\n  ${version}; ${engine}`)
       },
     },
   })
