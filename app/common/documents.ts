@@ -34,6 +34,9 @@ export const isOurs = (address: string) =>
 export const ending = (name: string) => /\.(\w{1,8})$/.exec(name)?.[1].toLowerCase() ?? ''
 /** How a file ends: whoever renamed it may have left that out or written a date with dots, but its address still says it. */
 export const formatOf = ({ url = '', name = '' }: Partial<Source>) => ending(url.split(/[?#]/)[0]) || ending(name)
+/** One that every browser draws. */
+export const isPicture = (file: Partial<Pick<FileRecord, 'url' | 'name' | 'contentType'>>) =>
+  [file.contentType ?? '', formatOf(file)].some(type => /^(image\/)?(png|jpe?g|gif|webp|bmp)$/.test(type))
 
 /** Shows a saved file; false when it is gone. */
 export const openDocument = (path: string) => {

@@ -154,6 +154,11 @@ test('what the app can’t show goes on to other apps', async () => {
     await choose(me, button, { name, mimeType, buffer: Buffer.from('PK') })
     await top(me).getByRole('button', { name: /^删除/ }).waitFor()
     await expect.poll(() => top(me).getByText('%').count()).toBe(0)
+    if (name === '合影.heic') {
+      await top(me).getByText('HEIC').click()
+      await top(me).getByText('请用其他应用打开此文件').waitFor()
+      await me.goBack()
+    }
     await press(me, '提交')
     await top(me).getByLabel(`设置${name}`).waitFor()
     await tap(me, name)
