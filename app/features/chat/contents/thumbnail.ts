@@ -5,9 +5,9 @@ const sideOf = (picture: string) => {
   const two = (at: number) => picture.charCodeAt(at) * 256 + picture.charCodeAt(at + 1)
   if (two(0) !== 0xffd8) return Infinity
   for (let at = 2; picture[at] === '\xff'; at += 2 + two(at + 2)) {
-    const part = picture.charCodeAt(at + 1)
-    // All the others of this row are tables.
-    if (part >= 0xc0 && part <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(part)) return Math.max(two(at + 5), two(at + 7))
+    if (/[\xc0-\xc2]/.test(picture[at + 1])) return Math.max(two(at + 5), two(at + 7))
+    // What browsers skip in another way than we do could hide another size from us.
+    if (!/[\xc4\xdb\xdd\xe0-\xef\xfe]/.test(picture[at + 1]) || two(at + 2) < 2) return Infinity
   }
   return Infinity
 }
