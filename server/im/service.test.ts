@@ -87,6 +87,9 @@ test('nobody takes back or changes what others have written, and only its owner 
     b.ask('setMemberType', { groupId, members: [c.id], role: 1 }),
     b.ask('transferGroup', { groupId, owner: b.id }),
     b.ask('dismissGroup', { groupId }),
+    c.ask('modifyGroup', { groupId, field: 0, value: '乙' }),
+    c.ask('removeMembers', { groupId, members: [b.id] }),
+    c.ask('memberAlias', { groupId, memberId: b.id, alias: '乙' }),
   ])
     expect.soft(await refused(asked)).toBe(refusal.noRight)
 })

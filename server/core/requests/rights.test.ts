@@ -79,7 +79,8 @@ test('what depends on the record or the question is refused, too, to whoever has
 test('a company’s records are closed to others and to whoever has left, though they are named in them', async () => {
   const { staff, store } = office.office
   const idOf = (mobile: string) => office.account(mobile).id
-  const [boss, employee, nameless, foreigner] = ['13800000001', '13800000003', '13800000006', '13900000030']
+  const [boss, employee, nameless, both] = ['13800000001', '13800000003', '13800000006', '13800000005']
+  const foreigner = '13900000030'
   const [home, other] = staff.organizationsOf(idOf('13800000005')).map(({ id }) => id)
   const made = (name: string, fields: object) => kind(store, name).add(fields).id
   const first = (name: string) => kind<{ organizationId: number }>(store, name).first({ organizationId: home })!
@@ -129,6 +130,7 @@ test('a company’s records are closed to others and to whoever has left, though
   const booking = made('meeting room booking', {
     ...first('meeting room booking'),
     userId: idOf(boss),
+    participants: [],
     meetingStartTime: '2099-01-01 09:00:00',
     meetingEndTime: '2099-01-01 10:00:00',
   })
@@ -147,6 +149,8 @@ test('a company’s records are closed to others and to whoever has left, though
   const day = 'startDate=2026-12-01&endDate=2026-12-02'
   const person = { name: '甲', id: idOf(foreigner) }
 
+  for (const place of staff.memberships.find({ userId: idOf(both) }))
+    staff.memberships.change(place.id, { roles: ['ROLE_OPERATION_MANAGER'] })
   for (const [who, method, path, msg, body] of [
     [employee, 'GET', `clock/record/${punch(idOf(boss), home)}`, '权限不足'],
     [employee, 'GET', `clock/record/${punch(me, other)}`, '打卡记录不存在'],
@@ -238,6 +242,16 @@ test('a company’s records are closed to others and to whoever has left, though
       '所选人员已不在该组织机构，请重新选择',
       [idOf(foreigner)],
     ],
+    [employee, 'PUT', `meeting/room/schedule/accepted/${booking}`, '该日程已删除！'],
+    [boss, 'PUT', `meeting/room/schedule/accepted/${booking}`, '您不是该会议的参与人'],
+
+    [
+      boss,
+      'PUT',
+      `meeting/room/schedule/${booking}`,
+      '附件不存在，请重新上传',
+      { title: '甲', partakeUserIds: [me], annexs: [{ id: myFile }] },
+    ],
     [
       boss,
       'POST',
@@ -272,6 +286,12 @@ test('a company’s records are closed to others and to whoever has left, though
       'GET',
       `device/group/optioned/${made('device area', { organizationId: other, name: '甲' })}`,
       '您不属于该组织机构',
+    ],
+    [
+      both,
+      'PUT',
+      `device/join/${made('device area', { organizationId: home, name: '甲' })}?deviceIds=${elsewhere('device')}`,
+      '设备不存在或已删除',
     ],
     [employee, 'GET', `py/inspect-tasks/user/check-code?taskId=${task}`, '您不是该任务的巡检人员'],
     [employee, 'GET', `py/inspect-point-logs/user/detail?taskId=${task}&pointId=1&count=1`, '权限不足'],
@@ -318,4 +338,8 @@ test('a company’s records are closed to others and to whoever has left, though
     [employee, 'GET', `report/${elsewhere('report', { receivers: [me] })}/detail`, '权限不足'],
   ] as const)
     expect.soft((await office.as(who)(method, path, body)).msg, `${method} ${path}`).toBe(msg)
+
+  const before = office.as(employee)
+  staff.accounts.change(me, { state: 'disabled' })
+  expect(await before('GET', 'user/person')).toMatchObject({ code: codes.disabled })
 })
