@@ -92,7 +92,7 @@ export const openStaff = (store: Store) => {
   const existing = kind<Department>(store, 'department', ['organizationId', 'parentId'])
   /** What was filed in their name still says so. */
   const dissolved = kind<{ departmentId: number; name: string }>(store, 'dissolved department', ['departmentId'])
-  const dissolutions: ((gone: Stored<Department>) => void)[] = []
+  const dissolutions: ((gone: Stored<Department>[]) => void)[] = []
   const departments = {
     ...existing,
     remove(id: unknown) {
@@ -237,9 +237,9 @@ export const openStaff = (store: Store) => {
     changed: (userId: number) => listeners.forEach(tell => tell(userId)),
     /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
     coming: (_organizationId: number): { userId: number; departmentId: number | null }[] => [],
-    /** A department goes, and its people are still in it. */
-    onDissolve: (listener: (gone: Stored<Department>) => void) => void dissolutions.push(listener),
-    dissolve: (gone: Stored<Department>) => dissolutions.forEach(tell => tell(gone)),
+    /** Departments of one company go, and their people are still in them. */
+    onDissolve: (listener: (gone: Stored<Department>[]) => void) => void dissolutions.push(listener),
+    dissolve: (gone: Stored<Department>[]) => dissolutions.forEach(tell => tell(gone)),
 
     whenLeaving,
     undone,

@@ -1,6 +1,6 @@
 import { isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
 import type { Office } from '../../core/office'
-import type { Member } from './members'
+import { byPlace, type Member } from './members'
 import type { Rules } from './rules'
 
 interface Heirs {
@@ -8,17 +8,20 @@ interface Heirs {
   spared: Member[]
 }
 
-/** The rules of a dissolved department stay with its people, until another department has a rule for them. */
-export const keepHeirs = (
-  staff: Office['staff'],
-  rules: Pick<Rules, 'rules' | 'of' | 'employed' | 'since' | 'departmentsOf'>,
-) =>
-  staff.onDissolve(({ id, organizationId }) => {
+/** The rules of dissolved departments stay with their people, until another department has a rule for them. */
+export const keepHeirs = (staff: Office['staff'], rules: Pick<Rules, 'rules' | 'of' | 'since' | 'departmentsOf'>) =>
+  staff.onDissolve(gone => {
+    const [{ organizationId }] = gone
+    const ids = new Set(gone.map(({ id }) => id))
     const all = rules.of(organizationId)
-    const [before, after] = [rules.departmentsOf(organizationId, id), [organizationId]]
+    const departmentsOf = byPlace(departmentId => rules.departmentsOf(organizationId, departmentId))
+    const after = [organizationId]
     const heirsOf = new Map<number, Heirs>()
-    for (const { userId, account } of staff.people(organizationId).filter(({ departmentId }) => departmentId === id)) {
-      const person = rules.employed(userId, organizationId)!
+    for (const place of staff.people(organizationId)) {
+      const { userId, account, departmentId } = place
+      if (!departmentId || !ids.has(departmentId)) continue
+      const before = departmentsOf(departmentId)
+      const person = { ...place, id: userId, departments: before }
       const heir = (since: number): Member => ({
         objectType: 4,
         objectId: userId,

@@ -65,7 +65,7 @@ export const serveDepartments = (
   )
 
   /** Nobody could agree to what still asks for a place in a department that is gone. */
-  const end = office.resumableWork('requests of a department that is gone', 100, (ids: number[]) => {
+  const end = office.resumableWork('requests of a department that is gone', 20, (ids: number[]) => {
     for (const id of ids) {
       if (requests.get(id)?.status !== pending) continue
       requests.change(id, { status: ended })
@@ -96,20 +96,22 @@ export const serveDepartments = (
     deldepartment({ params, user }) {
       const gone = department(params.id)
       mayRun({ user }, gone)
-      const remove = (gone: Stored<Department>) => {
-        const { id } = gone
-        departments.find({ parentId: id }).forEach(remove)
-        office.staff.dissolve(gone)
-        const members = memberships.find({ departmentId: id })
-        for (const member of members) memberships.change(member.id, { departmentId: null, heads: [] })
-        office.signalChange(
-          members.map(({ userId }) => userId),
-          'me',
-        )
-        end(id, requests.ids({ departmentId: id, status: pending }), {})
-        departments.remove(id)
-      }
-      remove(gone)
+      const withThoseBelow = (place: Stored<Department>): Stored<Department>[] => [
+        place,
+        ...departments.find({ parentId: place.id }).flatMap(withThoseBelow),
+      ]
+      const all = withThoseBelow(gone)
+      const departmentId = all.map(({ id }) => id)
+      // While everybody is still there: who works where is read once, not for each of them.
+      office.staff.dissolve(all)
+      const members = memberships.find({ departmentId })
+      for (const { id } of members) memberships.change(id, { departmentId: null, heads: [] })
+      office.signalChange(
+        members.map(({ userId }) => userId),
+        'me',
+      )
+      end(gone.id, requests.ids({ departmentId, status: pending }), {})
+      for (const id of departmentId) departments.remove(id)
       return done('删除成功')
     },
   })
