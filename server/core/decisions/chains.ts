@@ -1,6 +1,7 @@
 import { getDate } from '~/model/rules/dates'
 import type { Store } from '../data/database'
 import { kind, type Stored, type Where } from '../data/records'
+import { inBatches } from '../jobs/batches'
 import type { Notices, Telling } from '../notices/notices'
 import type { Staff } from '../people/staff'
 import { codes, refuse } from '../refusal'
@@ -38,9 +39,15 @@ export interface Subject<T> {
 /** Records that a chain of people decides, one after the other or all together. */
 export const openChains = ({ store, staff, notices }: { store: Store; staff: Staff; notices: Notices }) => {
   const { atomic } = store
-  const chains: { moved(userId: number): void; waitingFor(userIds: number[]): (() => void)[] }[] = []
+  const chains: { concerning(userId: number): (() => void)[]; waitingFor(userIds: number[]): (() => void)[] }[] = []
   // An office that loses an approver mustn't keep anybody waiting for ever; who comes back finds what waits for them.
-  staff.onChange(userId => chains.forEach(({ moved }) => moved(userId)))
+  staff.onMove(userId =>
+    inBatches(
+      chains.flatMap(({ concerning }) => concerning(userId)),
+      10,
+      renew => renew(),
+    ),
+  )
 
   return {
     /** What asks again, one by one, whoever may act by now on what waits for these. */
@@ -105,25 +112,21 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
         if (lost.length) notices.withdraw(record.id, lost)
         notices.touch(record.id)
       }
-      const moved = (userId: number) => {
-        const named = records.find({ steps: { has: userId }, status: pending } as Where<T & Decided>)
+      const renewals = (where: { steps?: { has: number }; turn?: { has: number[] }; status?: number }) =>
+        records.ids(where as Where<T & Decided>)
+      const renewed = (id: number) => () => {
+        const record = records.get(id)
+        if (record?.status === pending) atomic(() => renew(record))
+      }
+      const concerning = (userId: number) => {
         // A new manager takes over what others stand in for.
         const peers = staff
           .organizationsOf(userId)
           .flatMap(({ id }) => (standIns(id).includes(userId) ? [...standIns(id), ...staff.overseers(id).userIds] : []))
-        const standing = records
-          .find({ turn: { has: [userId, ...peers] } } as Where<T & Decided>)
-          .filter(({ id }) => !named.some(record => record.id === id))
-        for (const record of [...named, ...standing]) renew(record)
+        const named = renewals({ steps: { has: userId }, status: pending })
+        return [...new Set([...named, ...renewals({ turn: { has: [userId, ...peers] } })])].map(renewed)
       }
-      chains.push({
-        moved,
-        waitingFor: userIds =>
-          records.ids({ turn: { has: userIds } } as Where<T & Decided>).map(id => () => {
-            const record = records.get(id)
-            if (record?.turn.length) atomic(() => renew(record))
-          }),
-      })
+      chains.push({ concerning, waitingFor: userIds => renewals({ turn: { has: userIds } }).map(renewed) })
       /** The office takes it back: its time has come and gone. */
       const end = (record: Record_) => {
         notices.touch(record.id)
@@ -135,7 +138,9 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
             if (endsWithPlace(record)) tell(record.turn, end(record), 'ended')
         })
       // Together with the departure: a server that stops right after it would leave what waits for them to nobody.
-      staff.whenLeaving(`each ${name} that waits for them`, ({ userId }) => moved(userId))
+      staff.whenLeaving(`each ${name} that waits for them`, ({ userId }) =>
+        concerning(userId).forEach(renew => renew()),
+      )
 
       /** The last answer. */
       const close = (record: Record_, answer: Answer, userId: number, decision: Decision) => {

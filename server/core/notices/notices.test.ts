@@ -22,9 +22,12 @@ test('a reminder to thousands reaches each of them once, whatever happens in bet
   after.send(people, about(7), true)
   after.send(people.slice(0, 3), { ...about(7), ifUrging: 1 }, true)
   after.withdraw(8)
-  expect(new Set(held())).toEqual(new Set([1, 2]))
+  // Nobody waits until all have lost it, and what they are told since stays.
+  after.send(people.slice(-3), about(8))
+  await expect.poll(() => held().filter(n => n === 2).length).toBe(6)
   after.withdraw(7)
-  expect(new Set(held())).toEqual(new Set([0]))
+  after.withdraw(8)
+  await expect.poll(() => new Set(held())).toEqual(new Set([0]))
   expect(store.query('SELECT count(*) n FROM notice_text').get()).toEqual({ n: 0 })
 })
 

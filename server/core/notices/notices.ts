@@ -207,35 +207,32 @@ export const openNotices = (
   const ofSubject = (same: string) =>
     `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
 
-  const deliver = openResumableWork(store, atomic)(
-    'a notice to many',
-    portion,
-    (userIds: number[], { text, said, replaces }: Delivery) => {
-      const all = JSON.stringify(userIds)
-      const category = codes.indexOf(said.typeCode)
-      if (replaces) {
-        const same = `linkId IS ? AND id <> ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
-        remove(`${ofSubject(same)} AND category = ?`, [
-          said.linkId,
-          text,
-          said.approvalType,
-          said.operateType,
-          said.ifUrging,
-          all,
-          category,
-        ])
-      }
-      query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(
-        nextId(store, userIds.length),
+  const inPortions = openResumableWork(store, atomic)
+  const deliver = inPortions('a notice to many', portion, (userIds: number[], { text, said, replaces }: Delivery) => {
+    const all = JSON.stringify(userIds)
+    const category = codes.indexOf(said.typeCode)
+    if (replaces) {
+      const same = `linkId IS ? AND id <> ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
+      remove(`${ofSubject(same)} AND category = ?`, [
+        said.linkId,
         text,
-        category,
-        said.organizationId,
+        said.approvalType,
+        said.operateType,
+        said.ifUrging,
         all,
-      )
-      changed(userIds)
-      told(userIds, said, text)
-    },
-  )
+        category,
+      ])
+    }
+    query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(
+      nextId(store, userIds.length),
+      text,
+      category,
+      said.organizationId,
+      all,
+    )
+    changed(userIds)
+    told(userIds, said, text)
+  })
   store.steps([
     {
       name: 'notices to many with all work in portions',
@@ -243,6 +240,13 @@ export const openNotices = (
             DROP TABLE notice_due`,
     },
   ])
+  /** Whoever is told of it anew meanwhile keeps that. */
+  const callOff = inPortions(
+    'notices that are withdrawn',
+    portion,
+    (userIds: number[], { linkId, last }: { linkId: number; last: number }) =>
+      remove(ofSubject('linkId = ? AND id < ?'), [linkId, last, JSON.stringify(userIds)]),
+  )
   const textsOf = (linkId: number) =>
     query<number>('SELECT id FROM notice_text WHERE linkId = ?').pluck().all(linkId) as number[]
   /** Also whom it is still on its way to. */
@@ -334,7 +338,8 @@ export const openNotices = (
     withdraw(linkId: number, userIds: number[] = holders(linkId)) {
       atomic(() => {
         deliver.cancel(textsOf(linkId), new Set(userIds))
-        remove(ofSubject('linkId = ?'), [linkId, JSON.stringify(userIds)])
+        const last = nextId(store)
+        callOff(last, userIds, { linkId, last })
       })
     },
 

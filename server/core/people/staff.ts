@@ -137,7 +137,7 @@ export const openStaff = (store: Store) => {
       run: `UPDATE ${accounts.table} SET data = json_set(data, '$.state', 'active') WHERE data ->> 'state' = 'left'`,
     },
   ])
-  const listeners: ((userId: number) => void)[] = []
+  const [listeners, movers]: ((userId: number) => void)[][] = [[], []]
   /** Who works where is read by many lists. */
   const keep = derivedCache(accounts, memberships)
   const placeIds = new Map<number, Map<number, number>>()
@@ -234,7 +234,10 @@ export const openStaff = (store: Store) => {
 
     /** Name, picture, state or place of somebody has changed: the message service keeps in step. */
     onChange: (listener: (userId: number) => void) => void listeners.push(listener),
-    changed: (userId: number) => listeners.forEach(tell => tell(userId)),
+    onMove: (listener: (userId: number) => void) => void movers.push(listener),
+    changed: (userId: number) => [...listeners, ...movers].forEach(tell => tell(userId)),
+    /** Only how they are shown: what they may do, and what waits for them, is as before. */
+    renamed: (userId: number) => listeners.forEach(tell => tell(userId)),
     /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
     coming: (_organizationId: number): { userId: number; departmentId: number | null }[] => [],
     /** Departments of one company go, and their people are still in them. */

@@ -37,17 +37,16 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     idNo,
     status,
     reason,
-    attachments: ids.flatMap(id => {
-      const picture = office.files.attachments.get(id)
-      return picture ? [{ id, url: office.files.address(picture) }] : []
-    }),
+    attachments: office.files.attachments
+      .some(ids)
+      .map(picture => ({ id: picture.id, url: office.files.address(picture) })),
   })
 
   /** Once it is checked, the card itself is nobody's business. */
   const record = (submission: Stored<RealName>): RealNameRecord =>
     submission.status === pending
       ? whole(submission)
-      : { ...whole(submission), idNo: submission.idNo.replace(/^(.{6}).*(.{4})$/, '$1********$2'), attachments: [] }
+      : whole({ ...submission, idNo: submission.idNo.replace(/^(.{6}).*(.{4})$/, '$1********$2'), ids: [] })
 
   const placesOf = (userId: number) => memberships.find({ userId }).map(place => place.organizationId)
 
@@ -85,7 +84,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     mayDecide: (submission, who) => !!audits(who)?.(submission),
     passed({ userId, name }) {
       accounts.change(userId, { isRealName: 1, name })
-      office.after(() => office.staff.changed(userId))
+      office.after(() => office.staff.renamed(userId))
     },
     tells: ({ userId, reason }, status) => ({
       userIds: [userId],
@@ -148,7 +147,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       ({ body, user }) => {
         if (!office.settings.statesNames) refuse('请先进行实名')
         accounts.change(user.id, { ...body, isRealName: 1 })
-        office.after(() => office.staff.changed(user.id))
+        office.after(() => office.staff.renamed(user.id))
         return done('提交成功')
       },
     ),
@@ -160,6 +159,8 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
         .find({ status: Number(query.status ?? 0), name: { like: query.name ?? '' } }, '-id')
         .filter(mayAudit)
       const { records, total } = pageOf(found, query)
+      // All their pictures are read at once.
+      office.files.attachments.some(records.flatMap(({ ids }) => ids))
       return { records: records.map(record), total }
     },
     queryrealdetail: asked => record(open(asked, asked.params.id)),

@@ -39,8 +39,11 @@ export const openMembers = (store: Store, { table }: Pick<Kind<object>, 'table'>
     set(recordId: number, userIds: number[]) {
       const [before, now] = [new Set(members.of(recordId)), new Set(userIds)]
       const [came, gone] = [[...now].filter(id => !before.has(id)), [...before].filter(id => !now.has(id))]
-      for (const userId of gone) members.drop(recordId, userId)
-      for (const userId of came) query('INSERT INTO asked VALUES (?, ?)').run(recordId, userId)
+      query('DELETE FROM asked WHERE recordId = ? AND userId IN (SELECT value FROM json_each(?))').run(
+        recordId,
+        JSON.stringify(gone),
+      )
+      query('INSERT INTO asked SELECT ?, value FROM json_each(?) ORDER BY key').run(recordId, JSON.stringify(came))
       return { came, gone }
     },
   }

@@ -77,7 +77,7 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
       const own = { userId: asked.user.id, organizationId: place.organizationId }
       if ('position' in changes) {
         staff.memberships.change(place.id, { position: String(changes.position ?? '') })
-        office.after(() => staff.changed(asked.user.id))
+        office.after(() => staff.renamed(asked.user.id))
         return done('保存成功')
       }
       const known = employments.first(own)

@@ -7,8 +7,9 @@ import type { FeatureContext } from '../../core/featureContext'
 import { schemaOf } from '../../core/requests/formSchemas'
 import { type Asked, checked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
-import { kind, type Stored } from '../../core/data/records'
+import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
+import { readInBatches } from '../../core/jobs/batches'
 import { receiveOne } from '../files'
 
 type Amounts = Record<string, string | undefined>
@@ -101,6 +102,32 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
     drafts.change(id, { amounts, turn: revision + 1, by: userId })
   }
 
+  /** Names as they were when it was pressed, and the figures of now. */
+  const release = office.resumableWork(
+    'payslips',
+    50,
+    (
+      people: Pick<Released, 'userId' | 'userName' | 'departmentName'>[],
+      about: Pick<Released, 'title' | 'organizationId' | 'by' | 'releaseTime'>,
+    ) => {
+      const { title, organizationId } = about
+      for (const person of people) {
+        const { userId, userName: name } = person
+        const draft = drafts.first({ userId, organizationId })!
+        const slip = slips.add({ ...about, ...person, amounts: draft.amounts })
+        drafts.change(draft.id, { released: { slip: slip.id, turn: draft.turn } })
+        notices.send([userId], {
+          typeCode: 'STAFFASSISTANT',
+          name: title,
+          linkId: slip.id,
+          // Who has left reads it wherever they are now.
+          organizationId: staff.membership(userId, organizationId) ? organizationId : null,
+          params: { title, name, status: 0, createTime: Date.now() },
+        })
+      }
+    },
+  )
+
   serve(personnelApi, {
     queryuser: {
       role: manager,
@@ -108,18 +135,19 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
       run({ query, here }) {
         const organizationId = here()
         const one = Number(query.userId) || undefined
-        const known = new Map(drafts.find({ organizationId, userId: one }).map(draft => [draft.userId, draft]))
         const organizationName = staff.organizations.get(organizationId)!.name
-        const last = new Map(
-          slips
-            .find({ id: [...known.values()].flatMap(({ released }) => released?.slip ?? []) })
-            .map(slip => [slip.id, slip]),
-        )
         const everybody = payees(organizationId)
         const placeName = staff.placeNames(everybody)
-        return everybody
-          .filter(({ userId }) => !one || userId === one)
-          .map(place => {
+        const wanted = everybody.filter(({ userId }) => !one || userId === one)
+        return readInBatches('everybody’s pay', wanted, 1000, some => {
+          const userIds = some.map(({ userId }) => userId)
+          const known = new Map(drafts.find({ organizationId, userId: userIds }).map(draft => [draft.userId, draft]))
+          const last = new Map(
+            slips
+              .find({ id: [...known.values()].flatMap(({ released }) => released?.slip ?? []) })
+              .map(slip => [slip.id, slip]),
+          )
+          return some.map(place => {
             const { userId, account } = place
             const draft = known.get(userId)
             const slip = last.get(draft?.released?.slip ?? 0)
@@ -137,6 +165,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
               personWages: draft ? { id: draft.id, turn: draft.turn ?? 0, ...draft.amounts } : null,
             }
           })
+        })
       },
     },
     addwages: checked(
@@ -184,33 +213,13 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
         const people = new Map(payees(organizationId).map(person => [person.userId, person]))
         const gone = [...wanted].filter(userId => !people.has(userId))
         if (gone.length) refuse(`${goneText(gone)}，请重新选择`)
-        for (const userId of wanted) {
-          const {
-            account: { name },
-            departmentId,
-          } = people.get(userId)!
-          const draft = drafts.first({ userId, organizationId }) ?? refuse(`${name}的工资条未填写`)
-          const slip = slips.add({
-            userId,
-            organizationId,
-            title,
-            amounts: draft.amounts,
-            by: asked.user.id,
-            releaseTime: getDate(),
-            userName: name,
-            departmentName: staff.departments.get(departmentId)?.name ?? '',
-          })
-          drafts.change(draft.id, { released: { slip: slip.id, turn: draft.turn } })
-          // Who has left reads it wherever they are now.
-          const place = staff.membership(userId, organizationId) ? organizationId : null
-          notices.send([userId], {
-            typeCode: 'STAFFASSISTANT',
-            name: title,
-            linkId: slip.id,
-            organizationId: place,
-            params: { title, name, status: 0, createTime: Date.now() },
-          })
-        }
+        const written = new Set(drafts.find({ organizationId }).map(({ userId }) => userId))
+        const released = [...wanted].map(userId => {
+          const { account, departmentId } = people.get(userId)!
+          if (!written.has(userId)) refuse(`${account.name}的工资条未填写`)
+          return { userId, userName: account.name, departmentName: staff.departments.get(departmentId)?.name ?? '' }
+        })
+        release(nextId(store), released, { title, organizationId, by: asked.user.id, releaseTime: getDate() })
         return done('发送成功！')
       },
       { role: manager },
