@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { many } from '~/model/records/wire'
 import { userApi } from '~/model/api'
 import type { RealNameRecord } from '~/model/records/people'
+import { mostOfPage } from '~/model/rules/listLimits'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending, rejected } from '../../core/decisions/status'
 import { type Asked, checked } from '../../core/requests/http'
@@ -158,7 +159,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       const found = submissions
         .find({ status: Number(query.status ?? 0), name: { like: query.name ?? '' } }, '-id')
         .filter(mayAudit)
-      const { records, total } = pageOf(found, query)
+      const { records, total } = pageOf(found, query, mostOfPage)
       // All their pictures are read at once.
       office.files.attachments.some(records.flatMap(({ ids }) => ids))
       return { records: records.map(record), total }
