@@ -79,7 +79,7 @@ test('nobody takes back or changes what others have written, and only its owner 
   })
   expect(await refused(c.ask('recall', { uid: alone.uid }))).toBe(refusal.notFound)
   await a.ask('setMemberType', { groupId, members: [b.id], role: 1 })
-  for (const asked of [
+  const answers = [
     c.ask('recall', { uid }),
     b.ask('delete', { uid }),
     b.ask('update', { uid, content: words('乙') }),
@@ -90,8 +90,8 @@ test('nobody takes back or changes what others have written, and only its owner 
     c.ask('modifyGroup', { groupId, field: 0, value: '乙' }),
     c.ask('removeMembers', { groupId, members: [b.id] }),
     c.ask('memberAlias', { groupId, memberId: b.id, alias: '乙' }),
-  ])
-    expect.soft(await refused(asked)).toBe(refusal.noRight)
+  ].map(refused)
+  expect(await Promise.all(answers)).toEqual(answers.map(() => refusal.noRight))
 })
 
 test('what a device says of a group or a call stays short for all who load it; what the app itself says fits', async () => {

@@ -4,7 +4,7 @@ import Database from 'better-sqlite3'
 import { queryText } from '~/model/rules/queryText'
 import { served } from '~/server/core/requests/http'
 import type { Held, Order } from './office'
-import { bodies, fields, subjects } from './sent'
+import { bodies, fields, firstNewcomer, senders, subjects } from './sent'
 import { fieldsOf, type Known, largest, usual } from './values'
 
 export interface Stored extends Record<string, unknown> {
@@ -70,8 +70,16 @@ const madeOf = (make: () => unknown) => {
 /** As long as the office takes them. */
 const longestAddress = 240_000
 const longestBody = 2_000_000
+/** Whom a record names in its lists, such as who is invited, walks or repairs. */
+const namedIn = (record: object = {}) =>
+  Object.values(record).flatMap((list: unknown) => {
+    const [first] = Array.isArray(list) ? (list as unknown[]) : []
+    const id = typeof first === 'number' ? first : (first as { userId?: unknown } | undefined)?.userId
+    return typeof id === 'number' ? id : []
+  })
+
 /** So many senders and records are tried until a request is answered as its page wants it. */
-const patience = 24
+const patience = 60
 
 export const openAsker = (office: ChildProcess, port: number, file: string, company: number) => {
   const sql = new Database(file, { readonly: true })
@@ -90,6 +98,11 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
   /** Of no company. */
   const free = all<{ id: number }>(`SELECT id FROM "account records" WHERE data ->> 'mobile' = '13800000009'`)[0].id
 
+  const here = new Set(people)
+  const [{ id: newcomer }] = all<{ id: number }>(
+    `SELECT id FROM "account records" WHERE data ->> 'mobile' = ?`,
+    `${firstNewcomer}`,
+  )
   const samples = new Map<string, Stored[]>()
   /** Some of the oldest, who belong to those that manage, and some of the newest, each state among them. */
   const some = (kind: string): Stored[] => {
@@ -111,11 +124,14 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
     for (const record of found.filter(
       ({ organizationId = company }) => organizationId === company || kind === 'organization',
     )) {
-      const state = `${record.status} ${record.partyBuildingType} ${(record.steps as unknown[] | undefined)?.length}`
+      const state = `${record.what} ${record.status} ${record.partyBuildingType} ${(record.steps as unknown[] | undefined)?.length}`
       states.set(state, [...(states.get(state) ?? []), record])
     }
+    // The newest, the oldest, the next to them.
     const mixed = Array.from({ length: 12 }, (_, at) =>
-      [...states.values()].flatMap(list => (at < list.length ? [list[at]] : [])),
+      [...states.values()].flatMap(list =>
+        at < list.length ? [list.at(at % 2 ? Math.floor(at / 2) : -1 - at / 2)!] : [],
+      ),
     ).flat()
     samples.set(kind, mixed)
     return mixed
@@ -125,7 +141,8 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
   const login = async (userId: number) => {
     const known = askers.get(userId)
     if (known) return known
-    const [{ token }] = await tell<{ token: string }[]>(office, { open: [{ userId, organizationId: company }] })
+    const organizationId = here.has(userId) ? company : null
+    const [{ token }] = await tell<{ token: string }[]>(office, { open: [{ userId, organizationId }] })
     askers.set(userId, { userId, token })
     return askers.get(userId)!
   }
@@ -137,12 +154,18 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
     return reply
   }
 
-  const of = (userId: number, kind: string) =>
-    all<{ id: number }>(
-      `SELECT id FROM "${kind} records" WHERE data ->> 'userId' = ? AND data ->> 'secret' IS NULL LIMIT 200`,
-      userId,
-    ).map(({ id }) => id)
-  const it = { company, boss, people, some, of }
+  const related = (kind: string, field: string, value: unknown) =>
+    all<{ id: number; data: string }>(
+      `SELECT * FROM "${kind} records" WHERE data ->> '${field}' = ? LIMIT 200`,
+      value,
+    ).map(read)
+  const own = (userId: number, kind: string) => related(kind, 'userId', userId).filter(({ secret }) => !secret)
+  const of = (userId: number, kind: string) => own(userId, kind).map(({ id }) => id)
+  const ownersOf = (kind: string) =>
+    all<{ userId: number }>(`SELECT DISTINCT data ->> 'userId' userId FROM "${kind} records"`)
+      .map(({ userId }) => userId)
+      .filter(userId => here.has(userId))
+  const it = { company, boss, free, newcomer, people, some, of, own, related, ownersOf }
   const knownOf =
     (record: Stored | undefined, userId: number, door: string): Known =>
     (name, at) => {
@@ -161,7 +184,7 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
         .filter(([start]) => template.startsWith(start) || `${line.method} ${template}`.startsWith(start))
         .sort(([one], [other]) => other.length - one.length)[0] ?? []
     const address = (record: Stored | undefined, userId: number) => {
-      const inner = within ? ((record?.[within] as Stored[] | undefined) ?? [])[0] : undefined
+      const inner = within ? (record?.[within] as Stored[] | undefined)?.at(-1) : undefined
       if (within && !inner && line.ids.length) return undefined
       const ids = line.ids.map(name =>
         encodeURIComponent(
@@ -203,7 +226,15 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
       let tries = 0
       for (const record of records.length ? records : [undefined]) {
         const steps = (record?.steps ?? []) as { userId: number; time?: string }[]
-        const who = [boss, record?.userId, steps.find(({ time }) => !time)?.userId, record?.ownerId as number, admin]
+        const who = [
+          senders[path]?.(it),
+          boss,
+          record?.userId,
+          steps.find(({ time }) => !time)?.userId,
+          record?.ownerId as number,
+          ...namedIn(record).filter(id => here.has(id)),
+          admin,
+        ]
         for (const userId of new Set(who)) {
           if (!userId || ++tries > patience) continue
           const made = madeOf(() => {

@@ -14,6 +14,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import Database from 'better-sqlite3'
 import { buildServer } from '~/server/app'
 import { served } from '~/server/core/requests/http'
 import { openOffice } from '~/server/core/office'
@@ -24,7 +25,7 @@ import { type Person, plays, waitsDuring } from './hostile'
 import { saidAtWorst } from './line'
 import { morning } from './morning'
 import type { Held } from './office'
-import { last, long } from './sent'
+import { firstNewcomer, last, long } from './sent'
 import { firstId, grow } from './years'
 
 const port = Number(process.env.PORT)
@@ -33,7 +34,8 @@ const password = 'halvo-demo'
 const start = async (data: string) => {
   const child = fork(new URL('office.js', import.meta.url), {
     execArgv: ['--expose-gc'],
-    env: { ...process.env, DATA_DIR: data, DEMO_PASSWORD: password, DEMO: '1' },
+    // Of this edition people state their names themselves.
+    env: { ...process.env, DATA_DIR: data, DEMO_PASSWORD: password, DEMO: '1', VITE_EDITION: 'PROJECT' },
   })
   await once(child, 'message')
   return child
@@ -56,9 +58,22 @@ const furnishSmall = async (data: string) => {
   office.store.sql.exec(`UPDATE last_id SET id = ${firstId}`)
   await furnish(office)
   const app = await buildServer(office)
-  const files = kind<{ secret?: boolean; userId: number }>(office.store, 'attachment')
+  const files = kind<{ secret?: boolean; userId: number; bizCode: string }>(office.store, 'attachment')
   const file = files.find().find(({ secret }) => !secret)!
-  for (const { id } of office.staff.accounts.find()) for (let at = 0; at < 3; at++) files.add({ ...file, userId: id })
+  for (const { id } of office.staff.accounts.find())
+    for (let at = 0; at < 3; at++) files.add({ ...file, bizCode: '10201', userId: id })
+  // What comes about only with time: people who prove their names and want to join, and customers of somebody who has left.
+  const [free] = office.staff.accounts.find({ mobile: '13800000009' })
+  const { id: organizationId, name: nowName } = office.staff.organizations.find()[1]
+  for (let at = 0; at < 12; at++) {
+    const { id: userId } = office.staff.addAccount({ mobile: `${firstNewcomer + at}` })
+    const ids = [0, 1].map(() => files.add({ ...file, userId, secret: true }).id)
+    const card = { userId, name: '沈小满', idNo: '110101199003078515', ids, reason: '', status: 0 }
+    if (at) kind(office.store, 'real name').add(card)
+    const asked = { what: 'organization', userId, organizationId, departmentId: null, originalName: '', nowName }
+    kind(office.store, 'request').add({ ...asked, status: 0, created: Date.now() })
+    kind(office.store, 'customer').add({ userId: free.id, organizationId, name: '程先生', phone: `${at}` })
+  }
   // Phones are told of their notices a moment later.
   await sleep(1500)
   await app.close()
@@ -112,6 +127,12 @@ const keep = async (folder: string, shape: string) => {
       if (door.includes('template')) manager.forget()
     }
   manager.close()
+  // Else each measuring would begin with what is left of it.
+  const sql = new Database(join(folder, 'office.db'), { readonly: true })
+  while (sql.prepare('SELECT 1 FROM portion').get()) await sleep(500)
+  sql.close()
+  // Then all that was written reaches its place.
+  await sleep(2000)
   await stop(old)
   writeFileSync(mark, shape)
 }
@@ -134,12 +155,27 @@ const measure = async (kept: string, some: string) => {
       what: 'the morning',
       ...held,
     }))
-    const refused: string[] = []
-    for (const door of doors().filter(door => door.includes(some))) {
+    const refused = new Map<string, string>()
+    const answered = new Set<string>()
+    const wanted = doors().filter(door => door.includes(some))
+    const ask = async (door: string) => {
       const reason = await asker.usual(door)
-      if (reason) refused.push(`${door} · ${reason}`)
+      if (!reason) answered.add(door)
+      if (answered.has(door)) refused.delete(door)
+      else refused.set(door, reason)
+    }
+    for (const door of wanted) {
+      await ask(door)
       if (![...last, ...long].includes(door)) await asker.worst(door)
     }
+    // What these have made lets others through: a project has to be agreed to before anybody plans it.
+    for (let round = 0; round < 2 && refused.size; round++)
+      for (const method of methods) {
+        asker.forget()
+        for (const door of wanted)
+          if (door.startsWith(method) && (method === 'POST' || refused.has(door)) && !last.includes(door))
+            await ask(door)
+      }
     const now = Math.floor(Date.now() / 60_000) * 60_000
     const tasks = some
       ? []
@@ -155,7 +191,7 @@ const measure = async (kept: string, some: string) => {
       for (const name of Object.keys(plays)) crowd.push([name, await waitsDuring(name, port, free, colleague)])
     const said =
       !some || some.startsWith('line') ? await saidAtWorst(office, port, company, asker.people, some.slice(5)) : []
-    for (const it of said) if (it.refused) refused.push(`${it.what} · ${it.refused}`)
+    for (const it of said) if (it.refused) refused.set(it.what, String(it.refused))
     asker.close()
     await stop(office)
     return { found, refused, early, crowd, said }
@@ -223,6 +259,6 @@ for (const [figure, text, unit, most] of [
     )
   }
 console.log(
-  `  ${refused.length} requests were refused, so less of them was measured${process.env.MOST ? `:\n    ${refused.join('\n    ')}` : ''}`,
+  `  ${refused.size} requests were refused, so less of them was measured${process.env.MOST ? `:\n    ${[...refused].map(([door, reason]) => `${door} · ${reason}`).join('\n    ')}` : ''}`,
 )
 process.exit()

@@ -26,7 +26,7 @@ export interface Held {
   ms: number
 }
 export type Order =
-  | { open: { userId: number; organizationId: number }[] }
+  | { open: { userId: number; organizationId: number | null }[] }
   | { held: true }
   | { look: boolean }
   | { heap: true }
@@ -57,12 +57,12 @@ process.env.TZ = 'Asia/Shanghai'
 Object.assign(allowances.employee, { written: Infinity, busy: Infinity, reading: Infinity, invited: Infinity })
 const office = openOffice(readSettings())
 const app = await buildServer(office)
-await app.listen({ port: Number(process.env.PORT), host: '127.0.0.1' })
+await app.listen({ port: Number(process.env.PORT), host: '127.0.0.1', backlog: 4096 })
 
 look()
 const orders = {
   /** Logs people in: their sessions, and what their messages open with. */
-  open: (people: { userId: number; organizationId: number }[]) =>
+  open: (people: { userId: number; organizationId: number | null }[]) =>
     people.map(({ userId, organizationId }) => {
       const { imId } = office.staff.accounts.get(userId)!
       return {

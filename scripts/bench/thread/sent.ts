@@ -1,4 +1,9 @@
+import { commands } from '~/model/rules/devices'
+
 /** What the pages send, as far as it can't be read off the records and the schemas. */
+
+/** By their numbers: people who have just come. */
+export const firstNewcomer = 13_300_000_000
 
 /** Whose id stands in a path, and whose fields a form sends: the longest beginning counts. The third is a list within it. */
 export const subjects: [path: string, kind: string, within?: string][] = [
@@ -28,7 +33,7 @@ export const subjects: [path: string, kind: string, within?: string][] = [
   ['employee/emergency', 'staff emergencyContact'],
   ['employee/family', 'staff family'],
   ['employee/work', 'staff work'],
-  ['employee/bank', 'staff bankCard'],
+  ['employee/bank', 'staff Idcard'],
   ['form/template', 'form template'],
   ['form/record', 'form record'],
   ['material', 'material'],
@@ -74,12 +79,17 @@ export const subjects: [path: string, kind: string, within?: string][] = [
   ['py/trainings/user/courses', 'course'],
   ['POST py/inspect-faults', 'inspection task'],
   ['POST form/record', 'form template'],
-  ...['progress', 'member', 'archives', 'financial'].map((path): [string, string] => [`POST pm/${path}`, 'pm project']),
+  ['POST cloud/disk/file/share', 'disk entry'],
+  ...['progress', 'member', 'archives', 'financial', 'contract'].map((path): [string, string] => [
+    `POST pm/${path}`,
+    'pm project',
+  ]),
   ['POST pm/progress/{', 'pm progress'],
   ['POST pm/progress/detail', 'pm progress', 'stages'],
   ['POST pm/member/{', 'pm member'],
   ['POST pm/archives/{', 'pm archives'],
   ['POST pm/financial/{', 'pm financial'],
+  ['POST pm/contract/{', 'pm contract'],
   ['real', 'real name'],
   ['release/bulletin', 'bulletin'],
   ['report', 'report'],
@@ -92,11 +102,19 @@ export const subjects: [path: string, kind: string, within?: string][] = [
 interface Sender {
   company: number
   boss: number
+  /** Of no company. */
+  free: number
+  /** Nor with a name that anybody has checked. */
+  newcomer: number
   people: number[]
   /** Records of a kind, old and new. */
   some(kind: string): ({ id: number } & Record<string, unknown>)[]
   /** What somebody has of a kind. */
+  own(userId: number, kind: string): ({ id: number } & Record<string, unknown>)[]
   of(userId: number, kind: string): number[]
+  /** Those of which a field says so. */
+  related(kind: string, field: string, value: unknown): ({ id: number } & Record<string, unknown>)[]
+  ownersOf(kind: string): number[]
   /** The one that the request is about. */
   record?: { id: number } & Record<string, unknown>
   userId: number
@@ -204,8 +222,9 @@ const shift = (it: Body) => {
 const baseline = (it: Body) => ({
   name: '预算',
   financialDetailDtos: (
-    (it.some('pm progress').find(({ pmProjectId }) => pmProjectId === (it.record?.pmProjectId ?? it.record?.id))
-      ?.stages ?? []) as { id: number }[]
+    (it.related('pm progress', 'pmProjectId', it.record?.pmProjectId ?? it.record?.id)[0]?.stages ?? []) as {
+      id: number
+    }[]
   ).map(({ id }) => ({ projectFund: 5000, progressDetails: [{ id }] })),
 })
 const groups = (it: Body) => ({
@@ -213,10 +232,17 @@ const groups = (it: Body) => ({
     {
       name: '舞台组',
       duty: '装台',
-      groupLeaders: [{ userId: it.userId }],
+      groupLeaders: [{ userId: it.people[1] }],
       groupMembers: it.people.slice(1, 5).map(userId => ({ userId })),
     },
   ],
+})
+const contract = (it: Body) => ({
+  name: newName(),
+  pmContractType: 1,
+  startDate: dayIn(1),
+  endDate: dayIn(30),
+  attachmentDtos: uploads(it)[0],
 })
 const archive = (it: Body) => ({
   projectCopyRecipients: [{ copyRecipientId: it.people[3] }],
@@ -256,11 +282,31 @@ const point = (it: Body) => ({
     .filter(Boolean)
     .map(name => ({ name, value: true })),
 })
+const training = (it: Body) => ({
+  users: it.people.map(memberId => ({ memberId })),
+  courses: it
+    .related('course', 'isRelease', 1)
+    .filter(({ partyBuildingType }) => partyBuildingType === (it.record?.partyBuildingType ?? 1))
+    .map(({ id }) => ({ courseId: id })),
+  startTime: `${dayIn(0)} 00:00:00`,
+  endTime: `${dayIn(30)} 00:00:00`,
+})
+const route = (it: Body) => ({ points: it.some('inspection point').map(({ id }) => ({ id })) })
 type Body = Omit<Sender, 'at'>
+
+/** Who asks it, if neither a manager nor whom the record names. */
+export const senders: Record<string, (it: Pick<Sender, 'free' | 'newcomer'>) => number> = {
+  'POST real': ({ newcomer }) => newcomer,
+  'PUT user/revise/person': ({ newcomer }) => newcomer,
+  'POST organization/join': ({ free }) => free,
+  'POST organization/project/join': ({ free }) => free,
+}
 
 /** What neither the schema nor the record tells. */
 export const bodies: Record<string, (it: Body) => object> = {
   'GET message/notice/list': () => ({ typeCode: 'NOTICE' }),
+  'POST common/sms/ticket': () => ({ mobile: '13712345678' }),
+  'POST oauth/sms': () => ({ mobile: '13800000002', code: 'halvo-demo', clientId: 'phone', platform: 2 }),
   'GET user/role': () => ({ code: 'ROLE_REPORT_MANAGER' }),
   'GET employee/list': () => ({ pageSize: -1, enable: 1 }),
   'GET audit/detail': it => ({ applicationId: it.record?.id }),
@@ -272,16 +318,17 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST department': it => ({ name: newName(), parentId: it.company, organizationId: it.company }),
   'POST department/invite/join': it => ({ departmentId: it.some('department')[0].id, userIds: it.people.slice(2, 5) }),
   'POST department/made/head': it => ({ departmentId: it.some('department')[0].id, headUserId: it.people[4] }),
-  'POST real': it => ({ name: '沈小满', idNo: '110101199003078515', ids: it.of(it.userId, 'attachment').slice(0, 2) }),
+  'POST real': it => ({
+    name: '沈小满',
+    idNo: '110101199003078515',
+    ids: it.related('attachment', 'userId', it.userId).flatMap(({ id, secret }) => (secret ? id : [])),
+  }),
   'POST authorize/organize': it => ({ code: 'ROLE_REPORT_MANAGER', userIds: [it.boss, it.people[3]], seen: [it.boss] }),
   'POST application/submit': it => ({ params: it.record?.params, name: it.record?.name }),
   'POST clock/rule/': it => ({
     ...it.record,
     name: newName(),
-    ruleMembers: it
-      .some('department')
-      .slice(-1)
-      .map(({ id }) => ({ objectType: 3, objectId: id, objectName: '新部门' })),
+    ruleMembers: [{ objectType: 4, objectId: it.people[Math.floor(Math.random() * it.people.length)] }],
     ruleWhiteList: [],
     clockShifts: [shift(it)],
   }),
@@ -313,9 +360,9 @@ export const bodies: Record<string, (it: Body) => object> = {
     shiftId: (it.record?.clockShifts as { id: number }[])[0]?.id,
   }),
   'PUT rule/{}/overtime': it => it.record?.overtimes as object,
-  'POST clock/in': () => ({ clockType: 1, address: '上海市黄浦区人民大道300号' }),
+  'POST clock/in': () => ({ clockType: 2, method: 0, address: '上海市黄浦区人民大道300号' }),
   'POST face/add': () => ({ images: ['AAAA'], faceMeasure: Array.from({ length: 128 }, (_, at) => Math.sin(at) / 10) }),
-  'POST custom/own/inherit': it => ({ customIds: it.of(it.userId, 'customer') }),
+  'POST custom/own/inherit': it => ({ customIds: it.of(it.free, 'customer').slice(0, 3), inheritUserId: it.people[4] }),
   'POST employee/person/change': () => ({ socialSecurityAccount: '622202110000234567' }),
   'POST employee/change': () => ({ seatCode: 'B-12' }),
   'POST person/wages': it => ({
@@ -332,7 +379,7 @@ export const bodies: Record<string, (it: Body) => object> = {
   }),
   'POST person/wages/release': it => ({
     title: newName(),
-    personWagesDtos: it.people.map(userId => ({ userId, organizationId: it.company })),
+    personWagesDtos: it.ownersOf('wages draft').map(userId => ({ userId, organizationId: it.company })),
   }),
   'POST leave/member': it => ({
     members: it.people.slice(0, 20).map(userId => ({
@@ -345,11 +392,10 @@ export const bodies: Record<string, (it: Body) => object> = {
       seen: '',
     })),
   }),
-  'POST report/submit': () => ({
-    reportParams: [
-      { code: 'doneWork', value: '挂灯', name: '今日完成工作' },
-      { code: 'nextPlan', value: '对光', name: '明日工作计划' },
-    ],
+  'POST report/submit': it => ({
+    reportTemplateId: it.record?.reportTemplateId,
+    reportParams: it.record?.reportParams,
+    performDetails: it.record?.performDetails,
   }),
   'PUT report/template/{}/rule': it => ({
     reportTemplateRules: (it.record?.plans as { rules: object[] }[] | undefined)?.at(-1)?.rules,
@@ -359,7 +405,14 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST pm/project': project,
   'POST pm/project/{}/change': project,
   'POST pm/progress': stages,
-  'POST pm/progress/{}/change': it => ({ progressDetails: it.record?.stages }),
+  'POST pm/progress/{}/change': it => {
+    const [project] = it.related('pm project', 'name', it.record?.pmProjectName)
+    return stages({ ...it, record: project })
+  },
+  'POST pm/progress/detail/{}/report': () => ({ progressDetailStatus: 1, content: '完成', attachments: [] }),
+  'POST pm/financial/{}/report': () => ({ status: 1, content: '已付', attachmentDtos: [] }),
+  'POST pm/contract': contract,
+  'POST pm/contract/{}/change': contract,
   'POST pm/member': groups,
   'POST pm/member/{}/change': groups,
   'POST pm/archives': archive,
@@ -385,11 +438,17 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST pm/risk/assign/change/audit:pass': assigned,
   'POST pm/risk/assign/handle/audit': () => ({ isSolve: 1 }),
   'POST device/rule': () => ({ name: '积水', content: '{"waterLevelUpperValue":"100","waterLevelLowerValue":80}' }),
-  'POST device/operate': () => ({ type: 1 }),
-  'PUT meeting/room/schedule/partake/user/{}': it => it.people.slice(0, 40),
+  'POST device/operate': it => ({
+    type: Number(Object.keys(commands).find(type => commands[Number(type)].deviceType === it.record?.deviceType) ?? 0),
+  }),
+  'PUT meeting/room/schedule/partake/user/{}': it => it.people.slice(1, 4),
   'POST device': it => ({ ...it.record, number: newName(), pubTopic: newName(), subTopic: newName() }),
   'POST device/group': () => ({ name: newName(), regionX: '0', regionY: '0', regionZ: '0', orderNo: 1 }),
-  'POST cloud/disk/file': () => ({ name: newName() }),
+  'POST cloud/disk/file': it => ({
+    cloudDiskId: it.related('disk space', 'ownerId', it.userId)[0]?.id,
+    name: newName(),
+    files: [{ id: it.of(it.userId, 'attachment')[0], name: newName(), parentId: -1, isDir: 0 }],
+  }),
   'POST form/record': it => ({
     content: (it.record?.questions as Record<string, unknown>[] | undefined)?.map(question => ({
       ...question,
@@ -397,18 +456,22 @@ export const bodies: Record<string, (it: Body) => object> = {
     })),
   }),
   'POST py/courses/admin/courses/upsert': () => ({ name: newName(), isRelease: 0, id: '' }),
-  'POST py/trainings/admin': it => ({
-    users: it.people.map(memberId => ({ memberId })),
-    courses: (it.record?.courses as number[] | undefined)?.map(courseId => ({ courseId })),
-    startTime: `${dayIn(0)} 00:00:00`,
-    endTime: `${dayIn(30)} 00:00:00`,
-  }),
-  'POST py/routes/admin': it => ({ points: it.some('inspection point').map(({ id }) => ({ id })) }),
+  'POST py/trainings/admin': training,
+  'PUT py/trainings/admin/{}': training,
+  'POST py/routes/admin': route,
+  'PUT py/routes/admin/{}': route,
   'POST py/inspect-point-logs/user': point,
   'POST py/inspect-faults': it => ({ ...point(it), status: -1, repairmen: it.people.slice(2, 4) }),
-  'PUT user/avatar': () => ({ avarter: '/static/people/3.svg' }),
+  'PUT user/avatar': it => ({
+    avarter: it
+      .own(it.userId, 'attachment')
+      .filter(({ contentType }) => String(contentType).startsWith('image/'))
+      .map(({ key }) => `/files/${String(key)}/照片.jpg`)[0],
+  }),
   'DELETE pm/archives/file': it => ({
-    ids: ((it.some('pm archives')[0]?.documents ?? []) as { rowId: number }[]).map(({ rowId }) => rowId).slice(0, 1),
+    archivesDetailIds: it
+      .some('pm archives')
+      .flatMap(({ status, documents }) => (status === 1 ? ((documents ?? []) as { rowId: number }[]) : []))[0]?.rowId,
   }),
   'PUT form/template/{}/member': it => ({ members: it.people }),
   'PUT form/template/{}/remind': it => ({ members: it.people }),

@@ -32,6 +32,8 @@ const few = [
   'department',
   'dissolved department',
   'clockRule',
+  'known public holidays',
+  'people without a clock rule',
   'report template',
   'notice category',
   'device area',
@@ -43,6 +45,7 @@ const few = [
 const some: Record<string, number> = {
   bulletin: 1000,
   request: 5000,
+  'real name': 5000,
   'inspection fault': 2000,
   'meeting room': 50,
   device: 300,
