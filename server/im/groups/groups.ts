@@ -85,6 +85,9 @@ export const openGroups = (store: Store) => {
       return known
     },
 
+    /** Without reading all others, for whoever names groups at random. */
+    has: (id: string, person: string) =>
+      !!query('SELECT 1 FROM im_member WHERE groupId = ? AND person = ?').get(id, person),
     groupOf: (id: string): WireGroup => groups.find(id) ?? refuse(refusal.notFound),
     memberOf: (id: string, person: string): WireMember => groups.members(id).get(person) ?? refuse(refusal.notMember),
 

@@ -25,8 +25,8 @@ export const openColleagueNews = ({ staff, people, devices, hasLeft }: Parts) =>
     for (const [person, connected] of devices.all)
       for (const device of connected)
         if (people.isColleague(person)) {
-          devices.tell(device, toldUsers)
-          if (areOthers) devices.tell(device, toldFriends)
+          devices.tellInTurn(device, toldUsers)
+          if (areOthers) devices.tellInTurn(device, toldFriends)
         } else if (changed.has(person)) {
           devices.tell(device, { say: 'users', users: users.filter(({ uid }) => uid === person) })
           devices.tell(device, { say: 'friends', friends: [] })

@@ -49,7 +49,7 @@ export const openPeopleRequests = ({ people, groups, messageStore, devices }: Pa
       const wanted = new Set(users.slice(0, mostWatched).filter(isKnown))
       for (const id of ids) {
         if (wanted.size >= mostWatched) break
-        if (groups.members(id).has(person)) for (const mate of groups.members(id).keys()) wanted.add(mate)
+        if (groups.has(id, person)) for (const mate of groups.members(id).keys()) wanted.add(mate)
       }
       for (const user of wanted) {
         watched.delete(user)
