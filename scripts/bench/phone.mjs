@@ -3,6 +3,21 @@ import { needBrowser } from '../browser.mjs'
 import { openSlowLine } from './slowLine.mjs'
 
 const password = 'halvo-demo'
+
+/** Notes when it is first drawn, and says so itself: asking the page would make it compile the asker's own code meanwhile. */
+const watchFor = (context, selector) =>
+  context.addInitScript(selector => {
+    localStorage.setItem('device.consent', 'true')
+    const look = () =>
+      document.querySelector(selector)
+        ? requestAnimationFrame(() => setTimeout(() => console.log('shown', performance.now())))
+        : requestAnimationFrame(look)
+    look()
+  }, selector)
+const shown = async (page, go) => {
+  const [said] = await Promise.all([page.waitForEvent('console', said => said.text().startsWith('shown ')), go()])
+  return Number(said.text().slice(6))
+}
 /** Logs in, and answers with the page and how long the chats took to show. */
 const openPhone = async (browser, address, { mobile }) => {
   const context = await browser.newContext({
@@ -13,15 +28,7 @@ const openPhone = async (browser, address, { mobile }) => {
     locale: 'zh-CN',
     timezoneId: 'Asia/Shanghai',
   })
-  await context.addInitScript(() => {
-    localStorage.setItem('device.consent', 'true')
-    const look = () => {
-      if (document.querySelector('.messages-list .conversation-row'))
-        requestAnimationFrame(() => setTimeout(() => (window.shownAfter ??= performance.now())))
-      else requestAnimationFrame(look)
-    }
-    look()
-  })
+  await watchFor(context, '.messages-list .conversation-row')
   const page = await context.newPage()
   await page.goto('/')
   await page.getByRole('tab', { name: '账号密码' }).click()
@@ -39,14 +46,7 @@ const openPhone = async (browser, address, { mobile }) => {
 /** The login form on a slow phone with a slow network, from nothing. */
 const openForm = async (browser, address) => {
   const context = await browser.newContext({ baseURL: address, viewport: { width: 390, height: 844 }, isMobile: true })
-  await context.addInitScript(() => {
-    localStorage.setItem('device.consent', 'true')
-    const look = () =>
-      document.querySelector('.login input')
-        ? requestAnimationFrame(() => setTimeout(() => (window.shownAfter ??= performance.now())))
-        : requestAnimationFrame(look)
-    look()
-  })
+  await watchFor(context, '.login input')
   const page = await context.newPage()
   const slow = await context.newCDPSession(page)
   await slow.send('Emulation.setCPUThrottlingRate', { rate: 4 })
@@ -56,18 +56,17 @@ const openForm = async (browser, address) => {
     downloadThroughput: 200_000,
     uploadThroughput: 90_000,
   })
-  await page.goto('/')
-  await page.waitForFunction(() => window.shownAfter)
-  const figures = await page.evaluate(() => {
-    const loaded = performance.getEntriesByType('resource').filter(entry => entry.startTime < window.shownAfter)
+  const ms = await shown(page, () => page.goto('/'))
+  const figures = await page.evaluate(ms => {
+    const loaded = performance.getEntriesByType('resource').filter(entry => entry.startTime < ms)
     return {
-      ms: window.shownAfter,
+      ms,
       requests: loaded.length + 1,
       kilobytes:
         loaded.filter(({ name }) => /\.(js|css)$/.test(name)).reduce((all, entry) => all + entry.encodedBodySize, 0) /
         1000,
     }
-  })
+  }, ms)
   await context.close()
   return figures
 }
@@ -96,9 +95,7 @@ export const benchPhone = async (address, { writer, reader, newcomer, conversati
 
     const starts = []
     for (let run = 0; run < 3; run++) {
-      await page.reload()
-      await page.waitForFunction(() => window.shownAfter)
-      starts.push(await page.evaluate(() => window.shownAfter))
+      starts.push(await shown(page, () => page.reload()))
       await page.waitForTimeout(1500)
     }
 
