@@ -1,10 +1,17 @@
-/** What the browser tells of the device. Apple's says ios, everything else counts as android. */
+/** Beside a computer the phone stays logged in. */
+const computers = { Windows: 'windows', Macintosh: 'mac', X11: 'linux' } as const
+
+/** What the browser tells of the device; a phone may ask for pages as a computer does. */
 export const systemInfo = () => {
   const { userAgent, maxTouchPoints } = navigator
+  // Newer pads say that they are a Macintosh.
   const apple = /iPhone|iPad|iPod/.test(userAgent) || (/Macintosh/.test(userAgent) && maxTouchPoints > 1)
-  // A computer counts as a pad: beside it the phone stays logged in.
+  const system = /Windows|Macintosh|X11/.exec(userAgent)?.[0] as keyof typeof computers | undefined
   const pad = !maxTouchPoints || Math.min(screen.width, screen.height) >= 600
-  return { platform: apple ? 'ios' : 'android', deviceType: pad ? 'pad' : 'phone' } as const
+  return {
+    platform: apple ? 'ios' : pad && system ? computers[system] : 'android',
+    deviceType: pad ? 'pad' : 'phone',
+  } as const
 }
 
 /**

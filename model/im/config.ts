@@ -61,11 +61,13 @@ export class Config {
   /** The user of this device; the client fills it in. */
   static getUserId = () => ''
 
-  /** 1 and 8: Apple phone and pad; 2 and 9: the others. */
+  /** 1 and 2 are phones. */
   static getQLNPlatform(): number {
     if (Config.platform > 0) return Config.platform
     const { platform, deviceType } = Config.device()
-    const [phone, pad] = { ios: [1, 8], android: [2, 9] }[platform] ?? [0, 0]
+    const [phone, pad] = { ios: [1, 8], android: [2, 9], windows: [3, 3], mac: [4, 4], linux: [7, 7] }[platform] ?? [
+      0, 0,
+    ]
     return (Config.platform = deviceType === 'phone' ? phone : pad)
   }
 }

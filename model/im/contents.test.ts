@@ -303,8 +303,9 @@ test('the platform code is asked of the device once it is known', () => {
     code('ios', 'pad'),
     code('android', 'pad'),
     code('', 'phone'),
+    code('windows', 'pad'),
     code('android', 'phone'),
-  ]).toEqual([1, 8, 9, 0, 2])
+  ]).toEqual([1, 8, 9, 0, 3, 2])
 })
 
 test('files are named by what was picked or where they lie', () => {

@@ -180,6 +180,16 @@ test('a mouse wheel beside the app moves its page, and over the months their str
   await months.getByRole('button', { name: first, exact: true }).waitFor()
 })
 
+test('a paper can be kept on a PC, which would only share it', async () => {
+  const page = await as('13900000021')
+  await page.addInitScript(() => Object.assign(navigator, { canShare: () => true, share: () => Promise.resolve() }))
+  await page.route('**/files/paper/*', route => route.fulfill({ body: '九点彩排' }))
+  await page.goto('/subpkg/pages/notice/opendocument?url_=%2Ffiles%2Fpaper%2Fplan.txt')
+  const kept = page.waitForEvent('download')
+  await top(page).getByRole('button', { name: '用其他应用打开' }).click()
+  expect((await kept).suggestedFilename()).toBe('plan.txt')
+})
+
 test('a colleague’s number stands on their card, to be copied', async () => {
   const page = await as('13900000021')
   await page.goto('/pages/addressList/addressList')

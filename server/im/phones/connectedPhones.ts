@@ -24,7 +24,7 @@ export interface Device {
   unpacks: boolean
 }
 
-export const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
+export const kindOf = (platform: number) => (platform > 2 ? 'pad' : 'phone')
 /** As the push service knows it. */
 export const pushOwnerOf = ({ clientId, userId, platform }: Device) => ({ clientId, userId, kind: kindOf(platform) })
 

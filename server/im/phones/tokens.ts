@@ -79,16 +79,16 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
     isReplaced: ({ userId, clientId, platform, since }: ImToken): boolean =>
       !!store
         .query(
-          `SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform IN (8, 9)) = ? AND since > ?`,
+          `SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform > 2) = ? AND since > ?`,
         )
-        .get(userId, clientId, Number(platform === 8 || platform === 9), since),
+        .get(userId, clientId, Number(platform > 2), since),
     dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(time()),
     /** Neither logged out nor replaced by another device of the same kind. */
     isGood: (userId: number, clientId: string): boolean =>
       !!store
         .query(
           `SELECT 1 FROM im_token own WHERE userId = ? AND clientId = ? AND NOT EXISTS (SELECT 1 FROM im_token other WHERE other.userId = own.userId
-             AND other.clientId NOT IN (own.clientId, '') AND (other.platform IN (8, 9)) = (own.platform IN (8, 9)) AND other.since > own.since)`,
+             AND other.clientId NOT IN (own.clientId, '') AND (other.platform > 2) = (own.platform > 2) AND other.since > own.since)`,
         )
         .get(userId, clientId),
     /** Ends those of one device, or all of the user's. */
