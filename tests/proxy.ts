@@ -35,10 +35,10 @@ export const openProxy = async (office: string) => {
       says = 'refusals'
       cut()
     },
-    /** Lines that are open die without a word; new ones are served, or `all` are taken and never answered. */
-    silence({ all = false } = {}) {
+    /** Lines that are open die without a word, or `answers` alone get lost; new ones are served, or `all` are taken and never answered. */
+    silence({ all = false, answers = false } = {}) {
       says = all ? 'nothing' : 'all'
-      for (const end of ends) end.unpipe().pause()
+      for (const end of ends) if (!answers || end.remotePort === Number(port)) end.unpipe().pause()
     },
     /** From now on each line needs so many ms for its first word. */
     slow(ms: number) {

@@ -117,9 +117,10 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
       method: line.method,
       headers: { ...headers(line), ...(once ? { once } : {}) },
       data: body,
-      timeout: 20_000,
+      silence: 20_000,
+      repeats: line.method === 'GET' || !!once,
     })
-    officeTime.hear(answer.headers?.get('office-time'), sent)
+    officeTime.hear(answer.header('office-time'), sent)
     if (isForOthers(asked)) throw new TransferError('cancelled')
     const reply = envelope(answer)
     if (isUnclear(reply.code)) lose()

@@ -1,5 +1,6 @@
 import { reload } from './history'
 import { reportFault } from './faults'
+import { insist } from './http'
 
 const script = /<script[^>]+src="([^"]+)"/
 
@@ -34,7 +35,7 @@ const mayReload = () => {
  */
 export const fetchCode = async <T>(load: () => Promise<T>): Promise<T> => {
   try {
-    return await load()
+    return await insist(load)
   } catch (error) {
     const name = String(load)
     if (missed.has(name) && (await servedBuild()) && mayReload()) reload()

@@ -5,7 +5,6 @@ import { NoFault } from './faults'
 export interface Reply<T = unknown> {
   status: number
   data: T
-  headers?: Headers
 }
 
 /** What arrives in place of a reply: no network, no answer in time, or given up by the caller. */
@@ -24,26 +23,67 @@ interface Sending {
   onProgress?: (percent: number, loaded: number, total: number) => void
   signal?: AbortSignal
   answer?: 'text' | 'blob'
+  /** Sent twice it counts once: it goes out again when its line has died. */
+  repeats?: boolean
 }
 
-const transfer = (
+/** After so long without a word somebody asks whether the line is still there. */
+const quiet = 2000
+/** The line of the messages knows first that the network has died: it is asked, and hears what gets through. */
+let line = { check(_patience: number) {}, alive() {} }
+export const watchLine = (its: typeof line) => void (line = its)
+
+/** How each ends, and how long an answer may take beside it. */
+const underWay = new Map<() => void, number>()
+const doubt = () => setTimeout(() => line.check(Math.max(3000, ...underWay.values())), quiet)
+let deadLines = 0
+/** What the browser has opened beside a line that died is as dead, and would take minutes to say so. */
+export const cutOff = () => {
+  deadLines++
+  for (const end of [...underWay.keys()]) end()
+}
+/** What hung on a line that has died goes out again, for code that the browser fetches, too. */
+export const insist = async <T>(work: () => Promise<T>): Promise<T> => {
+  const before = deadLines
+  const timer = doubt()
+  try {
+    return await work()
+  } catch (error) {
+    if (deadLines === before) throw error
+    return insist(work)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+const transferOnce = (
   url: string,
   { method = 'GET', headers = {}, body, silence = 60_000, onProgress, signal, answer = 'text' }: Sending,
 ) =>
   new Promise<XMLHttpRequest>((resolve, reject) => {
     const request = new XMLHttpRequest()
     let timer: ReturnType<typeof setTimeout>
+    let doubts: ReturnType<typeof setTimeout>
+    const stop = () => {
+      clearTimeout(timer)
+      clearTimeout(doubts)
+      underWay.delete(end)
+    }
     const alive = () => {
       clearTimeout(timer)
       timer = setTimeout(() => fail('timeout'), silence)
     }
     const fail = (reason: TransferError['reason']) => {
-      clearTimeout(timer)
+      stop()
       request.abort()
       reject(new TransferError(reason))
     }
+    const end = () => fail('network')
     const progress = ({ loaded, total, lengthComputable }: ProgressEvent) => {
       alive()
+      line.alive()
+      clearTimeout(doubts)
+      doubts = doubt()
       if (lengthComputable && total) onProgress?.(Math.floor((loaded / total) * 100), loaded, total)
     }
     request.open(method, url)
@@ -52,14 +92,21 @@ const transfer = (
     if (body) request.upload.onprogress = progress
     else request.onprogress = progress
     request.onload = () => {
-      clearTimeout(timer)
+      stop()
       resolve(request)
     }
-    request.onerror = () => fail('network')
+    request.onerror = end
     signal?.addEventListener('abort', () => fail('cancelled'))
+    underWay.set(end, typeof body === 'object' || answer === 'blob' ? 8000 : 0)
     alive()
     request.send(body)
   })
+
+const transfer = (url: string, sending: Sending) => {
+  const { method = 'GET', repeats = method === 'GET' } = sending
+  const once = () => transferOnce(url, sending)
+  return repeats ? insist(once) : once()
+}
 
 const parsed = (text: string): unknown => {
   try {
@@ -72,34 +119,32 @@ const parsed = (text: string): unknown => {
 /** How many questions have no answer yet. */
 export const openQuestions = ref(0)
 
-export const send = async <T>(
+export const sendBody = async <T>(
   url: string,
-  {
-    method,
-    headers,
-    data,
-    timeout = 60_000,
-  }: { method: string; headers?: Record<string, string>; data?: unknown; timeout?: number },
-): Promise<Reply<T>> => {
-  openQuestions.value++
-  try {
-    const reply = await fetch(url, {
-      method: method.toUpperCase(),
-      headers: data === undefined ? headers : { 'content-type': 'application/json', ...headers },
-      body: data === undefined ? undefined : JSON.stringify(data),
-      signal: AbortSignal.timeout(timeout),
-    })
-    return { status: reply.status, data: parsed(await reply.text()) as T, headers: reply.headers }
-  } catch (error) {
-    throw new TransferError((error as Error).name === 'TimeoutError' ? 'timeout' : 'network')
-  } finally {
-    openQuestions.value--
+  sending: Omit<Sending, 'answer'>,
+): Promise<Reply<T> & { header(name: string): string | null }> => {
+  const request = await transfer(url, sending)
+  return {
+    status: request.status,
+    data: parsed(request.responseText) as T,
+    header: name => request.getResponseHeader(name),
   }
 }
 
-export const sendBody = async <T>(url: string, sending: Omit<Sending, 'answer'>): Promise<Reply<T>> => {
-  const request = await transfer(url, sending)
-  return { status: request.status, data: parsed(request.responseText) as T }
+export const send = async <T>(
+  url: string,
+  { headers, data, ...sending }: Omit<Sending, 'body' | 'answer'> & { data?: unknown },
+) => {
+  openQuestions.value++
+  try {
+    const sent =
+      data === undefined
+        ? {}
+        : { body: JSON.stringify(data), headers: { 'content-type': 'application/json', ...headers } }
+    return await sendBody<T>(url, { headers, ...sending, ...sent })
+  } finally {
+    openQuestions.value--
+  }
 }
 
 export const sendFile = <T>(
@@ -111,7 +156,7 @@ export const sendFile = <T>(
   // Fields first: the server needs them before the file streams in.
   for (const [name, value] of Object.entries(fields)) if (value !== undefined) form.append(name, String(value))
   form.append('file', file, file.name)
-  return sendBody(url, { method: 'POST', silence: 500_000, ...sending, body: form })
+  return sendBody(url, { method: 'POST', silence: 500_000, repeats: true, ...sending, body: form })
 }
 
 export const fetchFile = async (

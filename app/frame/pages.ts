@@ -3,6 +3,7 @@ import { pressBackKey } from './backKey'
 import { isOutdated, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './channel'
 import { failureText } from './faults'
+import { insist } from './http'
 import * as browser from './history'
 import { toast } from './dialogs'
 
@@ -140,7 +141,7 @@ const create = (route: Route, query: Record<string, unknown>, id = ++lastId): Op
 
 const known: Record<string, Component> = {}
 /** Its code, and from then on the page opens without a wait. */
-export const fetchPage = async (path: string) => (known[path] ??= markRaw((await contents[path]()).default))
+export const fetchPage = async (path: string) => (known[path] ??= markRaw((await insist(contents[path])).default))
 
 export const load = async (page: Page): Promise<boolean> => {
   const { path } = page.route

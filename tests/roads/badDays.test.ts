@@ -252,6 +252,51 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await one.getByRole('button', { name: '1 消息' }).waitFor()
   },
 
+  async 'a line dies without a word: what is tapped then comes within seconds, and counts once'({ proxy, behind }) {
+    const page = await behind('13900000022', { worker: false })
+    const wake = async () => {
+      await look(page, false)
+      await look(page, true)
+    }
+    const open = async (name: string, shows: string | RegExp) => {
+      await press(page, '工作台')
+      await top(page).getByText(name, { exact: true }).first().click()
+      await top(page).getByText(shows).first().waitFor()
+      await page.goBack()
+    }
+    const [clock, news] = [() => open('打卡', /无需打卡|上班/), () => open('公告', '暂无公告')]
+    await clock()
+    proxy.silence()
+    await wake()
+    await clock()
+    // Its code, too.
+    proxy.silence()
+    await news()
+    // The network comes back deaf.
+    proxy.silence({ all: true })
+    await wake()
+    setTimeout(proxy.silence, 4000)
+    await clock()
+
+    await press(page, '通讯录')
+    await top(page).getByText('添加客户').click()
+    await top(page).getByLabel('姓名').fill('沈灯光')
+    await top(page).getByLabel('联系方式').fill('13588001122')
+    proxy.silence({ answers: true })
+    await press(page, '确认添加')
+    // A second one would be told apart from the first.
+    await says(page, '添加成功！')
+
+    await page.goto('/subpkgApprove/pages/exaMine/exaMine')
+    await top(page).getByText('新申请', { exact: true }).click()
+    await press(page, '请假')
+    const [album] = await Promise.all([page.waitForEvent('filechooser'), press(page, '添加图片')])
+    proxy.silence()
+    await album.setFiles({ name: '病假条.png', mimeType: 'image/png', buffer: await page.screenshot() })
+    await top(page).getByText('0%').waitFor()
+    await top(page).getByText('0%').waitFor({ state: 'detached' })
+  },
+
   async 'what is said where there is no network arrives later, also from a phone that is fast and opens the app anew'({
     behind,
   }) {

@@ -2,9 +2,11 @@ import { ref } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
 import { officeTime } from '~/app/common/officeTime'
 import { reportFault } from '~/app/frame/faults'
+import { cutOff, watchLine } from '~/app/frame/http'
 import { fetchPicturesAnew, networkReturns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'
 import { createActiveWindow, otherWindow } from './activeWindow'
+import { codeOf } from './context'
 import { unsubscribe } from './deviceNotices'
 import type { Inbox } from './inbox'
 import { createLine, LineError } from './line'
@@ -67,6 +69,8 @@ export const createConnection = ({
   const serverDelta = () => greetedDelta ?? officeTime.moment() - Date.now()
   let greeted: Pick<Welcome, 'ice' | 'receipts'> = { ice: [], receipts: true }
   const waiting = new Set<() => void>()
+  /** The last try to connect heard nothing. */
+  let isDeaf = false
 
   const report = (next: number) => {
     if (status === next) return
@@ -108,14 +112,19 @@ export const createConnection = ({
     },
   })
 
-  const uploads = new Set<AbortController>()
-  /** What the browser opened beside a dead line is as dead: uploads and pictures begin anew, and no page waits for one of the others. */
+  watchLine(line)
+
+  /** What the browser opened beside a dead line is as dead: all that was under way begins anew, and nothing waits for one of the others. */
   const replaceOthers = () => {
-    for (const upload of uploads) upload.abort()
+    isDeaf = false
+    cutOff()
     fetchPicturesAnew()
-    globalThis.navigator?.serviceWorker?.controller?.postMessage({ isLineDead: true })
+    const worker = globalThis.navigator?.serviceWorker?.controller
+    if (worker) worker.postMessage({ isLineDead: true })
+    // Without one nothing else ends the code that is under way.
+    else globalThis.stop?.()
     for (let others = 0; others < 6; others++)
-      fetch(`${origin()}/`, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(3000) }).catch(reportFault)
+      fetch(`${origin()}/`, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(1000) }).catch(reportFault)
   }
 
   /**
@@ -145,6 +154,7 @@ export const createConnection = ({
       if (otherWindow.isActive) return
       await line.open()
       goOn()
+      if (isDeaf) replaceOthers()
       report(0)
       // Without it the next connection asks again.
       takePass().catch(reportFault)
@@ -172,7 +182,7 @@ export const createConnection = ({
       if (!welcome.more) complete()
     } catch (error) {
       if (mine !== greetings) return
-      reportFault(error)
+      if (codeOf(error) === refusal.timeout) isDeaf = true
       hangUp(-1)
     }
   }
@@ -273,19 +283,6 @@ export const createConnection = ({
       if (id === deviceToken) return
       deviceToken = id
       if (line.isOpen()) line.ask('device', { deviceToken }).catch(reportFault)
-    },
-
-    /** An upload hears nothing for minutes, also where nothing arrives: the line tells whether there is still somebody. */
-    async uploading<T>(work: (signal: AbortSignal) => Promise<T>) {
-      const upload = new AbortController()
-      uploads.add(upload)
-      const checks = setInterval(() => line.check(8000), 4000)
-      try {
-        return await work(upload.signal)
-      } finally {
-        clearInterval(checks)
-        uploads.delete(upload)
-      }
     },
 
     /** Resolves when all messages of this device are in memory. */

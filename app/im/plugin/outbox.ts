@@ -52,16 +52,10 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
   }
 
   const upload = async (file: File, onProgress: (done: number, all: number) => void) => {
-    const { status, data } = await connection.uploading(signal =>
-      sendFile<Envelope<{ url: string }>>(`${connection.origin()}/im/media`, file, {
-        headers: { authorization: `Bearer ${connection.token()}` },
-        signal,
-        onProgress(percent) {
-          connection.line.alive()
-          onProgress(Math.round((percent / 100) * file.size), file.size)
-        },
-      }),
-    )
+    const { status, data } = await sendFile<Envelope<{ url: string }>>(`${connection.origin()}/im/media`, file, {
+      headers: { authorization: `Bearer ${connection.token()}` },
+      onProgress: percent => onProgress(Math.round((percent / 100) * file.size), file.size),
+    })
     // A proxy answers for an office that is about to come back.
     if (status >= 502 && status <= 504) throw new TransferError('network')
     if (data?.code !== 0) throw new LineError(refusal.serverFault)
