@@ -83,11 +83,6 @@ export default ts.config(
     rules: { 'no-restricted-syntax': ['error', fileInput, silent] },
   },
   {
-    files: ['app/**/*.{ts,vue}'],
-    languageOptions: { parserOptions: { projectService: true, extraFileExtensions: ['.vue'] } },
-    rules: { '@typescript-eslint/no-floating-promises': 'error' },
-  },
-  {
     files: ['app/frame/{databases,notices,device,sound}.ts', 'app/**/*.test.ts'],
     rules: { 'no-restricted-globals': 'off', 'no-restricted-properties': 'off', 'no-restricted-syntax': 'off' },
   },

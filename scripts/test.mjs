@@ -11,21 +11,22 @@ if (browser) {
 }
 const failed = []
 /** The rest still runs after a failure, so that one run tells everything. */
-const step = (title, ...given) =>
+const run = (title, command, ...given) =>
   new Promise(done => {
     console.log(`\n— ${title}`)
-    const child = spawn('npx', ['--no-install', ...given], { stdio: 'inherit', shell: process.platform === 'win32' })
+    const child = spawn(command, given, { stdio: 'inherit', shell: process.platform === 'win32' })
     child.on('exit', status => {
       if (status !== 0) failed.push(title)
       done()
     })
   })
+const step = (title, ...given) => run(title, 'npx', '--no-install', ...given)
 const given = process.argv.slice(2)
 const tests = project => step(`tests: ${project}`, 'vitest', 'run', '--project', project)
 
 const checks = [
-  step('types', 'vue-tsc', '--noEmit'),
-  step('lint', 'eslint', '.', '--concurrency', 'auto'),
+  run('types', 'node', 'scripts/types.mjs'),
+  step('lint', 'eslint', '.'),
   step('format', 'prettier', '--check', '--cache', '--log-level', 'warn', '.'),
 ]
 if (given.length) {

@@ -104,7 +104,7 @@ test('who may act, in which order, and what comes of it', async () => {
   expect(told(asker)).toEqual(Array(4).fill('decided'))
   // In turn the second one hears of it only when it is up to them.
   expect(told(two)).toHaveLength(3)
-  close()
+  await close()
 })
 
 test('an effect that refuses leaves nothing behind, and its approver can still reject', async () => {
@@ -115,7 +115,7 @@ test('an effect that refuses leaves nothing behind, and its approver can still r
   expect(leaves.records.get(id)).toMatchObject({ days: 13, status: pending, turn: [one], acted: [] })
   expect([granted, told(asker)]).toEqual([[id], []])
   expect(attempt(() => leaves.decide(id, one, rejected))).toBe('ok')
-  close()
+  await close()
 })
 
 test('nobody waits for ever for somebody who has left, and a chain names real people once', async () => {
@@ -134,7 +134,7 @@ test('nobody waits for ever for somebody who has left, and a chain names real pe
   leave(asker)
   office.staff.changed(asker)
   expect(leaves.records.get(id)).toMatchObject({ status: ended, turn: [] })
-  close()
+  await close()
 })
 
 test('who leaves the company decides nothing there any more, wherever else they work', async () => {
@@ -150,7 +150,7 @@ test('who leaves the company decides nothing there any more, wherever else they 
   expect(told(boss)).toEqual(['asked', 'ended', 'asked'])
   expect(attempt(() => leaves.decide(id, boss, passed))).toBe('ok')
   expect(leaves.records.get(own.id)!.status).toBe(ended)
-  close()
+  await close()
 })
 
 test('who has left in the meantime gets no copy', async () => {
@@ -160,7 +160,7 @@ test('who has left in the meantime gets no copy', async () => {
   office.staff.changed(three)
   leaves.decide(id, one, passed)
   expect([leaves.records.get(id)!.copied, told(three), told(reader)]).toEqual([[reader], [], ['copied']])
-  close()
+  await close()
 })
 
 test('a new trail makes answers to the last one void; what was withdrawn is over', async () => {
@@ -173,7 +173,7 @@ test('a new trail makes answers to the last one void; what was withdrawn is over
   expect(attempt(() => leaves.withdraw(other.id, one))).toBe('权限不足')
   expect(attempt(() => leaves.withdraw(other.id, asker))).toBe('ok')
   expect(attempt(() => leaves.decide(other.id, one, passed))).toBe('该申请已处理')
-  close()
+  await close()
 })
 
 test('a change waits alone, is applied to what stands then, and leaves a version', async () => {
@@ -197,7 +197,7 @@ test('a change waits alone, is applied to what stands then, and leaves a version
   expect(leaves.records.get(record.id)).toMatchObject({ days: 9, status: passed })
   expect(changes.versions(record.id).map(({ content }) => content.days)).toEqual([2])
   expect(attempt(propose)).toBe('ok')
-  close()
+  await close()
 })
 
 test('who comes back finds what waits for them, and the managers no longer do', async () => {
@@ -218,7 +218,7 @@ test('who comes back finds what waits for them, and the managers no longer do', 
     'ok',
   ])
   expect(standing()).toBe(passed)
-  close()
+  await close()
 })
 
 test("the office's own matters outlive who filed them, and new people answer for them", async () => {
@@ -247,7 +247,7 @@ test("the office's own matters outlive who filed them, and new people answer for
     [all, one],
   ] as const)
     expect(plans.decide(id, who, passed).status).toBe(passed)
-  close()
+  await close()
 })
 
 test('nobody grants themselves alone what others may decide', async () => {
@@ -261,5 +261,5 @@ test('nobody grants themselves alone what others may decide', async () => {
     if (userId !== boss) office.staff.memberships.change(id, { roles: [] })
   expect(attempt(() => file(boss, boss))).toBe('ok')
   expect(attempt(() => file(boss))).toBe('ok')
-  close()
+  await close()
 })
