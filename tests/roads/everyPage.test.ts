@@ -32,6 +32,8 @@ interface Equipped {
   again(patience: number): Promise<Reading | undefined>
   /** What those can't use who see or move badly. */
   barred(): Promise<string[]>
+  /** What is cut off, or breaks in two, with large letters. */
+  cramped(): string[]
   /** What has the focus and can't be seen, and what has scrolled that mustn't. */
   lost(): Promise<string | undefined>
   leave(): Promise<void>
@@ -144,6 +146,35 @@ const equip = (gone: string) => {
         nodes.flatMap(({ element, html }) => (isStated(id, element) ? [] : [`${id}: ${html.slice(0, 120)}`])),
       )
     },
+    cramped() {
+      const page = top()!
+      const large = document.head.appendChild(document.createElement('style'))
+      large.textContent = 'html body { -webkit-text-size-adjust: 150% }'
+      const end = page.getBoundingClientRect().right
+      const range = document.createRange()
+      const rowsOf = (text: Text, from: number, length: number) => {
+        range.setStart(text, from)
+        range.setEnd(text, from + length)
+        return new Set([...range.getClientRects()].map(line => line.top)).size
+      }
+      const isCut = (box: Element) => {
+        const { left, right } = box.getBoundingClientRect()
+        // The next month, and what a row shows when it is drawn aside, wait beyond.
+        if (right < end + 1 || left >= end || box.closest('.swipe-actions')) return false
+        for (let at = box; at !== page; at = at.parentElement!)
+          if (/auto|scroll/.test(getComputedStyle(at).overflowX)) return false
+        return true
+      }
+      const found: string[] = []
+      const texts = document.createTreeWalker(page, NodeFilter.SHOW_TEXT)
+      for (let text; (text = texts.nextNode() as Text | null);) {
+        if (text.data.trim() && isCut(text.parentElement!)) found.push(`cut off: ${text.data}`)
+        for (const { 0: figure, index } of text.data.matchAll(/\d+([:.,]\d+)+/g))
+          if (rowsOf(text, index, figure.length) > 1) found.push(`broken in two: ${figure}`)
+      }
+      large.remove()
+      return found
+    },
     async lost() {
       const has = document.activeElement as HTMLElement | null
       if (!has || has === document.body || has.tagName === 'IFRAME') return
@@ -206,6 +237,7 @@ const equippedPhone = async (zone?: string) => {
     cut: (patience: number) =>
       page.evaluate(patience => (window as unknown as Window).equipped.cut(patience), patience),
     barred: () => page.evaluate(() => (window as unknown as Window).equipped.barred()),
+    cramped: () => page.evaluate(() => (window as unknown as Window).equipped.cramped()),
     again: (patience: number) =>
       page.evaluate(patience => (window as unknown as Window).equipped.again(patience), patience),
     /** Goes through the page by the keyboard. */
@@ -286,7 +318,7 @@ test('each page reads the same in another time zone, says why it lacks something
         plainly.then(() => here.tab()),
         (async () => {
           const there = await abroad.visit(path, query, patience)
-          const barred = await abroad.barred()
+          const barred = [...(await abroad.barred()), ...(await abroad.cramped())]
           await abroad.leave()
           return [there, barred, await abroad.visit(path, query, soon, 'gone')] as const
         })(),
