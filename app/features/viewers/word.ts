@@ -7,12 +7,13 @@ import { withSigns } from './signs'
 
 const how = { ignoreWidth: true, breakPages: false, renderAltChunks: false, inWrapper: false }
 const circles = [...'①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳'].join(' ')
-/** The margins of a sheet of paper leave no room for text on a phone; what is wider than that scrolls. Chinese letters fill a single line to its edges. */
+/** The margins of a sheet of paper leave no room for text on a phone; what is wider than that scrolls, and no figure is broken. Chinese letters fill a single line to its edges. */
 const ownStyle = `
   :host { --width: calc(min(100vw, 768px) - 32px) }
-  section { padding: 16px !important; overflow-x: auto !important }
+  section { padding: 16px !important; overflow-x: auto !important; word-break: normal }
   header, footer { margin: 0 !important; min-height: 0 !important }
   span { line-height: 1.35 }
+  td { min-width: 2em }
   div:has(> img) { max-width: 100% }
   img { max-width: var(--width) }
   @counter-style decimalEnclosedCircle { system: fixed; symbols: ${circles} }
