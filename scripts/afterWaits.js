@@ -12,6 +12,13 @@ const acts = new Set([
   'showCall',
   '$pickUsers',
   '$go2ConversationPage',
+  'pickOne',
+  'pickSeveral',
+  'pickDay',
+  'pickDays',
+  'pickTime',
+  'pickMoment',
+  'pickVersion',
 ])
 /** These end with their page, or have looked whether it is still there. */
 const waits = new Set([
@@ -20,6 +27,7 @@ const waits = new Set([
   'ask',
   'askText',
   'choose',
+  'chooseAction',
   'leave',
   'isHere',
   'topPage',
