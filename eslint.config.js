@@ -71,6 +71,12 @@ export default ts.config(
   },
   engines,
   {
+    files: ['app/**'],
+    ignores: ['**/*.test.ts', 'app/main.ts', 'app/frame/faults.ts', 'app/im/client/pluginClient.ts'],
+    // Nobody looks at the console of a phone: reportFault tells whoever can mend it.
+    rules: { 'no-console': ['error', { allow: ['debug'] }] },
+  },
+  {
     files: ['app/{common,features}/**'],
     ignores: ['**/*.test.ts'],
     plugins: { office: { rules: { 'after-waits': afterWaits } } },

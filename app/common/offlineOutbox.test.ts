@@ -79,7 +79,6 @@ test('a full phone says so, and keeps what it has written before', async () => {
   office = noNetwork
   await send('a')
   const before = { ...kept }
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   const full = vi.spyOn(Object.getPrototypeOf(kept) as typeof kept, 'setItem').mockImplementation(() => {
     throw new Error('the phone is full')
   })

@@ -236,7 +236,7 @@ export const offlineOutbox = {
       const file = await fileOf(picture.localUrl ?? '')
       return { ...picture, localUrl: keepFile(file, file.name, 'owed') }
     }
-    const pictures = await Promise.all(given.map(copy)).catch(console.warn)
+    const pictures = await Promise.all(given.map(copy)).catch(reportFault)
     if (!pictures) return refuse('部分照片已丢失，请删除后重新添加')
     // Nothing names them before they lie there: until then the form still has all.
     const areKept = await Promise.all(pictures.map(({ localUrl }) => !localUrl || isKept(localUrl)))

@@ -1,3 +1,4 @@
+import { reportFault } from '~/app/frame/faults'
 import { dropUnnamed } from '~/app/frame/files'
 import { lasting, ownId, storage } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
@@ -28,7 +29,7 @@ export const forgetUser = (kept: string[]) => {
   lasting.remove(lastUser)
   dropDrafts()
   sessionStorage.clear()
-  dropUnnamed().catch(console.error)
+  dropUnnamed().catch(reportFault)
 }
 
 /** After a login; answers whether somebody else was here before. */

@@ -3,7 +3,7 @@ export class NoFault extends Error {}
 
 /** So a browser tells of a network that broke before code or a file had come. */
 const lost = /^(Failed to fetch|Load failed|NetworkError|error loading dynamic|Importing a module|Unable to preload)/
-/** Given up, too late, not allowed by the user, or nothing that this device can show or has. */
+/** Given up, too late, not allowed by the user, or nothing that this device can show, has or has room for. */
 const fromOutside = [
   'AbortError',
   'TimeoutError',
@@ -12,6 +12,7 @@ const fromOutside = [
   'NotReadableError',
   'EncodingError',
   'OverconstrainedError',
+  'QuotaExceededError',
 ]
 
 const isFault = (error: unknown) => {

@@ -65,7 +65,7 @@ const write = (path: string, file: Kept) => {
   const work = database.write([[shelf, path, file]]).then(
     () => true,
     error => {
-      console.warn(error)
+      reportFault(error)
       return false
     },
   )

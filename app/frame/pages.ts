@@ -218,7 +218,7 @@ const text = (page: Page) => ({ page: page.id, path: page.route.path, query: JSO
 const resolve = (reference: string, query: object) => {
   const [path, tail = ''] = reference.split(/\?(.*)/s)
   const found = routes[path]
-  if (!found && !bringOthers) console.warn('no page', path)
+  if (!found && !bringOthers) console.debug('no page', path)
   return found && { route: found, query: { ...Object.fromEntries(new URLSearchParams(tail)), ...query } }
 }
 

@@ -29,8 +29,7 @@ const drawer = (prefix: string) => {
         // Writing costs a slow phone more than all the rest, and mostly nothing has changed.
         if (localStorage.getItem(prefix + key) !== text) localStorage.setItem(prefix + key, text)
         return true
-      } catch (error) {
-        console.warn(error)
+      } catch {
         if (!olderStays) localStorage.removeItem(prefix + key)
         return false
       }

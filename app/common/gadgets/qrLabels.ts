@@ -1,5 +1,6 @@
 import { systemInfo } from '~/app/frame/device'
 import { ask, showLoading, toast } from '~/app/frame/dialogs'
+import { reportFault } from '~/app/frame/faults'
 import { type QrCode, makeQrCode } from './makeQrCode'
 
 export interface Label {
@@ -81,7 +82,7 @@ export const saveLabels = async (labels: Label[]) => {
   } catch (error) {
     // Closed again: nothing has failed.
     if (isCalled(error, 'AbortError')) return false
-    console.error(error)
+    reportFault(error)
     toast('生成失败', 2000)
     return false
   } finally {

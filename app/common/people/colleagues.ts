@@ -3,6 +3,7 @@ import { type Envelope, get, type Page, service } from '~/model/api/service'
 import type { EmployeeRecord } from '~/model/records/people'
 import { refusalOf } from '~/app/common/errorCodes'
 import { Refused } from '~/app/common/useRetry'
+import { reportFault } from '~/app/frame/faults'
 import { storage } from '~/app/frame/storage'
 import { type Person, personOf } from './person'
 
@@ -27,6 +28,7 @@ export const readColleagues = async (
   const asked = place()
   const reply = await ask({ pageSize: -1, organizationId: storage.get('OrganizingId'), enable: 1 }).catch(error => {
     if (!known()) throw error
+    reportFault(error)
   })
   if (reply?.code && !known()) throw new Refused(refusalOf(reply))
   if (!reply || reply.code) return { seen: known() }

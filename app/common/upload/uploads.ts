@@ -82,7 +82,7 @@ export const useUploads = (
     const find = () => items.value.find(item => item.uuid === uuid)
     const path = find()?.localUrl
     if (!path) return
-    const file = await fileOf(path).catch(console.warn)
+    const file = await fileOf(path).catch(reportFault)
     const item = find()
     if (!item || file) return item && file
     Object.assign(item, { failed: true, progress: undefined })

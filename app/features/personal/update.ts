@@ -1,6 +1,7 @@
 import type { Envelope } from '~/model/api/service'
 import { versionCode } from '~/model/version'
 import { toast } from '~/app/frame/dialogs'
+import { reportFault } from '~/app/frame/faults'
 import { reload } from '~/app/frame/history'
 import { send } from '~/app/frame/http'
 import { openPage, topPage } from '~/app/frame/pages'
@@ -49,7 +50,8 @@ export const checkVersion = async (manual: boolean): Promise<string | undefined>
       method: 'GET',
     })
     if (data.code === 0) published = data.data
-  } catch {
+  } catch (error) {
+    reportFault(error)
     if (manual) toast('操作失败请稍后再试')
   }
   if (!published) return

@@ -234,8 +234,7 @@ export const createConnection = ({
     isBusy,
   })
 
-  const erase = (userId?: string) =>
-    void localDatabase.erase(userId).catch(error => console.error('messages stay on this device', error))
+  const erase = (userId?: string) => void localDatabase.erase(userId).catch(reportFault)
 
   /** Resolves when messages may leave. */
   const connected = (until: number) =>

@@ -1,3 +1,4 @@
+import { reportFault } from '~/app/frame/faults'
 import { isAllowedToNotify, mayNotify } from '~/app/frame/notices'
 
 /** Notices of the device. Phones show them only through the worker, which also brings the app forward at a tap. */
@@ -22,7 +23,7 @@ export const subscribe = async (applicationServerKey: string): Promise<string> =
     isSubscribed = !!subscription
     return subscription ? JSON.stringify(subscription) : ''
   } catch (error) {
-    console.debug('no notices for the closed app', error)
+    reportFault(error)
     return ''
   }
 }
@@ -34,7 +35,7 @@ export const unsubscribe = () => {
   leaving = registration()
     .then(found => found?.pushManager?.getSubscription())
     .then(subscription => subscription?.unsubscribe())
-    .catch(error => console.debug('notices may still come', error))
+    .catch(reportFault)
 }
 
 /** `opens` is the page that a tap leads to; what has the same tag takes its place. */

@@ -1,3 +1,4 @@
+import { reportFault } from '~/app/frame/faults'
 import type { LocalRecords } from './localRecords'
 
 const most = 500
@@ -22,7 +23,10 @@ export const fetchMissing = (
     setTimeout(() => {
       while (gathered.length) {
         const ids = gathered.splice(0, most)
-        fetch(ids).catch(() => ids.forEach(missed => asked().delete(missed)))
+        fetch(ids).catch(error => {
+          reportFault(error)
+          for (const missed of ids) asked().delete(missed)
+        })
       }
     }, 50)
   }

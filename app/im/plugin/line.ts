@@ -1,5 +1,5 @@
 import { type Answer, type AskName, largestFrame, type Question, refusal, type Say } from '~/model/im/wire'
-import { NoFault } from '~/app/frame/faults'
+import { NoFault, reportFault } from '~/app/frame/faults'
 
 interface Events {
   said(frame: Say): void
@@ -121,7 +121,10 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
         const text = typeof data === 'string' ? data : unpack(data)
         const own = (unpacking = Promise.all([text, unpacking])
           .then(([text]) => take(text))
-          .catch(() => drop(opened))
+          .catch(error => {
+            reportFault(error)
+            drop(opened)
+          })
           .finally(() => {
             if (unpacking === own) unpacking = undefined
           }))

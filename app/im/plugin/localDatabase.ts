@@ -1,4 +1,5 @@
 import { type Change, type Database, hasDatabases, openDatabase } from '~/app/frame/databases'
+import { reportFault } from '~/app/frame/faults'
 import { loadFiles } from '~/app/frame/files'
 import { otherWindow } from './activeWindow'
 import { type KeptChat, type KeptMessage, type LocalRecords, order, type Shelf } from './localRecords'
@@ -85,7 +86,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
         [...round].flatMap(([shelf, keys]) => [...keys].map((key): Change => [shelf, key, valueOf(shelf, key)])),
       )
     } catch (error) {
-      console.error('messages are not saved', error)
+      reportFault(error)
       // With the next change, or the position would run ahead of its messages.
       for (const [shelf, keys] of round) for (const key of keys) mark(shelf, key)
     }
@@ -199,13 +200,13 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       const load = async () => {
         if (!hasDatabases()) return
         const found = (database = databaseOf(userId))
-        await bringFiles?.().catch(console.error)
+        await bringFiles?.().catch(reportFault)
         if (isWanted()) await fill(found, isWanted, addWritten)
       }
       return (opened = load().catch(error => {
         if (!isWanted()) return
         database = undefined
-        console.error('messages are not at hand', error)
+        reportFault(error)
       }))
     },
 

@@ -1,5 +1,6 @@
 import { UserSettingScope as Scope } from '~/model/im/constants'
 import type { WireSetting } from '~/model/im/wire'
+import { reportFault } from '~/app/frame/faults'
 import type { Done, PluginContext } from './context'
 import type { KeptChat } from './localRecords'
 
@@ -12,6 +13,7 @@ const longestDraft = 15_000
 export const createUserSettings = ({ local, connection, call }: PluginContext) => {
   const { line } = connection
 
+  // What fails stays untold until the next connection.
   const tellSetting = async ({ scope, key, value }: WireSetting) => {
     if (
       scope === Scope.ConversationDraft &&
@@ -26,13 +28,11 @@ export const createUserSettings = ({ local, connection, call }: PluginContext) =
     await line.ask('read', { conversation: key, time: readTime })
     if (chat.readTime === readTime) local.updateChat(chat, { untold: undefined })
   }
-  /** What fails stays untold until the next connection. */
-  const later = () => {}
 
   const put = (scope: number, key: string, value: string, success?: Done) => {
     if (local.setting(scope, key) !== value) {
       local.putSetting({ scope, key, value, untold: true })
-      tellSetting({ scope, key, value }).catch(later)
+      tellSetting({ scope, key, value }).catch(reportFault)
     }
     call(success)
   }
@@ -40,7 +40,7 @@ export const createUserSettings = ({ local, connection, call }: PluginContext) =
   const readUntil = (chat: KeptChat, readTime: number) => {
     if (chat.readTime === readTime && !chat.beyond) return
     local.updateChat(chat, { readTime, beyond: undefined, untold: true })
-    tellRead(chat).catch(later)
+    tellRead(chat).catch(reportFault)
   }
 
   return {
@@ -57,8 +57,8 @@ export const createUserSettings = ({ local, connection, call }: PluginContext) =
           .map(({ key }) => key),
       ),
     tellAll() {
-      for (const setting of local.settings.values()) if (setting.untold) tellSetting(setting).catch(later)
-      for (const chat of local.chats.values()) if (chat.untold) tellRead(chat).catch(later)
+      for (const setting of local.settings.values()) if (setting.untold) tellSetting(setting).catch(reportFault)
+      for (const chat of local.chats.values()) if (chat.untold) tellRead(chat).catch(reportFault)
     },
   }
 }

@@ -107,7 +107,7 @@ export const forwardByCreateConversation = (mode: number, users: UserInfo[], mes
   createConversation(
     users,
     conversation => forwardMessage(mode, [conversation], messages, extra),
-    code => console.error('no conversation', code),
+    () => toast('创建群聊失败'),
   )
 }
 

@@ -5,6 +5,7 @@ import landmarks from '@vladmandic/face-api/model/face_landmark_68_model-weights
 import landmarkBytes from '@vladmandic/face-api/model/face_landmark_68_model.bin?url'
 import features from '@vladmandic/face-api/model/face_recognition_model-weights_manifest.json'
 import featureBytes from '@vladmandic/face-api/model/face_recognition_model.bin?url'
+import { TransferError } from '~/app/frame/http'
 
 const { nets, tf } = faces
 /** Its types leave it out. */
@@ -16,7 +17,7 @@ const read = async (
   address: string,
 ) => {
   const reply = await fetch(address)
-  if (!reply.ok) throw new Error(`${address}: ${reply.status}`)
+  if (!reply.ok) throw new TransferError('network')
   net.loadFromWeightMap(
     tf.io.decodeWeights(await reply.arrayBuffer(), weights as Parameters<typeof tf.io.decodeWeights>[1]),
   )

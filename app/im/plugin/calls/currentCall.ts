@@ -18,6 +18,7 @@ import {
   mostInCall,
   readCall,
 } from '~/model/im/roster'
+import { reportFault } from '~/app/frame/faults'
 import type { PluginContext } from '../context'
 import type { KnownCalls } from './knownCalls'
 import type { Devices } from './microphoneAndCamera'
@@ -102,8 +103,13 @@ export const createCurrentCall = (
 
   /** What was off before a reload stays off. */
   const openMedia = async () => {
-    await devices.open(!session.audioOnly && !session.videoMuted)
-    devices.mute('audio', session.audioMuted)
+    try {
+      await devices.open(!session.audioOnly && !session.videoMuted)
+      devices.mute('audio', session.audioMuted)
+    } catch (error) {
+      reportFault(error)
+      throw error
+    }
   }
 
   /** Goes in: whoever comes later offers, so all who are there hear from us. */
@@ -161,7 +167,7 @@ export const createCurrentCall = (
     tell('didChangeMode', true)
   }
   const camera = async (work: () => Promise<void>) => {
-    await work().catch(error => console.debug('no camera', error))
+    await work().catch(reportFault)
     if (isEnded) return
     // Switched off again while it opened.
     if (session.videoMuted) devices.cameraOff()

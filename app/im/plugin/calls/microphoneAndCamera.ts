@@ -67,7 +67,7 @@ export const createDevices = () => {
         await devices.open(wantsVideo)
         return true
       } catch (error) {
-        console.debug('no microphone or camera', error)
+        reportFault(error)
         return false
       } finally {
         unused = setTimeout(() => {

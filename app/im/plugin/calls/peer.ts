@@ -1,3 +1,5 @@
+import { reportFault } from '~/app/frame/faults'
+
 export interface Look {
   audioMuted: boolean
   videoMuted: boolean
@@ -41,7 +43,8 @@ export const createPeer = ({ ice, send, kinds, track, heard, connected }: Parts)
     const begin = async () => {
       if (pc.signalingState !== 'closed') await work()
     }
-    queue = queue.then(begin).catch(error => console.debug('call', error))
+    // It may be closed meanwhile.
+    queue = queue.then(begin).catch(error => (pc.signalingState === 'closed' ? undefined : reportFault(error)))
   }
 
   pc.ontrack = it => heard(it.track)
@@ -103,7 +106,7 @@ export const createPeer = ({ ice, send, kinds, track, heard, connected }: Parts)
       if (!parameters?.encodings.length || parameters.encodings[0].maxBitrate === maxBitrate) return
       parameters.encodings[0].maxBitrate = maxBitrate
       // The connection may be over by now.
-      sender!.setParameters(parameters).catch(() => {})
+      sender!.setParameters(parameters).catch(reportFault)
     },
     close: () => pc.close(),
   }

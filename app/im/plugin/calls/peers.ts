@@ -1,4 +1,5 @@
 import { EndReason as Reason } from '~/model/im/roster'
+import { reportFault } from '~/app/frame/faults'
 import type { Connection } from '../connection'
 import { type Devices, sizeFor, sound } from './microphoneAndCamera'
 import { createPeer, type Look, type Peer, type Signal } from './peer'
@@ -94,7 +95,7 @@ export const createPeers = ({ session, devices, connection, me, ice, signal, con
           person.voice.srcObject = new MediaStream([track])
           person.voice.volume = session.isLoud ? 1 : quiet
           // A page that uses the microphone may play without a touch.
-          return void person.voice.play().catch(error => console.debug('call', error))
+          return void person.voice.play().catch(reportFault)
         }
         for (const old of person.picture.getTracks()) person.picture.removeTrack(old)
         person.picture.addTrack(track)
