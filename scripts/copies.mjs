@@ -208,7 +208,8 @@ const obstacles = [
   [/^SQLITE_(CORRUPT|NOTADB)/, place => `${place} is damaged`],
   [
     /^(MODULE_NOT_FOUND|ERR_DLOPEN_FAILED)$/,
-    () => 'packages are missing or were made for another Node: run "npm run build"',
+    () =>
+      `packages are missing or were made for another Node than ${process.execPath}: call that of the office, or run "npm run build"`,
   ],
 ]
 
