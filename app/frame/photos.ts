@@ -1,4 +1,5 @@
 import { ref, watch } from 'vue'
+import { reportFault } from './faults'
 
 const fetchedAhead = new Set<HTMLImageElement>()
 /** The browser keeps them: they show where there is no network later. */
@@ -18,6 +19,17 @@ export const fetchPicturesAnew = () => {
     picture.removeAttribute('src')
     // At once the browser would go on with the old request.
     setTimeout(() => picture.hasAttribute('src') || picture.setAttribute('src', address), 100)
+  }
+  setTimeout(playAnew, 100)
+}
+/** Films and voices go on where they stood. */
+const playAnew = () => {
+  for (const film of globalThis.document?.querySelectorAll<HTMLMediaElement>('audio, video') ?? []) {
+    const { currentSrc, currentTime, paused } = film
+    if (!currentSrc.startsWith('http')) continue
+    film.load()
+    film.currentTime = currentTime
+    if (!paused) film.play().catch(reportFault)
   }
 }
 

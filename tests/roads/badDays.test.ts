@@ -298,9 +298,10 @@ const days: Record<string, (day: Day) => Promise<void>> = {
   },
 
   async 'what is said where there is no network arrives later, also from a phone that is fast and opens the app anew'({
+    proxy,
     behind,
   }) {
-    const [one, other] = await Promise.all([behind('13900000014'), as('13900000015')])
+    const [one, other] = await Promise.all([behind('13900000014'), behind('13900000015')])
     await one.addInitScript(() => {
       const { now } = Date
       Date.now = () => now() + 300_000
@@ -323,9 +324,14 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await one.getByRole('button', said).waitFor()
     await one.context().setOffline(false)
     await top(other).getByText('[语音]').click()
-    const played = other.waitForRequest(/\.mp3$/)
+    const fetched = other.waitForEvent('requestfinished', it => it.url().endsWith('.mp3'))
+    await other.getByRole('button', said).waitFor()
+    // Tapped on a line that has died, it plays all the same.
+    await look(other, false)
+    proxy.silence()
+    await look(other, true)
     await other.getByRole('button', said).click()
-    await played
+    await fetched
   },
 
   async 'a logout that does not get through leaves the phone as it was'({ behind }) {

@@ -8,6 +8,7 @@ export const playVoices = () => {
   let player: HTMLAudioElement | undefined
   const stop = () => {
     player?.pause()
+    player?.remove()
     player = undefined
   }
   watch(
@@ -23,7 +24,9 @@ export const playVoices = () => {
       }
       mine.onplaying = () => (message._isPlaying = true)
       mine.onended = mine.onerror = end
-      mine.play().catch(end)
+      // There it is found when its line has died, and begins anew.
+      document.body.append(mine)
+      mine.play().catch(({ name }) => name === 'AbortError' || end())
     },
   )
   onUnmounted(() => {
