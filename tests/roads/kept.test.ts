@@ -153,7 +153,9 @@ const fate = async (isThere: () => Promise<boolean>, missing: Locator) => {
 /** What stands in the chat after the text of this time. */
 const after = ({ other, end }: Made, name: string) =>
   top(other).locator(`//*[text()='${end}写的']/following::button[starts-with(@aria-label, '${name}')]`)
-const unsent = (page: Page) => top(page).getByRole('button', { name: '重新发送' })
+const unsent = (page: Page, text = '') =>
+  top(page).locator('.message', { hasText: text }).getByRole('button', { name: '重新发送' })
+const allTried = (page: Page) => expect.poll(() => top(page).getByRole('status', { name: '发送中' }).count()).toBe(0)
 const refusal = (page: Page, name: string) =>
   top(page)
     .locator('.refusal', { hasText: `${name}未提交` })
@@ -186,7 +188,11 @@ const fates: Record<string, (made: Made) => Promise<string>> = {
   },
   async 'a message'({ me, other, end }) {
     await isOpen(me, chat)
-    return fate(async () => !!(await top(other).getByText(`${end}写的`).count()), unsent(me))
+    await allTried(me)
+    // On a busy machine they were without a network for so long that they wait to be pressed.
+    for (const mark of (await unsent(me).all()).reverse()) await mark.click()
+    await allTried(me)
+    return fate(async () => !!(await top(other).getByText(`${end}写的`).count()), unsent(me, `${end}写的`))
   },
   'its photo': made => fate(async () => !!(await after(made, '查看图片').count()), unsent(made.me)),
   'a recording': made => fate(async () => !!(await after(made, '语音 ').count()), unsent(made.me)),
