@@ -11,3 +11,11 @@ test('days and moments are such to office programs, and their column has room fo
   )
   expect(sheet['!cols']![0].width).toBeGreaterThan(texts[2].length)
 })
+
+test('a long text has room for all of its lines', async () => {
+  const texts = ['完成装台', '完成装台，核对灯光回路', '一\n二\n三']
+  const sheet = read(await sheetOf('一', [{ header: '今日工作', value: (text: string) => text }], texts), {
+    cellStyles: true,
+  }).Sheets['一']
+  expect(sheet['!rows']!.map(row => row?.hpt)).toEqual([undefined, undefined, 30, 45])
+})

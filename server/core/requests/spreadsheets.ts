@@ -19,6 +19,14 @@ const momentOf = (text: unknown) => {
   return { value, format: `yyyy-mm-dd${(text as string)[10] ? ` hh:mm${seconds ? ':ss' : ''}` : ''}` }
 }
 
+/** Office programs show the lines of a long text only if they are told, and make no room for them. Chinese letters are as wide as two others. */
+const longText = (value: Cell, width: number) => {
+  if (typeof value !== 'string' || !(value.length * 2 > width || value.includes('\n'))) return
+  const wide = (line: string) => line.length + (line.match(/[\u2e80-\uffff]/g)?.length ?? 0)
+  const lines = value.split('\n').reduce((sum, line) => sum + (Math.ceil(wide(line) / width) || 1), 0)
+  return lines > 1 ? { value, wrap: true, height: 15 * Math.min(lines, 27) } : undefined
+}
+
 /** A sheet that office programs open; its first line stays in sight. */
 export const sheetOf = async <T>(
   name: string,
@@ -34,7 +42,8 @@ export const sheetOf = async <T>(
         const moment = momentOf(value)
         // What is too narrow for a moment shows none of it.
         if (moment) widths[at] = Math.max(widths[at], moment.format.length + 2)
-        return moment ?? (column.format ? { value, format: column.format } : (value ?? null))
+        const told = moment ?? longText(value, widths[at])
+        return told ?? (column.format ? { value, format: column.format } : (value ?? null))
       }),
     )
   const written = writeSheet(data, {
