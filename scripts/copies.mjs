@@ -149,6 +149,10 @@ const copyTo = target => {
   // Throws where this user may not look.
   if (!statSync(office, { throwIfNoEntry: false }))
     refuse(`there is no office in ${resolve(data())}: mount its disk, or correct DATA_DIR`)
+  // An office has at least a folder there.
+  const files = join(data(), 'files')
+  if (!existsSync(files) || !readdirSync(files).length)
+    refuse(`the uploads are missing in ${resolve(files)}: mount their disk`)
   const isMachine = /^[^/\\]{2,}:/.test(target)
   // A machine without its colon would be a folder beside the office.
   if (!isMachine && !isAbsolute(target))

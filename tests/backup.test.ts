@@ -107,6 +107,14 @@ test('a backup holds all of an office that is open, and nothing less takes its p
   expect([reply.statusCode, reply.body]).toEqual([200, 'the text'])
   expect(backup('back').status).toBe(0)
   await close(back)
+
+  // The uploads lie on a disk of their own, which isn't mounted.
+  renameSync(at('back/files'), at('unmounted'))
+  for (const mount of [() => {}, () => mkdirSync(at('back/files'))]) {
+    mount()
+    expect(backup('back')).toEqual(refused(/the uploads are missing in \S+files: mount/))
+  }
+  await expect(open('back')).rejects.toThrow(/The uploads are missing in \S+files: mount/)
 })
 
 const hasRsync = spawnSync('rsync', ['--version']).status === 0

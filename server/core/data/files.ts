@@ -1,5 +1,5 @@
 import { createHmac, randomBytes } from 'node:crypto'
-import { createWriteStream, existsSync, mkdirSync, mkdtempSync, statfsSync } from 'node:fs'
+import { createWriteStream, existsSync, mkdirSync, mkdtempSync, readdirSync, statfsSync } from 'node:fs'
 import { readdir, rename, rm, stat, statfs } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
@@ -14,6 +14,7 @@ import type { AccountLimits } from '../requests/accountLimits'
 import { companiesHolding, holding, isFileIn, isFileShown, unshownBy } from './fileLinks'
 import { kind, type Stored } from './records'
 import { codes, refuse } from '../refusal'
+import { StartError } from '../startErrors'
 import type { Settings } from '../settings'
 import { copyOf, copyPaths, dotsOf } from './thumbnails'
 import type { Staff } from '../people/staff'
@@ -91,11 +92,18 @@ interface Parts {
   after(tell: () => void): void
 }
 
+const isBare = (folder: string) => !existsSync(folder) || !readdirSync(folder).length
+
 export const openFiles = ({ store, settings, staff, accountLimits, after }: Parts) => {
   const attachments = kind<Attachment>(store, 'attachment', ['key', 'userId size key'])
   const isKept = settings.data !== ':memory:'
   const folder = isKept ? join(settings.data, 'files') : mkdtempSync(join(tmpdir(), 'files-'))
   const arriving = join(folder, 'arriving')
+  // Each start leaves that folder there: without it the disk of the uploads may be missing.
+  if (isKept && isBare(folder) && attachments.first({}))
+    throw new StartError(
+      `The uploads are missing in ${resolve(folder)}: mount their disk or put the backup back (see "Backup" in docs/running.md). To go on without them, make the folder ${resolve(arriving)}.`,
+    )
   mkdirSync(arriving, { recursive: true })
   const place = (key: string) => join(folder, key.slice(0, 2), key)
   const sign = (key: string, until: number) =>
