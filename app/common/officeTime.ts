@@ -11,8 +11,7 @@ type Offset = (moment: number) => number
 const phone: Offset = moment => -new Date(moment).getTimezoneOffset() * 60_000
 /** By its name, since clocks are changed in spring and autumn; a browser that doesn't know it goes by today's minutes. */
 const offsetIn = (minutes?: number, zone?: string): Offset => {
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
-  if (minutes === undefined || zone === timeZone) return phone
+  if (minutes === undefined || zone === Intl.DateTimeFormat().resolvedOptions().timeZone) return phone
   try {
     const clock = new Intl.DateTimeFormat('sv-SE', { timeZone: zone ?? '', dateStyle: 'short', timeStyle: 'medium' })
     return moment => Date.parse(`${clock.format(moment).replace(' ', 'T')}Z`) - Math.floor(moment / 1000) * 1000
@@ -20,7 +19,9 @@ const offsetIn = (minutes?: number, zone?: string): Offset => {
     return () => minutes * 60_000
   }
 }
-let office = offsetIn(known[1], known[2])
+let offset: Offset | undefined
+/** Browsers take long to open their book of time zones: a start does without it until a time is asked for. */
+const office = () => (offset ??= offsetIn(known[1], known[2]))
 /** The moment at which one clock shows what the other shows at this one. */
 const across = (moment: number, from: Offset, to: Offset) => {
   if (from === to) return moment
@@ -35,22 +36,22 @@ const across = (moment: number, from: Offset, to: Offset) => {
 export const officeTime = {
   /** Each reply tells the office's time somewhere between sending and receiving. */
   hear(told: string | null | undefined, sent: number, received = Date.now()) {
-    const [at, offset, zone] = (told ?? '').split(' ')
-    const [moment, minutes] = [Number(at), Number(offset)]
+    const [at, east, zone] = (told ?? '').split(' ')
+    const [moment, minutes] = [Number(at), Number(east)]
     if (!moment) return
     ahead = Math.min(Math.max(ahead, moment - received), moment - sent)
     const isZoneKnown = minutes === known[1] && zone === (known[2] ?? undefined)
-    if (!isZoneKnown) office = offsetIn(minutes, zone)
+    if (!isZoneKnown) offset = undefined
     if (isZoneKnown && Math.abs(ahead - known[0]) < 1000) return
     known = [ahead, minutes, zone]
     if (globalThis.localStorage) lasting.set(name, known)
   },
   moment: () => Date.now() + ahead,
   /** As the office's clock shows this moment. */
-  shown: (moment: number) => across(moment, office, phone),
+  shown: (moment: number) => across(moment, office(), phone),
   now: () => officeTime.shown(officeTime.moment()),
   /** When it really is as late as that there. */
-  momentOf: (now: number) => across(now, phone, office),
+  momentOf: (now: number) => across(now, phone, office()),
   today: () => formatDate(new Date(officeTime.now())),
 }
 Object.assign(officeClock, { now: officeTime.now, shown: officeTime.shown, momentOf: officeTime.momentOf })
