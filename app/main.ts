@@ -40,14 +40,12 @@ describePages(
   { others: enter },
 )
 
-const shown = () => {
-  countOpening()
-  storage.set('windowWidth', innerWidth)
-}
+const keepWidth = () => storage.set('windowWidth', innerWidth)
 const hideMessages = (hidden: boolean) => void messaging().then(client => client.setHidden(hidden))
 watchVisibility(
   () => {
-    shown()
+    countOpening()
+    keepWidth()
     hideMessages(false)
     tell(topPage(), 'show')
   },
@@ -56,12 +54,11 @@ watchVisibility(
     tell(topPage(), 'hide')
   },
 )
-watchKeyboard()
 watchEscape()
 watchWheel()
 wakeSound()
 dropDoubleTaps()
-addEventListener('resize', () => storage.set('windowWidth', innerWidth))
+addEventListener('resize', keepWidth)
 
 /** Whoever is logged in isn't asked to log in again because of a weak line. */
 const offerAgain = () => {
@@ -88,15 +85,18 @@ const start = async () => {
       return offerAgain()
     }
   }
-  shown()
+  countOpening()
   // A notice names its chat; only after a reload the tab knows better.
   if (!history.state) sessionStorage.removeItem('conversation')
   void startPages(login.path, home, settled)
   const app = createApp(Screen)
   app.config.errorHandler = reportFault
   app.mount('#app')
-  // What lies behind the form stands ready by the time it is filled in.
   await afterPaint()
+  // Asked for its size before, the browser would first lay out the empty page.
+  watchKeyboard()
+  keepWidth()
+  // What lies behind the form stands ready by the time it is filled in.
   setTimeout(() => enter().catch(reportFault), 300)
 }
 void start()
