@@ -127,6 +127,7 @@ test('the first agrees on the notice, the second in the detail, each in their tu
   // The list is told of it while it stands open.
   await card(second, '一号调音台').click()
   await top(second).getByPlaceholder('审批意见可为空').fill('尽快处理')
+  await second.reload()
   await press(second, '同意')
   await says(second, '审批通过')
   await top(second).getByRole('tab', { name: '已处理' }).click()
