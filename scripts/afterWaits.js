@@ -39,10 +39,6 @@ const waits = new Set([
 ])
 
 const nameOf = call => call?.type === 'CallExpression' && (call.callee.name ?? call.callee.property?.name)
-const isSafe = it =>
-  waits.has(nameOf(it)) ||
-  (it?.type === 'CallExpression' && isSafe(it.callee.object)) ||
-  it?.type === 'ImportExpression'
 
 export const afterWaits = {
   meta: {
@@ -54,6 +50,17 @@ export const afterWaits = {
   },
   create(context) {
     const functions = []
+    /** A function of this file may have the name of a shared one. */
+    const isOwn = ({ callee }) => {
+      let scope = callee.type === 'Identifier' && context.sourceCode.getScope(callee)
+      while (scope && !scope.set.has(callee.name)) scope = scope.upper
+      const made = scope && scope.set.get(callee.name).defs[0]?.node
+      return /Function/.test(made?.init?.type) && made.parent.parent.type !== 'ExportNamedDeclaration'
+    }
+    const isSafe = it =>
+      (waits.has(nameOf(it)) && !isOwn(it)) ||
+      (it?.type === 'CallExpression' && isSafe(it.callee.object)) ||
+      it?.type === 'ImportExpression'
     const begin = node => {
       const { parent } = node
       const follows = parent.type === 'CallExpression' && parent.callee.property?.name === 'then'

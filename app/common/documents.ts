@@ -71,6 +71,7 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
             reply => reply.status,
             () => 0,
           )
+      if (isOver) return
       if (status !== 200) refuse(status)
       if (status === 200 || addresses.length === 1) close()
       if (status === 200) await openElsewhere({ url: address })
@@ -88,6 +89,7 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
     showIndex: addresses.length > 1,
     teleport: '#app',
     onClose() {
+      isOver = true
       closed()
       turned()
     },
