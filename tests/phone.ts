@@ -156,6 +156,29 @@ export const phones = ({
 export const stored = (page: Page, key: string) =>
   page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
 
+/** All that somebody could find on this phone. */
+export const lying = (page: Page) =>
+  page.evaluate(async () => {
+    const answer = <T>(asked: IDBRequest<T>) =>
+      new Promise<T>((resolve, reject) => {
+        asked.onsuccess = () => resolve(asked.result)
+        asked.onerror = () => reject(asked.error)
+      })
+    const found: unknown[] = [{ ...localStorage }, { ...sessionStorage }, history.state]
+    for (const { name } of await indexedDB.databases()) {
+      const database = await answer(indexedDB.open(name!))
+      for (const shelf of database.objectStoreNames) {
+        const records = database.transaction(shelf).objectStore(shelf)
+        const [keys, values] = await Promise.all([answer(records.getAllKeys()), answer(records.getAll())])
+        found.push(...keys.map((key, at) => [`${name} ${shelf} ${String(key)}`, values[at]]))
+      }
+      database.close()
+    }
+    for (const name of await caches.keys())
+      for (const { url } of await (await caches.open(name)).keys()) found.push(url)
+    return JSON.stringify(found)
+  })
+
 /** Asks the office from this phone as its pages would. */
 export const askAs = async (page: Page, method: string, path: string, body?: object) =>
   page.evaluate(

@@ -4,7 +4,7 @@ import { showLoading } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/faults'
 import { relaunch } from '~/app/frame/pages'
 import { isUnclear } from './errorCodes'
-import { connectMessages, forgetUser, messaging } from './session'
+import { connectMessages, forgetAll, mayDropUnsent, messaging } from './session'
 import { isOA } from './buildSettings'
 
 const quietly = service({ loading: false, organization: false, toast: false })({ quit: put('wx/quit/login') })
@@ -14,6 +14,7 @@ const quietly = service({ loading: false, organization: false, toast: false })({
  * waits for no answer.
  */
 export const logOut = async () => {
+  if (!(await mayDropUnsent({ content: '退出登录后将从本机删除', confirm: '退出登录' }))) return
   const hide = showLoading('退出中请稍后')
   try {
     const client = await messaging()
@@ -29,7 +30,7 @@ export const logOut = async () => {
       if (!isHeard) return connectMessages()
       client.disconnect()
     } else void quietly.quit().catch(reportFault)
-    forgetUser(isOA ? ['micFileList'] : [])
+    forgetAll(isOA ? ['micFileList'] : [])
     await relaunch('/pages/login/login')
   } finally {
     hide()

@@ -172,7 +172,8 @@ const deliver = ({ key }: Pick<Waiting, 'key'>) => {
   return work
 }
 
-const mine = () => all.value.filter(isOurs)
+/** A logout has taken the others along. */
+const mine = () => all.value.filter(waiting => isOurs(waiting) && read(waiting.key))
 let isBusy = false
 /** One after the other, and only those of whoever is logged in. */
 const sendWaiting = async () => {

@@ -1,3 +1,4 @@
+import { ask, type Question } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/faults'
 import { dropUnnamed } from '~/app/frame/files'
 import { lasting, ownId, storage } from '~/app/frame/storage'
@@ -20,6 +21,16 @@ export const forgetOrganization = () => {
 
 /** Whose drafts and chats lie here, also while another phone has logged them out. */
 export const lastUser = 'userId'
+export const seenFilms = 'courseSeen'
+
+/** Messages, patrols and the like that the office doesn't have yet. */
+const unsent = () => ['unsent ', 'outbox '].flatMap(start => lasting.keys(start))
+
+/** What has been made is never lost without a word: whoever says no stays. */
+export const mayDropUnsent = async (question: Question) => {
+  const { length } = unsent()
+  return !length || ask({ title: `还有${length}条内容未发送`, ...question })
+}
 
 /** Of whoever was here only what still waits to be sent for them stays, with what is in `kept` and the files that it names. */
 export const forgetUser = (kept: string[]) => {
@@ -32,11 +43,21 @@ export const forgetUser = (kept: string[]) => {
   dropUnnamed().catch(reportFault)
 }
 
+/** They have left this phone for good, or to somebody else: nothing waits for them any more. */
+export const forgetAll = (kept: string[]) => {
+  for (const key of [...unsent(), seenFilms]) lasting.remove(key)
+  forgetUser(kept)
+}
+
+export const isSomebodyElse = ({ userId }: Pick<LoginReply, 'userId'>) => {
+  const before = storage.get('userId') ?? lasting.get(lastUser)
+  return before !== undefined && String(before) !== String(userId)
+}
+
 /** After a login; answers whether somebody else was here before. */
 export const loggedIn = (reply: LoginReply): boolean => {
-  const before = storage.get('userId') ?? lasting.get(lastUser)
-  const other = before !== undefined && String(before) !== String(reply.userId)
-  if (other) forgetUser(['micFileList', 'primarycolor', 'primarytype'])
+  const other = isSomebodyElse(reply)
+  if (other) forgetAll(['micFileList', 'primarycolor', 'primarytype'])
   lasting.set(lastUser, reply.userId)
   storage.set('imLoginResponse', reply.imLoginResponse)
   storage.set('token', reply.token)

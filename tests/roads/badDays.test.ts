@@ -360,6 +360,8 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await one.route('**/quit/login', route => route.fulfill({ status: 502 }), { times: 1 })
     for (const answer of ['网关错误！', '网络错误，请稍后重试！']) {
       await one.getByText('退出登录').click()
+      // A message still waits.
+      await one.getByRole('alertdialog').getByRole('button', { name: '退出登录' }).click()
       await says(one, answer)
     }
     await one.context().setOffline(false)

@@ -2,9 +2,9 @@ import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { chatWith, say } from '../chatting'
-import { phones, says, top, worksOffline } from '../phone'
+import { logIn, lying, phones, says, top, worksOffline } from '../phone'
 
-const { as, office } = phones({ worker: true, kept: true })
+const { as, office, phone } = phones({ worker: true, kept: true })
 const [planner, maker, reader] = ['13800000001', '13800000003', '13800000004']
 const [makerName, readerName] = ['周子昂', '何雨桐']
 
@@ -306,3 +306,38 @@ test.each(Object.entries(ends))(
     })
   },
 )
+
+test.each([
+  { way: 'logs out by hand', says: '退出登录后将从本机删除' },
+  { way: 'leaves the phone to somebody else', says: '继续登录后将从本机删除' },
+])('whoever $way reads how much wasn’t sent; then nothing of theirs lies there', async ({ way, says }) => {
+  const me = await phone()
+  await logIn(me, maker)
+  await me.getByRole('button', { name: '工作台' }).waitFor()
+  await worksOffline(me)
+  const ask = await asker(me)
+  const [end, isByHand] = [`${way}的东西`, way.endsWith('hand')]
+  await make({ end, me, ask, other: me, ...(await prepare(ask, end)) }, () => Promise.resolve())
+  const messages = `messages ${await me.evaluate(() => JSON.parse(localStorage.getItem('device.imUser')!))}`
+  const theirs = new RegExp(`${isByHand ? '[\\u4e00-\\u9fff]' : `${end}写的`}|local://|${messages} (?!state gone)`)
+  const loginForm = me.getByRole('tab', { name: '账号密码' })
+
+  if (isByHand) {
+    // The network is there, but not all gets through.
+    await me.route(/inspect|media/, route => route.abort())
+    await me.context().setOffline(false)
+    await me.goto('/subpkg/pages/adminset/adminset')
+    await press(me, '退出登录')
+  } else {
+    await logIn(await phone(), maker)
+    await me.context().setOffline(false)
+    await loginForm.waitFor()
+    expect(await lying(me), 'for their own return').toContain(end)
+    await logIn(me, reader)
+  }
+  const question = me.getByRole('alertdialog')
+  await expect.poll(() => question.innerText()).toMatch(new RegExp(`还有\\d条内容未发送\\s+.*${says}`))
+  await question.getByRole('button').last().click()
+  await (isByHand ? loginForm : me.getByRole('button', { name: '工作台' })).waitFor()
+  await expect.poll(async () => theirs.exec(await lying(me))?.[0]).toBeUndefined()
+})

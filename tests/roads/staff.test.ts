@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, says, top, turnWheel } from '../phone'
+import { lying, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
@@ -194,19 +194,7 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
   await me.getByText('设置', { exact: true }).click()
   await me.getByText('退出登录').click()
   await me.getByRole('tab', { name: '账号密码' }).waitFor()
-  const kept = await me.evaluate(async () => {
-    const found = [JSON.stringify([{ ...localStorage }, { ...sessionStorage }, history.state])]
-    for (const { name } of await indexedDB.databases()) {
-      const answer = <T>(asked: IDBRequest<T>) =>
-        new Promise<T>(resolve => (asked.onsuccess = () => resolve(asked.result)))
-      const database = await answer(indexedDB.open(name!))
-      for (const store of database.objectStoreNames)
-        found.push(JSON.stringify(await answer(database.transaction(store).objectStore(store).getAll())))
-    }
-    for (const name of await caches.keys())
-      for (const { url } of await (await caches.open(name)).keys()) found.push(url)
-    return found.join()
-  })
+  const kept = await lying(me)
   expect(kept).toContain('device.consent')
   for (const secret of [account, '上海戏剧学院', 'api/v1/employee']) expect(kept).not.toContain(secret)
 })

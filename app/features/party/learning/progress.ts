@@ -2,9 +2,9 @@ import { partyCourseApi } from '~/model/api'
 import type { Section, Training } from '~/model/records/learning'
 import { mostSpans, type Span } from '~/model/rules/learning'
 import { reportFault } from '~/app/frame/faults'
+import { seenFilms } from '~/app/common/session'
 import { lasting, storage } from '~/app/frame/storage'
 
-const films = 'courseSeen'
 const most = 50
 type Seen = Record<string, Span[]>
 
@@ -12,11 +12,11 @@ type Seen = Record<string, Span[]>
 export const seenOf = ({ id: trainingId }: Training, { id: sectionId, resource }: Section) => {
   const [film] = resource.resource
   const key = [storage.get('userId'), trainingId, sectionId, film?.url].join(' ')
-  const all = () => lasting.get<Seen>(films) ?? {}
+  const all = () => lasting.get<Seen>(seenFilms) ?? {}
   const others = () => Object.entries(all()).filter(([other]) => other !== key)
   return {
     spans: all()[key] ?? [],
-    keep: (spans: Span[]) => lasting.set(films, Object.fromEntries([...others().slice(1 - most), [key, spans]])),
+    keep: (spans: Span[]) => lasting.set(seenFilms, Object.fromEntries([...others().slice(1 - most), [key, spans]])),
     /** Browsers forget what they keep, and some people go on elsewhere. */
     async share(spans: Span[]) {
       const reply = await partyCourseApi
