@@ -3,6 +3,7 @@ import { createRequire } from 'node:module'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { routes } from '~/app/routes'
+import { askByFetch } from '../askByFetch'
 import { openingsOf } from '../pages'
 import { phones } from '../phone'
 
@@ -223,6 +224,7 @@ const equippedPhone = async (zone?: string) => {
   const page = await phone({ state, zone })
   const errors: string[] = []
   page.on('pageerror', ({ message }) => errors.push(message))
+  await page.addInitScript(askByFetch)
   await page.addInitScript(equip, gone)
   const start = async () => {
     await page.goto(home)
@@ -303,6 +305,7 @@ test('each page reads the same in another time zone, says why it lacks something
     return more || less ? [`${how}: ${more || 'nothing'}, instead of ${less || 'nothing'}`] : []
   }
   const found: string[] = []
+  let hasWaited = false
   const walk = async () => {
     const users = await Promise.all([equippedPhone(), equippedPhone(far), equippedPhone()])
     const [here, abroad, cut] = users
@@ -330,6 +333,7 @@ test('each page reads the same in another time zone, says why it lacks something
       const plain = as(read)
       before = read
       const pressed = compare('', plain, as(away)).length ? await cut.again(patience) : away
+      hasWaited ||= !!held.waits
       const lacks = (it: Reading) => (it.route === path ? missing(plain.lines, as(it)) : '')
       const said = [
         ...compare('on another day', plain, as(there)),
@@ -358,4 +362,5 @@ test('each page reads the same in another time zone, says why it lacks something
   }
   await Promise.all(Array.from({ length: 4 }, walk))
   expect(found).toEqual([])
+  expect(hasWaited, 'else the office was never slow').toBe(true)
 }, 1_800_000)

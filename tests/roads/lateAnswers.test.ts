@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { expect, test } from 'vitest'
+import { askByFetch } from '../askByFetch'
 import { openingsOf } from '../pages'
 import { askAs, phones, stored } from '../phone'
 
@@ -43,17 +44,8 @@ const equip = () => {
       // Nothing is written; the page hears that it worked.
       if (!isRead) return Response.json({ code: 0, msg: '', data: null })
       const reply = await ask(to, { ...how, signal: undefined })
-      return new Response(await reply.text(), reply)
+      return new Response(await reply.arrayBuffer(), reply)
     })
-  const { send } = XMLHttpRequest.prototype
-  XMLHttpRequest.prototype.send = function (body) {
-    const sent = () =>
-      new Promise(done => {
-        this.addEventListener('loadend', done)
-        send.call(this, body)
-      })
-    void late(sent)
-  }
   const { geolocation, mediaDevices } = navigator
   const [locate, film] = [geolocation.getCurrentPosition, mediaDevices.getUserMedia]
   geolocation.getCurrentPosition = (found, failed, how) => {
@@ -110,6 +102,7 @@ const equip = () => {
     const home = history.state.at
     const found: string[] = []
     const known: string[] = []
+    let waited = 0
     const follow = async (way: string[]) => {
       await backTo(home + 1)
       if (history.state.at === home) {
@@ -132,6 +125,7 @@ const equip = () => {
       buttons().get(name)?.click()
       await sleep(20)
       const [leadsOn, waits, opens] = [history.state.at > home + 1, isComing(), veils().length > 0]
+      if (waits) waited++
       await backTo(waits && !leadsOn ? home : home + 1)
       const { page } = history.state
       held = undefined
@@ -158,11 +152,11 @@ const equip = () => {
     }
     await explore([])
     await backTo(home)
-    return found
+    return { found, waited }
   }
   Object.assign(window, { tapAll })
 }
-type TapAll = (path: string, query: object) => Promise<string[]>
+type TapAll = (path: string, query: object) => Promise<{ found: string[]; waited: number }>
 
 /** Late at each use, also when it has come before. */
 const codes = new Map<string, string>()
@@ -189,8 +183,10 @@ test('whoever taps, goes back, and only then is answered stays where they are, o
   const only = new RegExp(process.env.PAGES ?? '')
   const waiting = [...openingsOf({ get, organization })].filter(([path]) => only.test(path))
   const found: string[] = []
+  let waits = 0
   const walk = async () => {
     const own = await phone({ state })
+    await own.addInitScript(askByFetch)
     await own.addInitScript(equip)
     await own.route(/\/assets\/[^/]+\.js$/, route =>
       route.fulfill({ contentType: 'text/javascript', body: codeOf(basename(route.request().url())) }),
@@ -201,9 +197,12 @@ test('whoever taps, goes back, and only then is answered stays where they are, o
       const [path, opening] = next
       if (typeof opening === 'string') continue
       const given = [path, await opening()] as const
-      found.push(...(await own.evaluate(given => (window as unknown as { tapAll: TapAll }).tapAll(...given), given)))
+      const it = await own.evaluate(given => (window as unknown as { tapAll: TapAll }).tapAll(...given), given)
+      found.push(...it.found)
+      waits += it.waited
     }
   }
   await Promise.all(Array.from({ length: 4 }, walk))
   expect(found).toEqual([])
+  expect(waits, 'else nothing was held up').toBeGreaterThan(0)
 }, 1_800_000)
