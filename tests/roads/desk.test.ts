@@ -104,6 +104,17 @@ test('the other mouse button marks a chat unread, and leaves selected text to th
   await expect.poll(moved).toBe(0)
 })
 
+test('a menu that its page takes along leaves the app to mouse and keys', async () => {
+  const me = await as('13900000009')
+  await chatWith(me, '谢天宇')
+  await say(me, '车已安排')
+  await top(me).locator('.bubble', { hasText: '车已安排' }).click({ button: 'right' })
+  await me.getByRole('button', { name: '复制' }).waitFor()
+  // Logged in on another one, this PC ends at the login form.
+  await as('13900000009')
+  await top(me).getByRole('tab', { name: '账号密码' }).click()
+})
+
 test('keys alone write a message, quote another, and choose a span of days', async () => {
   const page = await as('13900000009')
   await chatWith(page, '谢天宇')
