@@ -15,6 +15,9 @@ process.umask(0o077)
 // One forgotten promise must not end everybody's office.
 process.on('unhandledRejection', error => console.error('unhandled:', error))
 
+// Nor may whoever closes the terminal in which it was started.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+
 const stop = (text: string): never => {
   console.error(text)
   process.exit(1)

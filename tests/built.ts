@@ -11,6 +11,7 @@ export const openBuiltOffice = async () => {
       ...process.env,
       PORT: '0',
       DATA_DIR: data,
+      DEMO: '1',
       DEMO_PASSWORD: 'halvo-demo',
       TIME_ZONE: process.env.TZ,
       TURN_URI: 'turn:localhost:9',

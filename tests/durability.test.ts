@@ -20,7 +20,7 @@ let server: ChildProcess
 const start = () =>
   new Promise<void>((open, reject) => {
     server = spawn(process.execPath, ['--import', './tests/leash.mjs', join(folder, 'server/main.js')], {
-      env: { ...process.env, PORT: String(port), DATA_DIR: join(folder, 'data') },
+      env: { ...process.env, PORT: String(port), DATA_DIR: join(folder, 'data'), DEMO: '1' },
       stdio: ['pipe', 'pipe', 'inherit'],
     })
     server.stdout!.on('data', text => String(text).includes('The office is open') && open())
@@ -283,4 +283,16 @@ test("an office that doesn't find its data says so, and begins anew only when it
   const [, note] = /delete (\S+)\.\n/.exec(await open('own'))!
   rmSync(note)
   expect(await open('own')).toContain('Administrator: 13811112222')
+})
+
+test('whoever closes the terminal in which it was started leaves the office open', async () => {
+  await start()
+  server.stdout!.destroy()
+  // Their codes are printed.
+  for (const mobile of ['13811112221', '13811112222', '13811112223']) {
+    const reply = await fetch(`${address}/api/v1/common/sms/ticket?mobile=${mobile}`, { method: 'POST' })
+    expect(await reply.json()).toMatchObject({ code: 0 })
+    await sleep(200)
+  }
+  expect(server.exitCode).toBeNull()
 })
