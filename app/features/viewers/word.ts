@@ -52,7 +52,11 @@ export const drawWord = async (file: Blob, place: HTMLElement) => {
   if (paper.numberingPart) countClauses(elements, paper.numberingPart)
   for (const element of elements) {
     // Within a shadow there is no root: pictures used as bullets would be missing.
-    if (element instanceof HTMLStyleElement) element.textContent = element.textContent!.replaceAll(':root', ':host')
+    // Nor do items need marks of their own beside the counted ones: a browser would stand still over thousands.
+    if (element instanceof HTMLStyleElement)
+      element.textContent = element
+        .textContent!.replaceAll(':root', ':host')
+        .replace(/display: list-item;(?=[^}]*list-style-type: none)/g, '')
     // A picture that is wider than the phone gets smaller as a whole.
     for (const picture of element.querySelectorAll('img')) {
       const [{ style }, box] = [picture, picture.parentElement!.style]
