@@ -54,6 +54,7 @@ test('a lost network, a refusal and a user who has left are no faults; a slip is
     new TypeError('Failed to fetch dynamically imported module: https://office/assets/a.js'),
     new TypeError('Load failed'),
     new DOMException('The user aborted a request.', 'AbortError'),
+    new DOMException('Requested device not found', 'NotFoundError'),
   ]) {
     expect(reportFault(error)).toBeUndefined()
     expect(failureText(error)).toBe('网络错误，请稍后重试！')
@@ -61,11 +62,13 @@ test('a lost network, a refusal and a user who has left are no faults; a slip is
   }
   listeners.error({ error: null, message: 'ResizeObserver loop completed with undelivered notifications.' })
   expect(heard).not.toHaveBeenCalled()
-  expect(preventDefault).toHaveBeenCalledTimes(4)
+  expect(preventDefault).toHaveBeenCalledTimes(5)
   const slip = new TypeError('e.fetchParts is not a function')
   expect(failureText(slip)).toBe('程序出错，请稍后再试')
   listeners.unhandledrejection({ reason: slip, preventDefault })
   listeners.error({ error: slip })
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(3))
-  expect(heard.mock.calls).toEqual([[slip], [slip], [slip]])
+  const gone = new DOMException("Failed to execute 'insertBefore' on 'Node': it isn't a child", 'NotFoundError')
+  reportFault(gone)
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(4))
+  expect(heard.mock.calls.flat().filter(error => error !== slip)).toEqual([gone])
 })

@@ -3,7 +3,10 @@ export class NoFault extends Error {}
 
 /** So a browser tells of a network that broke before code or a file had come. */
 const lost = /^(Failed to fetch|Load failed|NetworkError|error loading dynamic|Importing a module|Unable to preload)/
-/** Given up, too late, not allowed by the user, or nothing that this device can show, has or has room for. */
+/**
+ * Given up, too late, not allowed by the user, nothing that this device can show, has or has room for, or what its
+ * browser itself has lost.
+ */
 const fromOutside = [
   'AbortError',
   'TimeoutError',
@@ -13,11 +16,15 @@ const fromOutside = [
   'EncodingError',
   'OverconstrainedError',
   'QuotaExceededError',
+  'NetworkError',
+  'UnknownError',
 ]
+/** Such a call misses no camera: it names a node or a shelf that our code has taken away. */
+const ourOwn = /^Failed to execute '(insertBefore|appendChild|removeChild|replaceChild|transaction|objectStore)'/
 
 const isFault = (error: unknown) => {
   const { name = '', message = '' } = (error ?? {}) as Partial<Error>
-  return !(error instanceof NoFault || lost.test(message) || fromOutside.includes(name))
+  return ourOwn.test(message) || !(error instanceof NoFault || lost.test(message) || fromOutside.includes(name))
 }
 
 let hear: (error: unknown) => void = () => {}
