@@ -4,7 +4,7 @@ import Database from 'better-sqlite3'
 import { queryText } from '~/model/rules/queryText'
 import { served } from '~/server/core/requests/http'
 import type { Held, Order } from './office'
-import { bodies, fields, firstNewcomer, senders, subjects } from './sent'
+import { bodies, fields, firstNewcomer, leaver as leaverNumber, senders, subjects } from './sent'
 import { fieldsOf, type Known, largest, usual } from './values'
 
 export interface Stored extends Record<string, unknown> {
@@ -91,18 +91,18 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
     `SELECT a.id userId FROM "membership records" m JOIN "account records" a ON a.id = m.data ->> 'userId' WHERE m.data ->> 'organizationId' = ? AND a.data ->> 'state' = 'active' ORDER BY m.id`,
     company,
   ).map(({ userId }) => userId)
-  const [boss, admin] = ['13800000001', '13800000007'].map(
+  const [boss, admin, free, leaver] = ['13800000001', '13800000007', '13800000009', `${leaverNumber}`].map(
     mobile => all<{ id: number }>(`SELECT id FROM "account records" WHERE data ->> 'mobile' = ?`, mobile)[0].id,
   )
 
-  /** Of no company. */
-  const free = all<{ id: number }>(`SELECT id FROM "account records" WHERE data ->> 'mobile' = '13800000009'`)[0].id
-
   const here = new Set(people)
-  const [{ id: newcomer }] = all<{ id: number }>(
-    `SELECT id FROM "account records" WHERE data ->> 'mobile' = ?`,
-    `${firstNewcomer}`,
-  )
+  /** Nobody has asked to check their names yet. */
+  const newcomers = () =>
+    all<{ id: number }>(
+      `SELECT id FROM "account records" WHERE data ->> 'mobile' BETWEEN ? AND ? AND data ->> 'isRealName' = 0 AND id NOT IN (SELECT data ->> 'userId' FROM "real name records")`,
+      `${firstNewcomer}`,
+      `${firstNewcomer + 99}`,
+    ).map(({ id }) => id)
   const samples = new Map<string, Stored[]>()
   /** Some of the oldest, who belong to those that manage, and some of the newest, each state among them. */
   const some = (kind: string): Stored[] => {
@@ -124,7 +124,7 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
     for (const record of found.filter(
       ({ organizationId = company }) => organizationId === company || kind === 'organization',
     )) {
-      const state = `${record.what} ${record.status} ${record.partyBuildingType} ${(record.steps as unknown[] | undefined)?.length}`
+      const state = `${record.what} ${record.status} ${record.isRelease} ${record.partyBuildingType} ${(record.steps as unknown[] | undefined)?.length}`
       states.set(state, [...(states.get(state) ?? []), record])
     }
     // The newest, the oldest, the next to them.
@@ -165,7 +165,9 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
     all<{ userId: number }>(`SELECT DISTINCT data ->> 'userId' userId FROM "${kind} records"`)
       .map(({ userId }) => userId)
       .filter(userId => here.has(userId))
-  const it = { company, boss, free, newcomer, people, some, of, own, related, ownersOf }
+  const get = (kind: string, id: unknown) =>
+    all<{ id: number; data: string }>(`SELECT * FROM "${kind} records" WHERE id = ?`, id ?? 0).map(read)[0]
+  const it = { company, boss, free, leaver, newcomers, people, get, some, of, own, related, ownersOf }
   const knownOf =
     (record: Stored | undefined, userId: number, door: string): Known =>
     (name, at) => {
@@ -232,7 +234,7 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
           record?.userId,
           steps.find(({ time }) => !time)?.userId,
           record?.ownerId as number,
-          ...namedIn(record).filter(id => here.has(id)),
+          ...[record, get('pm project', record?.pmProjectId)].flatMap(namedIn).filter(id => here.has(id)),
           admin,
         ]
         for (const userId of new Set(who)) {

@@ -25,7 +25,7 @@ import { type Person, plays, waitsDuring } from './hostile'
 import { saidAtWorst } from './line'
 import { morning } from './morning'
 import type { Held } from './office'
-import { firstNewcomer, last, long } from './sent'
+import { firstNewcomer, last, leaver, long } from './sent'
 import { firstId, grow } from './years'
 
 const port = Number(process.env.PORT)
@@ -63,16 +63,16 @@ const furnishSmall = async (data: string) => {
   for (const { id } of office.staff.accounts.find())
     for (let at = 0; at < 3; at++) files.add({ ...file, bizCode: '10201', userId: id })
   // What comes about only with time: people who prove their names and want to join, and customers of somebody who has left.
-  const [free] = office.staff.accounts.find({ mobile: '13800000009' })
+  const gone = office.staff.addAccount({ mobile: `${leaver}` })
   const { id: organizationId, name: nowName } = office.staff.organizations.find()[1]
   for (let at = 0; at < 12; at++) {
     const { id: userId } = office.staff.addAccount({ mobile: `${firstNewcomer + at}` })
     const ids = [0, 1].map(() => files.add({ ...file, userId, secret: true }).id)
     const card = { userId, name: '沈小满', idNo: '110101199003078515', ids, reason: '', status: 0 }
-    if (at) kind(office.store, 'real name').add(card)
+    if (at % 2) kind(office.store, 'real name').add(card)
     const asked = { what: 'organization', userId, organizationId, departmentId: null, originalName: '', nowName }
     kind(office.store, 'request').add({ ...asked, status: 0, created: Date.now() })
-    kind(office.store, 'customer').add({ userId: free.id, organizationId, name: '程先生', phone: `${at}` })
+    kind(office.store, 'customer').add({ userId: gone.id, organizationId, name: '程先生', phone: `${at}` })
   }
   // Phones are told of their notices a moment later.
   await sleep(1500)
@@ -146,6 +146,8 @@ const measure = async (kept: string, some: string) => {
   try {
     cpSync(join(kept, 'secrets.json'), join(data, 'secrets.json'))
     copyFileSync(join(kept, 'office.db'), join(data, 'office.db'), constants.COPYFILE_FICLONE)
+    // Without this folder it would miss the uploads, which nobody measures.
+    mkdirSync(join(data, 'files/arriving'), { recursive: true })
     const company = companyIn(data)
     const office = await start(data)
     await tell(office, { held: true })
@@ -169,7 +171,7 @@ const measure = async (kept: string, some: string) => {
       if (![...last, ...long].includes(door)) await asker.worst(door)
     }
     // What these have made lets others through: a project has to be agreed to before anybody plans it.
-    for (let round = 0; round < 2 && refused.size; round++)
+    for (let round = 0; round < 4 && refused.size; round++)
       for (const method of methods) {
         asker.forget()
         for (const door of wanted)

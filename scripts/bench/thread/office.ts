@@ -111,7 +111,11 @@ const orders = {
   /** What happens by itself in such a time. */
   async day({ from, to, every }: { from: number; to: number; every: number }) {
     office.store.sql.prepare('UPDATE clock_task SET until = ?').run(from)
-    for (let now = from + every; now <= to; now += every) await office.scheduledJobs.tick(now)
+    for (let now = from + every; now <= to; now += every) {
+      await office.scheduledJobs.tick(now)
+      // Each in a turn of its own, as on any day.
+      await new Promise(resolve => setImmediate(resolve))
+    }
     return orders.held()
   },
 }

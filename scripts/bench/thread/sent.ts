@@ -4,6 +4,8 @@ import { commands } from '~/model/rules/devices'
 
 /** By their numbers: people who have just come. */
 export const firstNewcomer = 13_300_000_000
+/** And somebody who has left their customers behind. */
+export const leaver = firstNewcomer - 1
 
 /** Whose id stands in a path, and whose fields a form sends: the longest beginning counts. The third is a list within it. */
 export const subjects: [path: string, kind: string, within?: string][] = [
@@ -80,6 +82,7 @@ export const subjects: [path: string, kind: string, within?: string][] = [
   ['POST py/inspect-faults', 'inspection task'],
   ['POST form/record', 'form template'],
   ['POST cloud/disk/file/share', 'disk entry'],
+  ['DELETE pm/archives/file', 'pm archives'],
   ...['progress', 'member', 'archives', 'financial', 'contract'].map((path): [string, string] => [
     `POST pm/${path}`,
     'pm project',
@@ -104,12 +107,14 @@ interface Sender {
   boss: number
   /** Of no company. */
   free: number
-  /** Nor with a name that anybody has checked. */
-  newcomer: number
+  leaver: number
+  /** Nor with a name that anybody was asked to check. */
+  newcomers(): number[]
   people: number[]
   /** Records of a kind, old and new. */
   some(kind: string): ({ id: number } & Record<string, unknown>)[]
   /** What somebody has of a kind. */
+  get(kind: string, id: unknown): ({ id: number } & Record<string, unknown>) | undefined
   own(userId: number, kind: string): ({ id: number } & Record<string, unknown>)[]
   of(userId: number, kind: string): number[]
   /** Those of which a field says so. */
@@ -240,6 +245,7 @@ const groups = (it: Body) => ({
 const contract = (it: Body) => ({
   name: newName(),
   pmContractType: 1,
+  amount: '680000',
   startDate: dayIn(1),
   endDate: dayIn(30),
   attachmentDtos: uploads(it)[0],
@@ -295,9 +301,9 @@ const route = (it: Body) => ({ points: it.some('inspection point').map(({ id }) 
 type Body = Omit<Sender, 'at'>
 
 /** Who asks it, if neither a manager nor whom the record names. */
-export const senders: Record<string, (it: Pick<Sender, 'free' | 'newcomer'>) => number> = {
-  'POST real': ({ newcomer }) => newcomer,
-  'PUT user/revise/person': ({ newcomer }) => newcomer,
+export const senders: Record<string, (it: Pick<Sender, 'free' | 'newcomers'>) => number> = {
+  'POST real': ({ newcomers }) => newcomers()[0],
+  'PUT user/revise/person': ({ newcomers }) => newcomers()[0],
   'POST organization/join': ({ free }) => free,
   'POST organization/project/join': ({ free }) => free,
 }
@@ -321,7 +327,10 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST real': it => ({
     name: '沈小满',
     idNo: '110101199003078515',
-    ids: it.related('attachment', 'userId', it.userId).flatMap(({ id, secret }) => (secret ? id : [])),
+    ids: it
+      .related('attachment', 'userId', it.userId)
+      .flatMap(({ id, secret }) => (secret ? id : []))
+      .slice(0, 2),
   }),
   'POST authorize/organize': it => ({ code: 'ROLE_REPORT_MANAGER', userIds: [it.boss, it.people[3]], seen: [it.boss] }),
   'POST application/submit': it => ({ params: it.record?.params, name: it.record?.name }),
@@ -362,7 +371,13 @@ export const bodies: Record<string, (it: Body) => object> = {
   'PUT rule/{}/overtime': it => it.record?.overtimes as object,
   'POST clock/in': () => ({ clockType: 2, method: 0, address: '上海市黄浦区人民大道300号' }),
   'POST face/add': () => ({ images: ['AAAA'], faceMeasure: Array.from({ length: 128 }, (_, at) => Math.sin(at) / 10) }),
-  'POST custom/own/inherit': it => ({ customIds: it.of(it.free, 'customer').slice(0, 3), inheritUserId: it.people[4] }),
+  'POST custom/own/inherit': it => ({
+    customIds: it
+      .related('customer', 'userId', it.leaver)
+      .map(({ id }) => id)
+      .slice(0, 3),
+    inheritUserId: it.people[4],
+  }),
   'POST employee/person/change': () => ({ socialSecurityAccount: '622202110000234567' }),
   'POST employee/change': () => ({ seatCode: 'B-12' }),
   'POST person/wages': it => ({
@@ -405,10 +420,7 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST pm/project': project,
   'POST pm/project/{}/change': project,
   'POST pm/progress': stages,
-  'POST pm/progress/{}/change': it => {
-    const [project] = it.related('pm project', 'name', it.record?.pmProjectName)
-    return stages({ ...it, record: project })
-  },
+  'POST pm/progress/{}/change': it => stages({ ...it, record: it.get('pm project', it.record?.pmProjectId) }),
   'POST pm/progress/detail/{}/report': () => ({ progressDetailStatus: 1, content: '完成', attachments: [] }),
   'POST pm/financial/{}/report': () => ({ status: 1, content: '已付', attachmentDtos: [] }),
   'POST pm/contract': contract,
@@ -447,7 +459,14 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST cloud/disk/file': it => ({
     cloudDiskId: it.related('disk space', 'ownerId', it.userId)[0]?.id,
     name: newName(),
-    files: [{ id: it.of(it.userId, 'attachment')[0], name: newName(), parentId: -1, isDir: 0 }],
+    files: [
+      {
+        id: it.own(it.userId, 'attachment').find(({ bizCode }) => bizCode === '10201')?.id,
+        name: newName(),
+        parentId: -1,
+        isDir: 0,
+      },
+    ],
   }),
   'POST form/record': it => ({
     content: (it.record?.questions as Record<string, unknown>[] | undefined)?.map(question => ({
@@ -469,9 +488,7 @@ export const bodies: Record<string, (it: Body) => object> = {
       .map(({ key }) => `/files/${String(key)}/照片.jpg`)[0],
   }),
   'DELETE pm/archives/file': it => ({
-    archivesDetailIds: it
-      .some('pm archives')
-      .flatMap(({ status, documents }) => (status === 1 ? ((documents ?? []) as { rowId: number }[]) : []))[0]?.rowId,
+    archivesDetailIds: (it.record?.documents as { rowId: number }[] | undefined)?.[0]?.rowId,
   }),
   'PUT form/template/{}/member': it => ({ members: it.people }),
   'PUT form/template/{}/remind': it => ({ members: it.people }),

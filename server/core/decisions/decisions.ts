@@ -31,7 +31,7 @@ export const openDecisions = (parts: { store: Store; staff: Staff; notices: Noti
     },
 
     /** Asks again what nobody who may decide has before them any more. */
-    remind: () => inBatches(questions.renewals(), 50, renew => renew()),
+    remind: () => inBatches(questions.renewals(), 5, renew => renew()),
   }
 }
 

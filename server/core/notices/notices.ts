@@ -240,12 +240,9 @@ export const openNotices = (
             DROP TABLE notice_due`,
     },
   ])
-  /** Whoever is told of it anew meanwhile keeps that. */
-  const callOff = inPortions(
-    'notices that are withdrawn',
-    portion,
-    (userIds: number[], { linkId, last }: { linkId: number; last: number }) =>
-      remove(ofSubject('linkId = ? AND id < ?'), [linkId, last, JSON.stringify(userIds)]),
+  /** Each by whose it is and its id: what they are told of the same meanwhile stays. */
+  const callOff = inPortions('notices that are withdrawn', portion, (some: [userId: number, id: number][]) =>
+    remove('(n.userId, n.id) IN (SELECT value ->> 0, value ->> 1 FROM json_each(?))', [JSON.stringify(some)]),
   )
   const textsOf = (linkId: number) =>
     query<number>('SELECT id FROM notice_text WHERE linkId = ?').pluck().all(linkId) as number[]
@@ -338,8 +335,14 @@ export const openNotices = (
     withdraw(linkId: number, userIds: number[] = holders(linkId)) {
       atomic(() => {
         deliver.cancel(textsOf(linkId), new Set(userIds))
-        const last = nextId(store)
-        callOff(last, userIds, { linkId, last })
+        const theirs = query<{ userId: number; id: number }>(
+          `SELECT n.userId, n.id FROM notice n WHERE ${ofSubject('linkId = ?')}`,
+        ).all(linkId, JSON.stringify(userIds))
+        callOff(
+          nextId(store),
+          theirs.map(({ userId, id }) => [userId, id]),
+          {},
+        )
       })
     },
 
