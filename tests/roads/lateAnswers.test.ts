@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { expect, test } from 'vitest'
+import { tabs } from '~/app/routes'
 import { askByFetch } from '../askByFetch'
 import { openingsOf } from '../pages'
 import { askAs, phones, stored } from '../phone'
@@ -195,8 +196,9 @@ test('whoever taps, goes back, and only then is answered stays where they are, o
     await own.getByText('个人中心').first().waitFor()
     for (let next; (next = waiting.shift());) {
       const [path, opening] = next
-      if (typeof opening === 'string') continue
-      const given = [path, await opening()] as const
+      const isTab = tabs.some(({ route }) => route === path)
+      if (typeof opening === 'string' && !isTab) continue
+      const given = [path, typeof opening === 'string' ? {} : await opening()] as const
       const it = await own.evaluate(given => (window as unknown as { tapAll: TapAll }).tapAll(...given), given)
       found.push(...it.found)
       waits += it.waited
