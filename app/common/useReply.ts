@@ -1,8 +1,8 @@
 import { ref, shallowRef } from 'vue'
 import type { Envelope } from '~/model/api/service'
-import { isExplained, refusalOf } from '~/app/common/errorCodes'
+import { refusalOf } from '~/app/common/errorCodes'
+import { showRefusal } from '~/app/common/showReply'
 import { whyOf } from '~/app/common/useRetry'
-import { toast } from '~/app/frame/dialogs'
 
 /** What the office says to one question. Asked again, the last answer counts; a refusal leaves what stands there. */
 export const useReply = <T>(ask: () => Promise<Envelope<T>>) => {
@@ -16,8 +16,7 @@ export const useReply = <T>(ask: () => Promise<Envelope<T>>) => {
     if (mine !== turn) return
     if (typeof reply !== 'object') return void (failed.value = reply)
     failed.value = data.value === undefined && refusalOf(reply)
-    if (reply.code) return void (isExplained(reply.code) || toast(reply.msg))
-    data.value = reply.data
+    if (!showRefusal(reply)) data.value = reply.data
   }
   return { data, read, failed }
 }

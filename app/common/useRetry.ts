@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import type { Envelope } from '~/model/api/service'
-import { isExplained, refusalOf } from '~/app/common/errorCodes'
-import { toast } from '~/app/frame/dialogs'
+import { refusalOf } from '~/app/common/errorCodes'
+import { showRefusal } from '~/app/common/showReply'
 import { failureText, NoFault } from '~/app/frame/faults'
 
 export class Refused extends NoFault {
@@ -12,8 +12,7 @@ export class Refused extends NoFault {
 
 /** What the office has answered; where it refused, the page shows why. */
 export const answerOf = <T>(reply: Envelope<T>) => {
-  if (!reply.code) return reply.data
-  if (!isExplained(reply.code)) toast(reply.msg)
+  if (!showRefusal(reply)) return reply.data
   throw new Refused(refusalOf(reply))
 }
 

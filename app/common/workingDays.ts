@@ -2,8 +2,7 @@ import { attendanceApi } from '~/model/api'
 import type { CalendarDay, ClockRule, ClockShift } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { type Duty, dutyOf } from '~/model/rules/attendance/duty'
-import { isExplained } from './errorCodes'
-import { toast } from '~/app/frame/dialogs'
+import { showRefusal } from './showReply'
 
 interface Schedule {
   userClockShiftChedules: {
@@ -18,8 +17,7 @@ export const readWorkingDays = async (rule: ClockRule, first: string, last: stri
     attendanceApi.getCalendar(range),
     rule.clockType === 3 ? attendanceApi.getShiftScheduleMe({ ...range, pageSize: -1 }) : undefined,
   ])
-  const refused = [calendar, schedule].find(reply => reply?.code)
-  if (refused) return void (isExplained(refused.code) || toast(refused.msg))
+  if (showRefusal(calendar) || (schedule && showRefusal(schedule))) return
   const festivals = new Map((calendar.data as CalendarDay[]).map(day => [day.exactDate, day]))
   const shifts = new Map(
     (schedule?.data as Schedule | undefined)?.userClockShiftChedules[0]?.clockShiftSchedules.map(shift => [

@@ -2,10 +2,10 @@ import { computed, onUnmounted, shallowReactive } from 'vue'
 import { deviceApi } from '~/model/api'
 import type { Device, DeviceDetail, DeviceRow } from '~/model/records/equipment'
 import { camera, commands, door, fire, placeOf, readContent, setPoints, stepped } from '~/model/rules/devices'
-import { isExplained } from '~/app/common/errorCodes'
 import { officeTime } from '~/app/common/officeTime'
 import { pressAs } from '~/app/common/request'
 import { isLoggedIn } from '~/app/common/session'
+import { showRefusal } from '~/app/common/showReply'
 import { toast } from '~/app/frame/dialogs'
 import { failureText, reportFault } from '~/app/frame/faults'
 import { topPage } from '~/app/frame/pages'
@@ -183,8 +183,7 @@ const send = async (device: DeviceRow, type: number, { right = type, ...more }: 
   const reply = await pressAs(`device ${deviceId} ${officeTime.moment()}`, () => deviceApi.deviceoperate(body)).catch(
     reportFault,
   )
-  if (reply?.code && !isExplained(reply.code)) toast(reply.msg)
-  return reply?.code === 0
+  return !!reply && !showRefusal(reply)
 }
 const tell = (device: DeviceRow, type: number, wish: Record<string, unknown>, more: More = {}) => {
   const { deviceId, deviceType } = device

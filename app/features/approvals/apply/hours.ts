@@ -3,16 +3,14 @@ import type { OwnRule } from '~/model/records/attendance'
 import { dayAfter, timeText } from '~/model/rules/dayMinutes'
 import { leaveBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate } from '~/model/rules/dates'
-import { isExplained } from '~/app/common/errorCodes'
 import { officeTime } from '~/app/common/officeTime'
+import { showRefusal } from '~/app/common/showReply'
 import { readWorkingDays } from '~/app/common/workingDays'
-import { toast } from '~/app/frame/dialogs'
 
 /** The rule by which this person clocks; the one for work outside says nothing of working hours. */
 export const commuteRule = async (period?: { startDate: string; endDate: string }) => {
-  const { code, msg, data } = await attendanceApi.getCommuting(period)
-  if (code && !isExplained(code)) toast(msg)
-  const rule = code === 0 ? (data as OwnRule[]).findLast(({ clockType }) => clockType !== 2) : undefined
+  const reply = await attendanceApi.getCommuting(period)
+  const rule = showRefusal(reply) ? undefined : (reply.data as OwnRule[]).findLast(({ clockType }) => clockType !== 2)
   // A set without a number of its own holds for today alone.
   return rule && { ...rule, clockShifts: rule.clockShifts.filter(({ id }) => Number(id) > 0) }
 }

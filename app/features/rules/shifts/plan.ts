@@ -2,10 +2,9 @@ import { computed, ref, type Ref, shallowRef, watch } from 'vue'
 import { attendanceApi } from '~/model/api'
 import type { Envelope, Id, Page } from '~/model/api/service'
 import type { ClockShift, ClockShiftCycle } from '~/model/records/attendance'
-import { isExplained } from '~/app/common/errorCodes'
+import { showReply } from '~/app/common/showReply'
 import { isOwnOffice } from '~/app/common/request'
 import { answerOf, whyOf } from '~/app/common/useRetry'
-import { toast } from '~/app/frame/dialogs'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { askedOf, type RuleQuery } from '../draft'
 import { useSchedule } from './schedule'
@@ -106,11 +105,7 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
           isSaving = false
           setTimeout(read, 1000)
         })
-      if (reply.code) {
-        schedule.giveBack(sent)
-        return isExplained(reply.code) || toast(reply.msg)
-      }
-      toast('保存成功')
+      if (!showReply(reply, '保存成功')) schedule.giveBack(sent)
     },
   }
 }
