@@ -6,8 +6,12 @@ vi.stubGlobal('localStorage', {
   setItem: (key: string, text: string) => kept.set(key, text),
   removeItem: (key: string) => kept.delete(key),
 })
+let arrives = Promise.resolve()
 vi.mock('~/app/common/request', () => ({
-  download: async () => ({ status: 200, data: new Blob(['%PDF']), name: 'plan.pdf' }),
+  download: async () => {
+    await arrives
+    return { status: 200, data: new Blob(['%PDF']), name: 'plan.pdf' }
+  },
 }))
 vi.mock('~/app/frame/files', () => ({ keepFile: (_: Blob, name: string) => `local://1/${name}` }))
 // What shows files needs a browser.
@@ -30,4 +34,16 @@ test('a document that was renamed without its ending can still be opened once it
   )
   await vi.waitFor(() => expect(downloads.state.done).toHaveLength(1))
   expect(downloads.state.done[0].arr).toMatchObject([{ fileName: '计划 2026.12', url: 'local://1/计划 2026.12.pdf' }])
+})
+
+test('those that are removed while they come leave their places to the next', async () => {
+  let arrive = () => {}
+  arrives = new Promise(resolve => (arrive = resolve))
+  const file = (name: string) => ({ fileName: name, contentType: 'image/png', url: `/files/x/${name}` })
+  downloads.add(['1.png', '2.png', '3.png', '4.png'].map(file), 2, '春季巡演')
+  const [{ arr }] = downloads.state.queue
+  for (const entry of arr.slice(0, 3)) downloads.remove('queue', entry)
+  arrive()
+  await vi.waitFor(() => expect(downloads.state.queue).toEqual([]))
+  expect(downloads.state.done.find(({ projectId }) => projectId === 2)?.arr).toMatchObject([{ fileName: '4.png' }])
 })

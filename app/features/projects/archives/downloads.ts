@@ -81,8 +81,10 @@ const fetchOne = async (key: string) => {
     })
   const reply = await download(url, { onProgress }).catch(reportFault)
   running.delete(key)
-  // Removed meanwhile, or somebody else has logged in.
-  if (!find(key) || mine !== storage.get<Id>('userId')) return
+  // Somebody else has logged in.
+  if (mine !== storage.get<Id>('userId')) return
+  // Removed meanwhile: another one has its place.
+  if (!find(key)) return next()
   if (reply?.status === 200) {
     const group = state.queue.find(({ arr }) => arr.some(other => other.key === key))!
     const date = officeTime.now()
