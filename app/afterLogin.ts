@@ -45,9 +45,10 @@ watch(
 
 /** Without these nothing connects, no call shows, and nobody on another tab learns of a message. */
 const attendMessages = () =>
-  void Promise.all([import('./im/unreadBadge'), import('./features/calls/screens')]).then(connectMessages, () =>
-    setTimeout(attendMessages, 5000),
-  )
+  void Promise.all([import('./im/unreadBadge'), import('./features/calls/screens')]).then(connectMessages, error => {
+    reportFault(error)
+    setTimeout(attendMessages, 5000)
+  })
 const stands = new Promise<void>(resolve =>
   watch(
     () => stack.some(({ mounted }) => mounted),

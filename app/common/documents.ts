@@ -1,7 +1,7 @@
 // Its rules must come before the preview's own.
 import 'vant/es/popup/style'
 import { fileKindOf } from '~/model/rules/fileKinds'
-import { reportFault } from '~/app/frame/faults'
+import { failureText, reportFault } from '~/app/frame/faults'
 import { here } from '~/app/frame/here'
 import { closeOnBackKey } from '~/app/frame/backKey'
 import { fetchCode } from '~/app/frame/appVersion'
@@ -53,13 +53,15 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
   let isOver = false
   let close = () => void (isOver = true)
   const closed = closeOnBackKey(() => close())
-  const [{ showImagePreview }] = await fetchCode(() =>
+  const found = await fetchCode(() =>
     Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')]),
-  ).catch(error => {
-    closed()
-    throw error
-  })
+  ).catch(failureText)
   if (isOver) return
+  if (typeof found === 'string') {
+    closed()
+    return toast(found)
+  }
+  const [{ showImagePreview }] = found
   /** A picture that can't be drawn leaves the screen black: when it has come, other apps may know its kind. */
   const check = (at: number) => {
     const address = addresses[at]
@@ -141,7 +143,7 @@ export const saveToPhone = async (
   const hide = showLoading(saying)
   const found = await loadFile(file).finally(hide)
   if (!found) return
-  await handOver(new File([found.data], found.name, { type: found.data.type }))
+  if (!(await handOver(new File([found.data], found.name, { type: found.data.type })))) return
   setTimeout(() => toast(fileKindOf(file.contentType).opens === 'picture' ? '图片已保存相册' : '文件已保存本地'), 100)
 }
 

@@ -1,5 +1,6 @@
 import { type Component, defineAsyncComponent, h, shallowRef } from 'vue'
 import { fetchCode } from '~/app/frame/appVersion'
+import { reportFault } from '~/app/frame/faults'
 import Retry from './Retry.vue'
 
 /** A part of a page that comes when it is first shown; when the network failed it can be asked for again. `meanwhile` stands in its place. */
@@ -16,6 +17,9 @@ export const lazyPart = <Part extends Component>(
     loader: () => fetchCode(load as () => Promise<Part>),
     loadingComponent: () => (retry.value ? h(Retry, { onAgain: again }) : meanwhile && h(meanwhile)),
     delay: 0,
-    onError: (_, ask) => void (retry.value = ask),
+    onError(error, ask) {
+      reportFault(error)
+      retry.value = ask
+    },
   })
 }

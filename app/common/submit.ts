@@ -1,3 +1,6 @@
+import { toast } from '~/app/frame/dialogs'
+import { failureText } from '~/app/frame/faults'
+import { FileGone } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
 import { finish } from '~/app/frame/history'
 import { backPages, stack, topPage, usePage } from '~/app/frame/pages'
@@ -15,7 +18,8 @@ export const useSubmit = () => {
         await work()
       } catch (error) {
         // A lost network and a refusal have been told.
-        if (!(error instanceof TransferError || error instanceof Refused)) throw error
+        if (!(error instanceof TransferError || error instanceof Refused))
+          toast(error instanceof FileGone ? '文件已丢失，请重新选择' : failureText(error))
       } finally {
         busy = false
       }

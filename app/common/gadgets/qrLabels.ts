@@ -1,4 +1,4 @@
-import { systemInfo } from '~/app/frame/device'
+import { handOver, systemInfo } from '~/app/frame/device'
 import { ask, showLoading, toast } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/faults'
 import { type QrCode, makeQrCode } from './makeQrCode'
@@ -38,14 +38,6 @@ const pictureOf = async ({ text, caption }: Label) => {
   return new File([blob], `${caption}.png`, { type: blob.type })
 }
 
-const download = async (file: File) => {
-  const href = URL.createObjectURL(file)
-  Object.assign(document.createElement('a'), { href, download: file.name }).click()
-  // Browsers drop some of many downloads that come at once.
-  await new Promise(resolve => setTimeout(resolve, 200))
-  URL.revokeObjectURL(href)
-}
-
 const isCalled = (error: unknown, name: string) => error instanceof Error && error.name === name
 const share = async (files: File[]) => {
   try {
@@ -73,7 +65,11 @@ export const saveLabels = async (labels: Label[]) => {
     for (const label of labels) {
       const file = await pictureOf(label)
       if (shares) files.push(file)
-      else await download(file)
+      else {
+        await handOver(file)
+        // Browsers drop some of many downloads that come at once.
+        await new Promise(resolve => setTimeout(resolve, 200))
+      }
     }
     hide()
     if (shares && !(await share(files))) return false
