@@ -107,7 +107,7 @@ export const forwardByCreateConversation = (mode: number, users: UserInfo[], mes
   createConversation(
     users,
     conversation => forwardMessage(mode, [conversation], messages, extra),
-    () => toast('创建群聊失败'),
+    () => toast('创建群聊失败，请重试'),
   )
 }
 
