@@ -88,7 +88,7 @@ const ways: Record<string, Way[]> = {
           reportTemplateId,
         }),
     ],
-    [{ isOffer: true }, () => to('/subpkg/pages/institutional/institutional')],
+    [{ isOffer: true }, (_, { companyName: name }) => to('/subpkg/pages/institutional/institutional', { name })],
     ...applications,
   ],
   APPLICATION: applications,

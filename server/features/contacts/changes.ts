@@ -126,10 +126,11 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, people: 
   people.offer = (id, offeredTo) => {
     const offeredUntil = dayAfter(getFormattedDate(), patience)
     const { organizationId } = changes.change(id, { isGranted: true, offeredTo, offeredUntil })
+    const { name: companyName } = staff.organizations.get(organizationId)!
     notices.send([offeredTo], {
       typeCode: 'NOTICE',
-      name: `${staff.organizations.get(organizationId)!.name}已同意您入职，提交加入申请后生效`,
-      params: { isOffer: true, createTime: Date.now() },
+      name: `${companyName}已同意您入职，提交加入申请后生效`,
+      params: { isOffer: true, companyName, createTime: Date.now() },
     })
   }
 

@@ -350,9 +350,11 @@ test('nobody is taken from another company: what is agreed there waits for their
     }
     expect([staff.membership(id, here.id), office.account(mobile).name]).toEqual([undefined, name])
     const submission = card(id, 0)
-    expect((await reads(mobile, 'message/notice/list?typeCode=NOTICE')).records[0].name).toBe(
-      `${here.name}已同意您入职，提交加入申请后生效`,
-    )
+    expect((await reads(mobile, 'message/notice/list?typeCode=NOTICE')).records[0]).toMatchObject({
+      name: `${here.name}已同意您入职，提交加入申请后生效`,
+      // It leads on to the company itself.
+      paramsJSON: expect.stringContaining(`"companyName":"${here.name}"`),
+    })
     const join = async () => (await office.as(mobile)('POST', `organization/join?organizationId=${here.id}`)).msg
     expect(await join()).toBe(`您已加入${here.name}`)
     expect(staff.membership(id, here.id)).toMatchObject({ position: '票务员', firstDay: '2024-02-29' })

@@ -6,7 +6,7 @@ import type { PagesOf, Tool } from '~/app/pages'
 interface Queries {
   '/subpkg/pages/institutional/selectCompany': NoQuery
   '/subpkg/pages/setup/setup': NoQuery
-  '/subpkg/pages/institutional/institutional': NoQuery
+  '/subpkg/pages/institutional/institutional': { name?: string }
   '/subpkg/pages/adminset/list': NoQuery
   '/subpkg/pages/adminset/addinstitutional': { type: 'add' | 'put'; data?: OrganizationRecord }
   '/subpkg/pages/uploadCard/uploadCard': NoQuery
