@@ -8,6 +8,8 @@ import { NoFault, reportFault } from './faults'
  */
 interface Kept {
   blob: Blob
+  /** Asked at once: Chromium looks when it is asked first, and a file that is gone by then counts as an empty one. */
+  size?: number
   name: string
   time?: number
   /** A copy of what can be fetched again. */
@@ -77,7 +79,13 @@ export const isKept = (path: string) => writes.get(path) ?? Promise.resolve(true
 export const keepFile = (blob: Blob, name: string, lasting: boolean | 'spare' | 'owed' = true): string => {
   const path = `${scheme}${crypto.getRandomValues(new Uint32Array(2)).join('')}/${name}`
   const spare = lasting === 'spare'
-  const file = { blob, name, time: Date.now(), ...(typeof lasting === 'string' ? { [lasting]: true } : {}) }
+  const file = {
+    blob,
+    size: blob.size,
+    name,
+    time: Date.now(),
+    ...(typeof lasting === 'string' ? { [lasting]: true } : {}),
+  }
   kept.set(path, { ...file })
   if (spare || (lasting && blob.size <= most)) write(path, file)
   return path
@@ -87,7 +95,7 @@ export const keepFile = (blob: Blob, name: string, lasting: boolean | 'spare' | 
 export const changeFile = (path: string, blob: Blob, name: string) => {
   const before = kept.get(path)
   if (!before) return
-  const { address, ...file } = { ...before, blob, name }
+  const { address, ...file } = { ...before, blob, size: blob.size, name }
   kept.set(path, { ...file })
   // It may still be on the screen.
   if (address) setTimeout(() => URL.revokeObjectURL(address), 60_000)
@@ -118,14 +126,14 @@ export class FileGone extends NoFault {
 }
 /**
  * One that was moved or deleted meanwhile has a name, but no content; nor has any that was in memory when the databases
- * were lost. To read it fails; a file made of it would be empty, without an error.
+ * were lost. To read it fails, or it is empty without an error, as is each file made of it.
  */
 const isWhole = (file?: Kept) =>
   file?.blob
     .slice(0, 1)
     .arrayBuffer()
     .then(
-      () => true,
+      ({ byteLength }) => !!byteLength || !file.size,
       () => false,
     )
 /** What was only shown from here comes from the office then. */

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { logIn, phones, says, smsCode, top } from '../phone'
@@ -22,15 +25,22 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await top(me).getByPlaceholder('请输入姓名').fill('沈小满')
   await top(me).getByPlaceholder('请输入身份证').fill('110101199003078515')
   const picture = { name: 'card.png', mimeType: 'image/png', buffer: await me.screenshot() }
-  for (const side of ['身份证正面照', '身份证反面照']) {
-    const [chooser] = await Promise.all([me.waitForEvent('filechooser'), press(me, side)])
-    await chooser.setFiles(picture)
-    await top(me)
-      .getByRole('button', { name: `删除${side}` })
-      .waitFor()
+  const folder = mkdtempSync(join(tmpdir(), 'card-'))
+  const lost = join(folder, 'card.png')
+  writeFileSync(lost, picture.buffer)
+  for (const file of [lost, picture]) {
+    for (const side of ['身份证正面照', '身份证反面照']) {
+      const [chooser] = await Promise.all([me.waitForEvent('filechooser'), press(me, side)])
+      await chooser.setFiles(file)
+      await top(me)
+        .getByRole('button', { name: `删除${side}` })
+        .waitFor()
+    }
+    await top(me).getByLabel('若勾选即为同意').check()
+    rmSync(folder, { recursive: true, force: true })
+    await press(me, '确认并提交')
+    if (file === lost) await says(me, '文件已丢失，请重新选择')
   }
-  await top(me).getByLabel('若勾选即为同意').check()
-  await press(me, '确认并提交')
 
   const boss = await as(manager)
   await boss.goto('/subpkgRoomClient/pages/managerIdcard/IdcardList')
