@@ -62,6 +62,7 @@ const transferOnce = (
 ) =>
   new Promise<XMLHttpRequest>((resolve, reject) => {
     const request = new XMLHttpRequest()
+    const isLarge = typeof body === 'object' || answer === 'blob'
     let timer: ReturnType<typeof setTimeout>
     let doubts: ReturnType<typeof setTimeout>
     const stop = () => {
@@ -81,7 +82,8 @@ const transferOnce = (
     const end = () => fail('network')
     const progress = ({ loaded, total, lengthComputable }: ProgressEvent) => {
       alive()
-      line.alive()
+      // Small answers come over new connections, too, while the line itself is dead.
+      if (isLarge) line.alive()
       clearTimeout(doubts)
       doubts = doubt()
       if (lengthComputable && total) onProgress?.(Math.floor((loaded / total) * 100), loaded, total)
@@ -97,7 +99,7 @@ const transferOnce = (
     }
     request.onerror = end
     signal?.addEventListener('abort', () => fail('cancelled'))
-    underWay.set(end, typeof body === 'object' || answer === 'blob' ? 8000 : 0)
+    underWay.set(end, isLarge ? 8000 : 0)
     alive()
     request.send(body)
   })
