@@ -7,7 +7,7 @@ import { dropDrafts } from './form/drafts'
 import type { Id } from '~/model/api/service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 
-/** The session keys are written and cleared here alone; only `refreshToken` changes the token. */
+/** How a session begins on this phone, goes on for another company, and ends; `refreshToken` renews its token. */
 
 /** The message client comes after the first screen; whoever needs it waits for it. */
 export const messaging = () => import('~/app/im').then(it => it.client)

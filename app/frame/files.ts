@@ -3,8 +3,8 @@ import { NoFault, reportFault } from './faults'
 
 /**
  * Files of this device under texts that stay good after a reload (`local://<n>/<name>`), so that
- * drafts, failed sends and saved documents can keep them. Reads are synchronous: the handles of all
- * files are loaded before the first page opens; the bytes stay with the browser.
+ * drafts, failed sends and saved documents can keep them. Whatever shows one has it at once: the handles of
+ * all files are loaded before the pages that may need them; the bytes stay with the browser.
  */
 interface Kept {
   blob: Blob

@@ -21,7 +21,7 @@ const isSmall = (base64: string) => {
 }
 
 /** The small picture that travels in a picture's or film's message. */
-export const thumbnailOf = (content: MessageContent | undefined) => {
+export const previewOf = (content: MessageContent | undefined) => {
   const { type, thumbnail } = (content ?? {}) as Partial<ImageMessageContent>
   return thumbnail && (type === Type.Image || type === Type.Video) && isSmall(thumbnail)
     ? `data:image/jpeg;base64,${thumbnail}`

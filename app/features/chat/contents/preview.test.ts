@@ -1,18 +1,18 @@
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { ImageMessageContent } from '~/model/im'
-import { thumbnailOf } from './thumbnail'
+import { previewOf } from './preview'
 
 test('a message’s small picture shows only if it is a small JPEG', async () => {
   const shows = async (width: number, format: 'jpeg' | 'png', how = {}) => {
     const picture = sharp({ create: { width, height: 9, channels: 3, background: 'teal' } })
     const thumbnail = (await picture.withMetadata()[format](how).toBuffer()).toString('base64')
-    return !!thumbnailOf(Object.assign(new ImageMessageContent(), { thumbnail }))
+    return !!previewOf(Object.assign(new ImageMessageContent(), { thumbnail }))
   }
   expect([await shows(180, 'jpeg'), await shows(180, 'jpeg', { progressive: true })]).toEqual([true, true])
   expect([await shows(1001, 'jpeg'), await shows(180, 'png')]).toEqual([false, false])
   for (const thumbnail of ['/9j/', '/9j/4AAA', '%', 'iVBORw0KGgo='])
-    expect(thumbnailOf(Object.assign(new ImageMessageContent(), { thumbnail })), thumbnail).toBe('')
+    expect(previewOf(Object.assign(new ImageMessageContent(), { thumbnail })), thumbnail).toBe('')
 
   // Browsers skip a byte that fills, and a mark without a length: what follows says how large the picture is.
   const huge = await sharp({ create: { width: 1001, height: 9, channels: 3, background: 'teal' } })
@@ -29,6 +29,6 @@ test('a message’s small picture shows only if it is a small JPEG', async () =>
     said.copy(bytes, lands)
     expect(await sharp(bytes, { failOn: 'none' }).metadata()).toMatchObject({ width: 1001 })
     const thumbnail = bytes.toString('base64')
-    expect(thumbnailOf(Object.assign(new ImageMessageContent(), { thumbnail })), `${mark}`).toBe('')
+    expect(previewOf(Object.assign(new ImageMessageContent(), { thumbnail })), `${mark}`).toBe('')
   }
 })
