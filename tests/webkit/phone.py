@@ -28,6 +28,10 @@ settings = WebKit2.Settings(
     enable_page_cache=True, enable_write_console_messages_to_stdout=True, javascript_can_access_clipboard=True,
     media_playback_requires_user_gesture=True)
 view = WebKit2.WebView(web_context=context, settings=settings)
+# Its window has a mouse; a phone has fingers.
+view.get_user_content_manager().add_script(WebKit2.UserScript(
+    "const media = matchMedia; window.matchMedia = text => media(text.replace('(pointer: fine)', 'not all'))",
+    WebKit2.UserContentInjectedFrames.ALL_FRAMES, WebKit2.UserScriptInjectionTime.START, None, None))
 view.set_size_request(390, 844)
 window = Gtk.Window(decorated=False)
 window.add(view)
