@@ -9,8 +9,10 @@ const [planner, maker, reader] = ['13800000001', '13800000003', '13800000004']
 const [makerName, readerName] = ['周子昂', '何雨桐']
 
 const noise = { type: 'gaussian', mean: 128, sigma: 20 } as const
-const picture = sharp({ create: { width: 3000, height: 2000, channels: 3, background: '#fff', noise } }).jpeg()
-const file = async (name: string, mimeType = 'image/jpeg') => ({ name, mimeType, buffer: await picture.toBuffer() })
+/** Large enough to be made lighter on its way. */
+const picture = sharp({ create: { width: 2100, height: 1400, channels: 3, background: '#fff', noise } })
+const bytes = picture.jpeg().toBuffer()
+const file = async (name: string, mimeType = 'image/jpeg') => ({ name, mimeType, buffer: await bytes })
 
 /** What the office answers to whoever is logged in there. */
 const asker = async (page: Page) => {
@@ -190,7 +192,7 @@ const fates: Record<string, (made: Made) => Promise<string>> = {
     await isOpen(me, chat)
     await allTried(me)
     // On a busy machine they were without a network for so long that they wait to be pressed.
-    for (const mark of (await unsent(me).all()).reverse()) await mark.click()
+    for (let left = await unsent(me).count(); left; left--) await unsent(me).first().click()
     await allTried(me)
     return fate(async () => !!(await top(other).getByText(`${end}写的`).count()), unsent(me, `${end}写的`))
   },
@@ -288,7 +290,13 @@ test.each(Object.entries(ends))(
   async (name, { between = () => Promise.resolve(), last, reads }) => {
     const end = `第${Object.keys(ends).indexOf(name) + 1}次`
     const [me, other] = [await as(maker), await as(reader)]
-    onTestFinished(() => me.context().setOffline(false))
+    onTestFinished(async () => {
+      await me.context().setOffline(false)
+      // The next one begins with an empty form.
+      await me.evaluate(() => {
+        for (const key of Object.keys(localStorage)) if (key.startsWith('draft.')) localStorage.removeItem(key)
+      })
+    })
     await worksOffline(me)
     const ask = await asker(me)
     const made: Made = { end, me, ask, other, ...(await prepare(ask, end)) }
@@ -296,14 +304,10 @@ test.each(Object.entries(ends))(
     await make(made, () => between(me))
     await last?.(me)
     await me.context().setOffline(false)
-    await top(other).getByText(makerName).first().click()
+    await chatWith(other, makerName)
     const found: Record<string, string> = {}
     for (const [kind, look] of Object.entries(fates)) found[kind] = await look(made)
     expect(found).toEqual({ ...Object.fromEntries(Object.keys(fates).map(kind => [kind, there])), ...reads })
-    // The next one begins with an empty form.
-    await me.evaluate(() => {
-      for (const key of Object.keys(localStorage)) if (key.startsWith('draft.')) localStorage.removeItem(key)
-    })
   },
 )
 
