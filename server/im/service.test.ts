@@ -429,6 +429,7 @@ test('who was removed or muted changes nothing there any more; nobody rewrites w
   await a.ask('setMemberType', { groupId, members: [b.id], role: 0 })
   const now = vi.spyOn(Date, 'now').mockReturnValue(time + 80_000)
   expect(await update()).toBe(refusal.tooLate)
+  expect(await refused(b.ask('recall', { uid }))).toBe(refusal.tooLate)
   now.mockRestore()
   await a.ask('removeMembers', { groupId, members: [b.id] })
   expect(await update()).toBe(refusal.notMember)

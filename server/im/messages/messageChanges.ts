@@ -1,4 +1,4 @@
-import { MessageContentType as Type } from '~/model/im/constants'
+import { editableFor, MessageContentType as Type, recallableFor } from '~/model/im/constants'
 import { isServerOnly, refusal, type WireChange, type WirePayload } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import { type Groups, manager, owner } from '../groups/groups'
@@ -19,8 +19,9 @@ interface Parts {
   atomic: Store['atomic']
 }
 
-const longestToChange = 70_000
-const isFresh = ({ time }: StoredMessage) => Date.now() - time < longestToChange
+/** What was tapped at the last moment may take a while to arrive. */
+const onItsWay = 10_000
+const isWithin = (limit: number, { time }: StoredMessage) => Date.now() - time < limit + onItsWay
 
 /** What a recalled message leaves in its place; its sender gets the text back. */
 const recallNotice = ({ uid, sender, time, content }: StoredMessage, operator: string): WirePayload => ({
@@ -91,7 +92,7 @@ export const openMessageChanges = ({ messageStore, messageFiles, messages, group
           return { message: messageStore.shownTo(person, found) }
         const message = changeable(person, uid)
         const isOwn = message.sender === person
-        if (!(isOwn && isFresh(message)) && !leadsGroupOf(person, message))
+        if (!(isOwn && isWithin(recallableFor, message)) && !leadsGroupOf(person, message))
           refuse(isOwn ? refusal.tooLate : refusal.noRight)
         const recalled = { ...message, content: recallNotice(message, person) }
         const id = atomic(() => {
@@ -125,7 +126,7 @@ export const openMessageChanges = ({ messageStore, messageFiles, messages, group
         messages.checkMayWrite(person, conversation)
         if (message.sender !== person || content.type !== message.content.type) refuse(refusal.noRight)
         // That of a call says in the end how long it was.
-        if (content.type !== Type.VOIP_CONTENT_TYPE_START && !isFresh(message)) refuse(refusal.tooLate)
+        if (content.type !== Type.VOIP_CONTENT_TYPE_START && !isWithin(editableFor, message)) refuse(refusal.tooLate)
         messages.payFor(device, conversation, content, bytes)
         replaceContent(message, content, person)
         return {}
