@@ -1,4 +1,5 @@
 import type { Id } from '~/model/api/service'
+import { absences, away, reclock } from '../applicationTypes'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import { type Range, minus, lengthOf } from './ranges'
 import type { Span } from './spans'
@@ -51,9 +52,6 @@ export interface Day {
   detail: { result: number; time: number; duration: number }[]
 }
 
-export const leaveType = 11
-const away = [12, 13]
-const excuses = [leaveType, ...away]
 /** With flexible hours the clock-in moves the last clock-out. */
 export const endOf = ({ date, elastic, spans }: Duty, span: Span, clockedIn: number | undefined) =>
   span.out +
@@ -70,7 +68,7 @@ const absenceOn = (duty: Duty, applications: Excuse[]) => {
     applications
       .filter(({ type, from }) => types.includes(type) && !(isFree && from >= momentAt(date, wholeDay)))
       .map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)])
-  const leave: Range[] = [...ranges(excuses), ...(duty.since ? [[-wholeDay, duty.since] as Range] : [])]
+  const leave: Range[] = [...ranges(absences), ...(duty.since ? [[-wholeDay, duty.since] as Range] : [])]
   const trips = ranges(away)
   const isAwayAt = (minute: number, isIn: boolean) =>
     leave.some(([from, to]) => (isIn ? from <= minute && minute < to : from < minute && minute <= to))
@@ -104,7 +102,7 @@ const reclocked = (
   applications: Excuse[],
 ): Punch | undefined => {
   const found = applications.findLast(
-    it => it.type === 51 && it.side === side && (it.spanId === undefined || String(it.spanId) === String(span.id)),
+    it => it.type === reclock && it.side === side && (it.spanId === undefined || String(it.spanId) === String(span.id)),
   )
   if (!found) return
   // Only its time of day counts, beside the set time; free hours have none.

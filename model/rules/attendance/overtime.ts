@@ -1,13 +1,12 @@
 import type { OvertimeRule } from '~/model/records/attendance'
+import { leave, overtime } from '../applicationTypes'
 import { wholeDay, minuteIn } from '../dayMinutes'
 import { type Range, minus, lengthOf, common } from './ranges'
 import { rangeBetween } from './spans'
 import type { Duty } from './duty'
-import { type Punch, type Excuse, type Day, leaveType } from './judgedDay'
+import { type Punch, type Excuse, type Day } from './judgedDay'
 
 /** Overtime, as its rule measures it. */
-
-const overtimeType = 14
 
 const paramOf = (rule: OvertimeRule, code: string, otherwise: string) =>
   rule.overtimeParams.find(param => param.code === code)?.value ?? otherwise
@@ -43,7 +42,7 @@ export const overtimeOf = (
       .filter(({ type }) => type === wanted)
       .map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)])
   const [byApproval, byPunches] = [rule.calculationType === 1, rule.calculationType === 2]
-  const approved = rangesOf(overtimeType)
+  const approved = rangesOf(overtime)
   if (!byPunches && !approved.length) return
   const details = worked?.details ?? []
   const isFree = worked?.duty.workDuration !== undefined
@@ -64,7 +63,7 @@ export const overtimeOf = (
   const workEnds = isFree ? Infinity : Math.max(-Infinity, ...own.map(([, end]) => end + pause))
   const counted = byPunches
     ? minus(presence, [[-Infinity, workEnds]])
-    : minus(common(byApproval ? [reach()] : presence, approved), [...own, ...rangesOf(leaveType)])
+    : minus(common(byApproval ? [reach()] : presence, approved), [...own, ...rangesOf(leave)])
 
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
   const rests =

@@ -1,4 +1,5 @@
 import type { Day } from '~/model/rules/attendance/judgedDay'
+import { absences, leave, outing, overtime, reclock, trip } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
@@ -20,20 +21,19 @@ const momentOf = (application: Sent, code = 'clockAgainDate') => Number(paramOf(
 const dayOf = (application: Sent) => application.clockDate ?? formatDate(new Date(momentOf(application)))
 /** A re-clock is for a moment, kept with the day of its shift: a night ends on the next one. */
 export const periodOf = (application: Sent) => {
-  if (application.applicationType !== 51)
+  if (application.applicationType !== reclock)
     return { from: momentOf(application, 'startDate'), to: momentOf(application, 'endDate') }
   const moment = momentOf(application)
   const from = moment + momentAt(dayOf(application), 0) - momentAt(formatDate(new Date(moment)), 0)
   return { from, to: from }
 }
 
-const leave = 11
 /** Nobody is away for two reasons at once, nor works overtime twice or on leave. */
 const excluding: Record<number, number[]> = {
-  [leave]: [leave, 12, 13, 14],
-  12: [leave, 12, 13],
-  13: [leave, 12, 13],
-  14: [leave, 14],
+  [leave]: [...absences, overtime],
+  [trip]: absences,
+  [outing]: absences,
+  [overtime]: [leave, overtime],
 }
 /** What says how long it takes: of a car, too. */
 const durations = ['duration', 'userCarDuration']
@@ -82,7 +82,7 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
         }
   }
   applicationEffects.on(25, { fill })
-  for (const type of [leave, 12, 13, 14])
+  for (const type of [...absences, overtime])
     applicationEffects.on(type, {
       fill,
       check(application) {
@@ -116,7 +116,7 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
   applicationEffects.on(departure, {
     isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnNightShift(userId, organizationId),
   })
-  applicationEffects.on(51, {
+  applicationEffects.on(reclock, {
     fill(application) {
       const { userId, organizationId } = application
       const [date, before] = [0, -1].map(step => dayAfter(formatDate(new Date(momentOf(application))), step))
@@ -139,7 +139,7 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
       const then = days.termsOn(userId, organizationId, date)
       const rule = then ? days.ruleThen(then.id) : rules.forPerson(userId, organizationId).commute
       const filed = applications
-        .find({ userId, applicationType: 51 })
+        .find({ userId, applicationType: reclock })
         .filter(
           other =>
             other.status < 2 &&
@@ -171,7 +171,7 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
           applicationId: record.id,
           userId: record.userId,
           organizationId: record.organizationId,
-          type: 51,
+          type: reclock,
           ...periodOf(record),
           side: sideOf(record),
           spanId: record.clockTimeIntervalId,

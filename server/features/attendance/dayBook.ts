@@ -1,4 +1,5 @@
 import type { RuleTerms } from '~/model/records/attendance'
+import { reclock } from '~/model/rules/applicationTypes'
 import { closesAt, type Duty, settlingMoments } from '~/model/rules/attendance/duty'
 import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/judgedDay'
 import { placed } from '~/model/rules/attendance/nextPunch'
@@ -131,7 +132,7 @@ const textOf = (rule: RuleTerms) => {
 
 /** A re-clock counts for its own day alone, leave for the night after it too. */
 const touches = ({ type, from: moment, to: until }: Excuse, from: string, to = from) =>
-  type === 51
+  type === reclock
     ? moment >= momentAt(from, 0) && moment < momentAt(to, 1440)
     : until >= momentAt(from, 0) && moment < momentAt(to, 2 * 1440)
 

@@ -1,4 +1,5 @@
 import type { RuleTerms } from '~/model/records/attendance'
+import { away, leave, overtime, reclock } from '~/model/rules/applicationTypes'
 import { beginningOf, overtimeOf } from '~/model/rules/attendance/overtime'
 import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
 import { closesAt, type Duty, dutyOf, extraSpan, firstDay, freeDayType } from '~/model/rules/attendance/duty'
@@ -11,8 +12,6 @@ import type { Office } from '../../core/office'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, outside } from './dayBook'
 import type { KeptRule, Rules } from './rules'
 
-const [leave, overtime, reclock] = [11, 14, 51]
-const away = [12, 13]
 const task = 'attendance days'
 /** So many days are judged in one turn, while everybody waits. */
 const portion = 100

@@ -1,6 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
+import { reclock, touchingDays } from '~/model/rules/applicationTypes'
 import { closesAt, dutyOf } from '~/model/rules/attendance/duty'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import type { DayDetail, Side } from '~/model/rules/attendance/judgedDay'
@@ -62,7 +63,7 @@ export default (context: FeatureContext) => {
   const waitingOf = (userId: number, organizationId: number) =>
     applications
       .find({ userId, status: 0 })
-      .filter(other => other.organizationId === organizationId && [11, 12, 13, 14, 51].includes(other.applicationType))
+      .filter(other => other.organizationId === organizationId && touchingDays.includes(other.applicationType))
       .map(record => ({ applicationId: record.id, ...periodOf(record) }))
 
   const recordsOf = (ids: Iterable<number>) =>
@@ -112,7 +113,7 @@ export default (context: FeatureContext) => {
       applicationVos: recordsOf(
         touching
           .filter(({ type, from, to, spanId }) =>
-            type === 51
+            type === reclock
               ? !spanId || Number(spanId) === Number(span.id)
               : from < momentAt(date, span.out) && to > momentAt(date, span.in),
           )

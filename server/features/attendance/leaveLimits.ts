@@ -1,4 +1,5 @@
 import type { LeaveQuota } from '~/model/records/staff'
+import { leave } from '~/model/rules/applicationTypes'
 import { options } from '~/model/rules/applications'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { type Duty, extraSpan } from '~/model/rules/attendance/duty'
@@ -12,7 +13,6 @@ import { refuse } from '../../core/refusal'
 import type { Days } from './days'
 
 type Quota = LeaveQuota & { userId: number; organizationId: number; year: number; leaveType: number }
-const leave = 11
 const freeDay = 480
 
 /** What a leave takes of a day's work, in hours or in parts of the day. */

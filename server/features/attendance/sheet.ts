@@ -1,5 +1,6 @@
 import type { RuleTerms } from '~/model/records/attendance'
-import { options } from '~/model/rules/applications'
+import { kindOf, options } from '~/model/rules/applications'
+import { leave } from '~/model/rules/applicationTypes'
 import { attendanceResults, type DayDetail } from '~/model/rules/attendance/judgedDay'
 import { type Duty, extraSpan, wholeSpan } from '~/model/rules/attendance/duty'
 import { dayAfter, minuteIn, minutesOf, momentAt, timeText } from '~/model/rules/dayMinutes'
@@ -21,7 +22,6 @@ export interface SheetAsked {
   /** 1 all days, 2 normal ones, 3 the others */
   result: number
 }
-const kinds: Record<number, string> = { 11: '请假', 12: '出差', 13: '外出', 14: '加班', 51: '补卡' }
 
 const clock = (minute: number) => `${minute >= 1440 ? '次日' : ''}${timeText(minute)}`
 
@@ -65,7 +65,7 @@ export const attendanceSheet = largeRead(
     const applications = kind<Filed>(store, 'application')
     const leaveOf = (id: number) => {
       const application = applications.get(id)
-      return (application && options['请假类型'][Number(paramOf(application, 'leaveType')) - 1]) ?? kinds[11]
+      return (application && options['请假类型'][Number(paramOf(application, 'leaveType')) - 1]) ?? kindOf(leave)!.name
     }
     const yesterday = dayAfter(getFormattedDate(), -1)
     /** Leave with its kind and hours: some of it is paid. */
@@ -86,10 +86,10 @@ export const attendanceSheet = largeRead(
       const end = Math.max(1440, ...spans.map(({ out }) => out))
       const found = new Map<string, number>()
       for (const { type, applicationId, from, to } of excuses) {
-        const hours = type === 11 ? workBetween(from, to, [{ date, spans: asked(from) } as Duty]) : 0
+        const hours = type === leave ? workBetween(from, to, [{ date, spans: asked(from) } as Duty]) : 0
         if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
-        else if (type !== 11 && from < momentAt(date, end) && (from === to || to > momentAt(date, 0)))
-          found.set(kinds[type], 0)
+        else if (type !== leave && from < momentAt(date, end) && (from === to || to > momentAt(date, 0)))
+          found.set(kindOf(type)!.name, 0)
       }
       const rounded = (hours: number) => Math.round(hours * 10) / 10
       return {

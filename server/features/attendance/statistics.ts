@@ -3,6 +3,7 @@ import { attendanceApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import { count, ids, moment } from '~/model/records/wire'
+import { countedAsLeave, leave, reclock } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import type { Day, DayDetail } from '~/model/rules/attendance/judgedDay'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
@@ -114,12 +115,11 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     const [start, end] = [Math.max(from, momentAt(first, 0)), Math.min(to, momentAt(last, 1440))]
     if (start === from && end === to) return own
     const work = (since: number, until: number) =>
-      (type === 11 && days.workHours(userId, organizationId, since, until)) || 0
+      (type === leave && days.workHours(userId, organizationId, since, until)) || 0
     const whole = work(from, to)
     const share = whole ? work(start, end) / whole : Math.max(0, end - start) / Math.max(1, to - from)
     return Math.round(own * share * 10) / 10
   }
-  const isAttendance = (type: number) => [11, 12, 13, 51].includes(type)
 
   const sheet = async (
     by: number,
@@ -250,7 +250,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     getAttendanceList(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
       const found = days.excusesIn(organizationId, ...rangeOf(asked.query), userId)
-      return [11, 51, 12, 13].map(attandanceType => ({
+      return countedAsLeave.map(attandanceType => ({
         attandanceType,
         time: found.filter(({ type }) => type === attandanceType).length,
       }))
@@ -258,7 +258,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     getAttendanceListAll(asked) {
       const { organizationId, has } = team(asked)
       const found = days.excusesIn(organizationId, ...rangeOf(asked.query))
-      return [11, 51, 12, 13].map(attandanceType => ({
+      return countedAsLeave.map(attandanceType => ({
         attandanceType,
         popleNumber: new Set(
           found.filter(({ type, userId }) => type === attandanceType && has(userId)).map(({ userId }) => userId),
@@ -271,11 +271,13 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const { attendanceType } = asked.query
       return days
         .excusesIn(organizationId, from, to, userId)
-        .filter(({ type }) => isAttendance(type) && (!attendanceType.length || attendanceType.includes(type)))
+        .filter(
+          ({ type }) => countedAsLeave.includes(type) && (!attendanceType.length || attendanceType.includes(type)),
+        )
         .map(it => ({
           attandanceDate: timestampToDateTimeString(Math.max(it.from, momentAt(from, 0))).slice(0, 10),
           attandanceType: it.type,
-          ...(it.type === 51 ? { time: 1 } : { duration: hoursIn(it, from, to) }),
+          ...(it.type === reclock ? { time: 1 } : { duration: hoursIn(it, from, to) }),
         }))
     },
     getAttendanceAll(asked) {
@@ -284,7 +286,11 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const { attendanceType } = asked.query
       const found = new Map<string, { userId: number; type: number; totalDuration: number; totalTime: number }>()
       for (const it of days.excusesIn(organizationId, from, to)) {
-        if (!has(it.userId) || !isAttendance(it.type) || (attendanceType.length && !attendanceType.includes(it.type)))
+        if (
+          !has(it.userId) ||
+          !countedAsLeave.includes(it.type) ||
+          (attendanceType.length && !attendanceType.includes(it.type))
+        )
           continue
         const key = `${it.userId} ${it.type}`
         const known = found.get(key) ?? { userId: it.userId, type: it.type, totalDuration: 0, totalTime: 0 }
