@@ -1,9 +1,20 @@
 import { nowWorkingFor } from './slowWork'
 
-/** Work for thousands leaves the others a turn after so many. */
+/** Work for thousands leaves the others a turn after so many. Whoever began it hears only of the first ones. */
 export const inBatches = <T>(all: T[], size: number, work: (one: T) => void) => {
-  for (const one of all.splice(0, size)) work(one)
-  if (all.length) setImmediate(inBatches, all, size, work)
+  const next = () => all.splice(0, size)
+  const goOn = () => {
+    for (const one of next())
+      try {
+        work(one)
+      } catch (error) {
+        // Nobody else would catch it, and the office would end.
+        console.error('could not finish one part of a longer task; the others go on:', error)
+      }
+    if (all.length) setImmediate(goOn)
+  }
+  for (const one of next()) work(one)
+  if (all.length) setImmediate(goOn)
 }
 
 /** A long read of many parts, with the others' turns in between. */
