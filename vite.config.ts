@@ -7,6 +7,7 @@ import { brotliCompress, constants, gzip } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { pictures } from './scripts/icons.ts'
+import { licencesPage } from './scripts/licences.ts'
 import { lastRelease } from './scripts/release.ts'
 
 const root = fileURLToPath(new URL('.', import.meta.url))
@@ -63,7 +64,7 @@ const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `serv
 
 export default defineConfig({
   root: 'app',
-  plugins: [vue({ features: { optionsAPI: false } }), pictures(), lastRelease(root), compressed],
+  plugins: [vue({ features: { optionsAPI: false } }), pictures(), licencesPage(root), lastRelease(root), compressed],
   resolve: { alias: { '~': root } },
   css: { postcss: { plugins: [rpx] } },
   build: {

@@ -177,6 +177,7 @@ export const build = ({ beside = false } = {}) => {
       'vite.config.ts',
       'vite.server.config.ts',
       'scripts/icons.ts',
+      'scripts/licences.ts',
       'scripts/release.ts',
       'model',
       'app',
