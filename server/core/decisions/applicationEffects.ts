@@ -1,7 +1,7 @@
 import type { ApplicationDetails } from '~/model/records/applications'
 import { getDate } from '~/model/rules/dates'
 import type { Param } from '~/model/rules/templateFields'
-import type { Decided } from './steps'
+import type { Decided } from './whoDecides'
 import type { Stored } from '../data/records'
 
 /** An application as the office keeps it. */

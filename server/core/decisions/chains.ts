@@ -6,7 +6,7 @@ import type { Notices, Telling } from '../notices/notices'
 import type { Staff } from '../people/staff'
 import { codes, refuse } from '../refusal'
 import { type Answer, ended, passed, pending, rejected, withdrawn } from './status'
-import { type Chain, type Decided, openSteps, type Person, type Step } from './steps'
+import { type Chain, type Decided, openSteps, type Person, type Step } from './whoDecides'
 
 export interface Decision {
   auditOpinion?: string

@@ -4,7 +4,7 @@ import { type Kind, kind, type Stored, type Where } from '../data/records'
 import { refuse, codes } from '../refusal'
 import type { Chains, Subject } from './chains'
 import { passed, pending } from './status'
-import type { Chain, Decided } from './steps'
+import type { Chain, Decided } from './whoDecides'
 
 export interface Proposing<T, Proposal> extends Subject<Proposal & { objectId: number }> {
   /** Several may wait at once. */

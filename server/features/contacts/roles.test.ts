@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { isNext } from '../../core/decisions/steps'
+import { isNext } from '../../core/decisions/whoDecides'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'
 

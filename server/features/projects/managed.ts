@@ -1,7 +1,7 @@
 import { getDate } from '~/model/rules/dates'
 import { roles } from '~/model/rules/projects'
 import { pending, passed } from '../../core/decisions/status'
-import type { Chain, Decided } from '../../core/decisions/steps'
+import type { Chain, Decided } from '../../core/decisions/whoDecides'
 import type { Decision } from '../../core/decisions/chains'
 import type { Asked } from '../../core/requests/http'
 import type { Office } from '../../core/office'

@@ -1,6 +1,6 @@
 import type { Taken } from '~/model/records/files'
 import { roles } from '~/model/rules/projects'
-import { type Decided, isNext } from '../../core/decisions/steps'
+import { type Decided, isNext } from '../../core/decisions/whoDecides'
 import { passed, pending, rejected } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'

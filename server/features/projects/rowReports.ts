@@ -1,6 +1,6 @@
 import type { Taken } from '~/model/records/files'
 import { getDate } from '~/model/rules/dates'
-import type { Decided } from '../../core/decisions/steps'
+import type { Decided } from '../../core/decisions/whoDecides'
 import { passed } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
 import type { Category } from '../../core/notices/notices'

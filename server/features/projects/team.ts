@@ -1,4 +1,4 @@
-import type { Decided } from '../../core/decisions/steps'
+import type { Decided } from '../../core/decisions/whoDecides'
 import { passed, pending } from '../../core/decisions/status'
 import type { Office } from '../../core/office'
 import { type Kind, kind, type Stored } from '../../core/data/records'
