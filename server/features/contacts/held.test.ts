@@ -7,7 +7,7 @@ import { openTestOffice } from '~/tests/office'
 import { ended, pending } from '../../core/decisions/status'
 import type { Filed } from '../../core/decisions/applicationEffects'
 import { kind } from '../../core/data/records'
-import { lockAccounts } from '../login/locks'
+import { lockAccounts } from '../login/closedAccounts'
 
 const [boss, colleague, leaver, unlucky, stranger] = [
   '13800000001',

@@ -11,7 +11,7 @@ import { codes, refuse } from '../../core/refusal'
 import type { Stored } from '../../core/data/records'
 import { isPassword } from '../../core/people/passwords'
 import type { Account } from '../../core/people/staff'
-import { lockAccounts } from './locks'
+import { lockAccounts } from './closedAccounts'
 
 const minute = 60_000
 const day = 24 * 60 * minute
