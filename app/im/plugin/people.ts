@@ -1,7 +1,7 @@
 import { friendAliasScope, GroupMemberType, UserSettingScope as Scope } from '~/model/im/constants'
 import { type AskName, type Question, refusal } from '~/model/im/wire'
 import type { Done, PluginContext } from './context'
-import { fetchMissing } from './fetchMissing'
+import { fetchUnknown } from './unknownPeople'
 import type { UserSettings } from './userSettings'
 
 /** An own scope of this office: whom the user doesn't want to hear. */
@@ -17,13 +17,13 @@ export const peopleOperations = (
 ) => {
   const json = JSON.stringify
   const { line } = connection
-  const missingUser = fetchMissing(local, 'users', ids =>
+  const missingUser = fetchUnknown(local, 'users', ids =>
     line.ask('users', { ids }).then(({ users }) => inbox.takeUsers(users)),
   )
-  const missingGroup = fetchMissing(local, 'groups', ids =>
+  const missingGroup = fetchUnknown(local, 'groups', ids =>
     line.ask('groups', { ids }).then(({ groups }) => inbox.said({ say: 'groups', groups }, false)),
   )
-  const missingMembers = fetchMissing(local, 'members', ids =>
+  const missingMembers = fetchUnknown(local, 'members', ids =>
     Promise.all(
       ids.map(groupId =>
         line.ask('members', { groupId }).then(({ members }) => inbox.said({ say: 'members', groupId, members }, false)),

@@ -7,7 +7,7 @@ const most = 500
  * Fetches behind the reads what the app shows and this device lacks: everything that is missed within
  * 50 ms at once, and nothing twice, or each answer would start the next round of reads.
  */
-export const fetchMissing = (
+export const fetchUnknown = (
   local: LocalRecords,
   kind: keyof LocalRecords['asked'],
   fetch: (ids: string[]) => Promise<unknown>,
