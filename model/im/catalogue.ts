@@ -1,4 +1,4 @@
-import * as calls from './calls'
+import * as calls from './callContents'
 import * as cards from './cards'
 import { flagOf, MessageContentType as Type } from './constants'
 import { type MessageContent, UnknownMessageContent } from './content'

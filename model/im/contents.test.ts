@@ -22,7 +22,7 @@ import {
   b64_to_utf8,
   readMessage,
 } from '.'
-import * as calls from './calls'
+import * as calls from './callContents'
 import { normalize, parser } from './emoji'
 import * as groups from './groupNotices'
 import { pack } from './long'

@@ -1,6 +1,6 @@
 import './catalogue'
 
-export * from './calls'
+export * from './callContents'
 export * from './cards'
 export * from './config'
 export * from './constants'

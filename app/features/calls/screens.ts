@@ -1,6 +1,6 @@
 import { watch } from 'vue'
 import { ConversationType } from '~/model/im'
-import { EndReason } from '~/model/im/roster'
+import { EndReason } from '~/model/im/callMembers'
 import { toast } from '~/app/frame/dialogs'
 import { backPages, openPage, topPage } from '~/app/frame/pages'
 import { avengineKit, qln } from '~/app/im'

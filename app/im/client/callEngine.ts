@@ -1,5 +1,5 @@
 import { Config, type Conversation } from '~/model/im'
-import { EndReason } from '~/model/im/roster'
+import { EndReason } from '~/model/im/callMembers'
 import type { CallPlugin } from '../plugin/calls'
 
 export const CallState = {

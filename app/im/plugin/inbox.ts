@@ -1,7 +1,7 @@
-import type { CallStartMessageContent } from '~/model/im/calls'
+import type { CallStartMessageContent } from '~/model/im/callContents'
 import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
-import { readCall, withOutcome } from '~/model/im/roster'
+import { readCall, withOutcome } from '~/model/im/callMembers'
 import type {
   ConversationKey,
   ReadMark,

@@ -4,7 +4,7 @@ import {
   CallAnswerMessageContent,
   CallByeMessageContent,
   CallStartMessageContent,
-} from '~/model/im/calls'
+} from '~/model/im/callContents'
 import type { MessageContent, MessagePayload } from '~/model/im/content'
 import type { WirePayload } from '~/model/im/wire'
 import type { StoredMessage } from '../messages/messageStore'

@@ -1,4 +1,4 @@
-import { CallByeMessageContent } from '~/model/im/calls'
+import { CallByeMessageContent } from '~/model/im/callContents'
 import { MessageContentType as Type } from '~/model/im/constants'
 import {
   asked,
@@ -10,7 +10,7 @@ import {
   isOver,
   ringing,
   withOutcome,
-} from '~/model/im/roster'
+} from '~/model/im/callMembers'
 import type { WirePayload } from '~/model/im/wire'
 import { groupIdOf } from '../messages/chatIds'
 import type { StoredMessage } from '../messages/messageStore'

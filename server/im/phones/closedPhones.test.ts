@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { generateVAPIDKeys } from 'web-push'
-import { CallByeMessageContent, CallStartMessageContent } from '~/model/im/calls'
+import { CallByeMessageContent, CallStartMessageContent } from '~/model/im/callContents'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 import { openPushService } from '~/tests/push'

@@ -6,7 +6,7 @@ import {
   CallMuteVideoNotification,
   CallSignalMessageContent,
   CallStartMessageContent,
-} from '~/model/im/calls'
+} from '~/model/im/callContents'
 import { MessageContentType as Type } from '~/model/im/constants'
 import {
   asked,
@@ -17,7 +17,7 @@ import {
   isOver,
   mostInCall,
   readCall,
-} from '~/model/im/roster'
+} from '~/model/im/callMembers'
 import { reportFault } from '~/app/frame/faults'
 import type { PluginContext } from '../context'
 import type { KnownCalls } from './knownCalls'

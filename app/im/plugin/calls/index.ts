@@ -1,5 +1,5 @@
 import { MessageContentType as Type } from '~/model/im/constants'
-import { asked, type CallMessage, EndReason as Reason, isOver, mostInCall } from '~/model/im/roster'
+import { asked, type CallMessage, EndReason as Reason, isOver, mostInCall } from '~/model/im/callMembers'
 import type { ConversationKey, Welcome } from '~/model/im/wire'
 import { otherWindow } from '../activeWindow'
 import type { PluginContext } from '../context'

@@ -1,6 +1,6 @@
-import { type CallAddParticipantNotification, CallByeMessageContent } from '~/model/im/calls'
+import { type CallAddParticipantNotification, CallByeMessageContent } from '~/model/im/callContents'
 import type { MessageContent } from '~/model/im/content'
-import { type Call, type CallMessage, type Calls, follow, readCall } from '~/model/im/roster'
+import { type Call, type CallMessage, type Calls, follow, readCall } from '~/model/im/callMembers'
 import type { PluginContext } from '../context'
 import type { Session } from './session'
 

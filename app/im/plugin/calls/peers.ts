@@ -1,4 +1,4 @@
-import { EndReason as Reason } from '~/model/im/roster'
+import { EndReason as Reason } from '~/model/im/callMembers'
 import { reportFault } from '~/app/frame/faults'
 import type { Connection } from '../connection'
 import { type Devices, sizeFor, sound } from './microphoneAndCamera'

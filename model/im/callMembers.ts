@@ -1,4 +1,4 @@
-import * as contents from './calls'
+import * as contents from './callContents'
 import { MessageContentType as Type } from './constants'
 import type { MessageContent, MessagePayload } from './content'
 import type { ConversationKey, WireMessage, WirePayload } from './wire'

@@ -5,9 +5,9 @@ import {
   CallByeMessageContent,
   CallModifyMessageContent,
   CallStartMessageContent,
-} from './calls'
+} from './callContents'
 import type { MessageContent } from './content'
-import { asked, type Calls, follow, inside, isOver, ringing } from './roster'
+import { asked, type Calls, follow, inside, isOver, ringing } from './callMembers'
 
 const group = { type: 1, target: 'g', line: 0 }
 const contents = {
