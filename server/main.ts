@@ -8,7 +8,7 @@ import { openOffice } from './core/office'
 import { refuseMissingData, rememberData } from './core/knownData'
 import { readSettings } from './core/settings'
 import { furnish, isDemo } from './demo'
-import { lacksOfCalendar } from './demo/companies'
+import { lacksOfCalendar } from './startHints'
 
 // Messages, ID numbers and pictures are for no other user of the machine.
 process.umask(0o077)

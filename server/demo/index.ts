@@ -2,7 +2,8 @@ import type { Office } from '../core/office'
 import { kind } from '../core/data/records'
 import { hashPassword } from '../core/people/passwords'
 import { functions, superAdmin } from '../core/people/staff'
-import { foundCompanies, lacksOfFirm } from './companies'
+import { foundCompanies } from '../foundCompanies'
+import { lacksOfFirm } from '../startHints'
 import { departments, fixed, organizations, people } from './people'
 
 /** As long as scenes are missing; with the names of those that have been played. */

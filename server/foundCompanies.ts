@@ -1,9 +1,7 @@
-import { dayAfter } from '~/model/rules/dayMinutes'
-import { getFormattedDate } from '~/model/rules/dates'
-import type { Office } from '../core/office'
-import { kind } from '../core/data/records'
-import { hashPassword } from '../core/people/passwords'
-import { nameless } from '../core/people/staff'
+import type { Office } from './core/office'
+import { kind } from './core/data/records'
+import { hashPassword } from './core/people/passwords'
+import { nameless } from './core/people/staff'
 
 /** The companies of an office without demo. A later start adds those that are new; answers what the operator must know. */
 export const foundCompanies = async ({ staff, settings, store }: Office): Promise<string> => {
@@ -55,20 +53,4 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
   return isFirst
     ? `\n  Administrator: ${mobile}${secret}\n`
     : `\n  ${mobile} now manages ${lost.map(({ name }) => name).join(', ')}, which had no manager${secret}\n`
-}
-
-/** Everybody agrees to a contract before they log in. */
-export const lacksOfFirm = ({ settings: { firm } }: Office) => {
-  const lacks = [!firm?.mail && 'VITE_FIRM_MAIL', !firm?.phone && 'VITE_FIRM_PHONE'].filter(Boolean)
-  return lacks.length
-    ? `\n  The agreement that everybody accepts doesn't say yet how to reach you about their data: set ${lacks.join(' and ')}.\n`
-    : ''
-}
-
-/** Lists of public holidays come out shortly before their year. */
-export const lacksOfCalendar = ({ calendar }: Pick<Office, 'calendar'>) => {
-  const soon = dayAfter(getFormattedDate(), 31)
-  return calendar.knows(soon)
-    ? ''
-    : `\n  The holiday calendar of ${soon.slice(0, 4)} is missing: bridge days and make-up workdays are not known to attendance. Add holidays.json, see "Public holidays" in docs/company.md.\n`
 }
