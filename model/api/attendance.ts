@@ -1,3 +1,4 @@
+import type { attendanceBodies } from '~/model/bodies/attendance'
 import type {
   AttendanceDay,
   CalendarDay,
@@ -62,7 +63,7 @@ interface Replies {
 }
 
 /** Clock-in, rules, shifts, schedules, records, statistics and face enrolment. */
-export const attendanceApi = service<Replies>()({
+export const attendanceApi = service<Replies, typeof attendanceBodies>()({
   getCommuting: get('clock/rule/match/me', 'query'),
   getEgress: get('rule/clock/egress/me'),
   clockCheck: post('clock/check', 'body'),

@@ -78,13 +78,18 @@ type Ids<Path extends string, Found extends unknown[] = []> = Path extends `${st
 /** A form that changes something may tell what it said when it was opened: only the difference counts. */
 type Changing<Given> = Given & { opened?: Partial<Given> }
 
+/** Any request may say it; offices elsewhere want to hear it. */
+type Company = { organizationId?: Id | null; projectId?: Id | null }
+/** By which lists are read. */
+type Paging = { page?: Id; pageNumber?: Id; pageSize?: Id }
+
 /** What is sent: `Given` where a schema says so, else whatever the page has. */
 type Data<Own, Given> = Own extends [Takes, ...unknown[]]
   ? unknown extends Given
     ? [given?: Query]
     : Own[0] extends 'query'
-      ? [query?: Given]
-      : [body: Changing<Given>]
+      ? [query?: Given & Paging & Company]
+      : [body: Changing<Given> & Company]
   : []
 
 type Arguments<Path extends string, Own, Given> = Path extends `${string}{.${string}`

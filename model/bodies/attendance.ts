@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { areInOrder } from '~/model/rules/attendance/workTimes'
-import { count, day, figure, flag, id, ids, many, maybeId, moment, named, text } from '~/model/records/wire'
+import { count, day, figure, flag, id, ids, many, maybeId, moment, named, text, withOthers } from '~/model/records/wire'
 
 const time = z
   .string()
@@ -141,17 +141,25 @@ const faceMeasure = many(z.number().min(-10).max(10), 128, { least: 128 })
 /** What the requests of `attendanceApi` take. */
 export const attendanceBodies = {
   getCommuting: z.object({ clockType: count(), ...range }),
-  clockCheck: z.object({ ruleId: maybeId, clockType: count() }),
-  clockIn: z.object({
-    address: text(300),
-    lat: figure(-90, 90),
-    lon: figure(-180, 180),
-    clockType: count(),
-    faceImage: picture.nullish(),
-    faceMeasure,
-  }),
+  clockCheck: withOthers(z.object({ ruleId: maybeId, clockType: count() }), 'ruleType'),
+  clockIn: withOthers(
+    z.object({
+      address: text(300),
+      lat: figure(-90, 90),
+      lon: figure(-180, 180),
+      clockType: count(),
+      faceImage: picture.nullish(),
+      faceMeasure,
+    }),
+    'method',
+    'clockDate',
+    'clockDirction',
+    'ruleId',
+    'clockShiftId',
+    'clockTimeIntervalId',
+  ),
   addFaceInfo: z.object({ images: many(picture, 1, { least: 1 }), faceMeasure }),
-  getlocationToAddress: z.object({ lat: figure(-90, 90), lng: figure(-180, 180) }),
+  getlocationToAddress: withOthers(z.object({ lat: figure(-90, 90), lng: figure(-180, 180) }), 'from'),
   attendance: z.object(range),
 
   getClockList: z.object({ ruleId: maybeId, clockType: count() }),
@@ -179,15 +187,15 @@ export const attendanceBodies = {
     clockShifts: many(shift, 50).nullish(),
   }),
 
-  addLocation: position,
+  addLocation: withOthers(position, 'ruleType'),
   putLocation: position,
   addTime: shift,
   putTime: shift,
-  inquireTime: z.object({ ruleId: id, isWorkday: count() }),
+  inquireTime: withOthers(z.object({ ruleId: id, isWorkday: count() }), 'clockType'),
   inquireLocation: z.object({ ruleId: id }),
   addshiftCycle: cycle,
   putshiftCycle: cycle,
-  shiftCycleList: z.object({ ruleId: id }),
+  shiftCycleList: withOthers(z.object({ ruleId: id }), 'isWorkday', 'clockType'),
   addSpecialDates: special,
   putSpecialDates: special,
   inquireSpecialDates: z.object({ ruleId: id }),
@@ -228,8 +236,8 @@ export const attendanceBodies = {
   getOvertimeTotalAll: z.object(range),
   getOvertimeDetail: z.object({ ...range, userIds: ids, dateTypes: ids, checkComputation: ids }),
   getOvertimeDetailAll: z.object({ ...range, dateTypes: ids, checkComputation: ids }),
-  getEgressTotal: z.object(range),
-  getEgressDetail: z.object(range),
+  getEgressTotal: withOthers(z.object(range), 'clockType'),
+  getEgressDetail: withOthers(z.object(range), 'clockType'),
 }
 export type ShiftBody = z.output<typeof shift>
 export type MemberBody = Member

@@ -54,7 +54,8 @@ export const money = given.transform((value, context) => {
     : `${sign}${whole.replace(/^0+(?=\d)/, '')}.${part.padEnd(2, '0')}`
 })
 
-export const flag = z
+/** Records keep flags as numbers, so any may be handed over; others than 0 and 1 are refused. */
+export const flag: z.ZodType<0 | 1, boolean | number | string> = z
   .union([z.boolean(), z.literal([0, 1, '0', '1', 'true', 'false'])])
   .transform(value => (value === true || value === 'true' || Number(value) === 1 ? 1 : 0))
 
@@ -161,7 +162,7 @@ export const named = <Value extends z.ZodType>(value: Value, most = 200) =>
 
 /** Uploads that a record names: by `annexId`, or as the upload gave them. Address and size are those of the stored file. */
 export const files = many(
-  z.looseObject({
+  z.object({
     annexId: maybeId,
     id: maybeId,
     annexName: z.string().max(200).nullish(),
@@ -195,3 +196,7 @@ export const text = (max: number, need?: string) =>
     if (found.length > max) return refuse(context, `最多输入${max}个字`)
     return need && !found ? refuse(context, need) : found
   })
+
+/** Other offices read these fields as well; here they are dropped. */
+export const withOthers = <Schema extends z.ZodType, Name extends string>(schema: Schema, ..._names: Name[]) =>
+  schema as unknown as z.ZodType<z.output<Schema>, z.input<Schema> & Partial<Record<Name, unknown>>>

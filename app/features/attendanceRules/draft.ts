@@ -80,10 +80,10 @@ const drafted = <Name extends 'clockShifts' | 'clockPositions' | 'specialDates'>
 }
 
 export const askedOf = ({ id, ruleType }: RuleQuery) => ({
-  ruleId: id,
+  ruleId: id!,
   clockType: ruleType,
   projectId: 1,
-  organizationId: storage.get('OrganizingId'),
+  organizationId: storage.get<Id>('OrganizingId'),
 })
 
 export const shiftsOf = (rule: RuleQuery): Part<Shift> =>

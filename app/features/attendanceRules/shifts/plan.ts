@@ -25,7 +25,7 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
   const load = async ({ from, until } = range) => {
     const data = answerOf(
       await attendanceApi.getShiftSchedule({
-        ruleId: rule.id,
+        ruleId: rule.id!,
         pageSize: -1,
         endDate: `${until} 23:59:59`,
         startDate: `${from} 00:00:00`,
@@ -92,7 +92,7 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
       isSaving = true
       const reply = await attendanceApi
         .saveShiftSchedule({
-          ruleId: rule.id,
+          ruleId: rule.id!,
           endDate: `${range.until} 23:59:59`,
           startDate: `${nextDay(today)} 00:00:00`,
           userClockShiftSchedules: sent,
