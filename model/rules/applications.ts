@@ -1,3 +1,4 @@
+import * as types from './applicationTypes'
 import { formatDate, formatTimestamp, readMoment, readShown } from './dates'
 import { type Field, type Option, textOf, type Values } from './formFields'
 import { fieldOf, type Param, type TemplateField, valuesOf } from './templateFields'
@@ -33,103 +34,103 @@ export const statuses = ['待处理', '已通过', '驳回', '手动撤销', '�
 // prettier-ignore
 export const applications: ApplicationKind[] = [
   {
-    type: 11, category: 1, notice: 11, name: '请假', picture: 'second/leave/qingjia', lines: ['leaveType', 'startDate', 'endDate'],
+    type: types.leave, category: 1, notice: 11, name: '请假', picture: 'second/leave/qingjia', lines: ['leaveType', 'startDate', 'endDate'],
     fields: [['leaveType', 8, '请假类型'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '请假时长'], ['reason', 2, '请假事由'], ['pictures', 13, '图片']],
   },
   {
-    type: 12, category: 1, notice: 12, name: '出差', picture: 'second/leave/chuchai', lines: ['reason', 'location', 'startDate'],
+    type: types.trip, category: 1, notice: 12, name: '出差', picture: 'second/leave/chuchai', lines: ['reason', 'location', 'startDate'],
     fields: [['location', 1, '出差地点'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '出差时长'], ['reason', 2, '出差事由']],
   },
   {
-    type: 13, category: 1, notice: 13, name: '外出', picture: 'second/leave/waichu', lines: ['description', 'location', 'startDate'],
+    type: types.outing, category: 1, notice: 13, name: '外出', picture: 'second/leave/waichu', lines: ['description', 'location', 'startDate'],
     fields: [['location', 12, '外出地点'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '外出时长'], ['description', 2, '外出事由']],
   },
   {
-    type: 14, category: 1, notice: 14, name: '加班', picture: 'second/leave/jiaban', lines: ['reason', 'startDate', 'endDate'],
+    type: types.overtime, category: 1, notice: 14, name: '加班', picture: 'second/leave/jiaban', lines: ['reason', 'startDate', 'endDate'],
     fields: [['reason', 2, '加班事由'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '加班时长']],
   },
   {
-    type: 21, category: 2, notice: 15, name: '会议室预定', picture: 'entranceIcon/hys', lines: ['meetingRoom', 'scheduleDate', 'scheduleTime'],
+    type: types.meetingRoom, category: 2, notice: 15, name: '会议室预定', picture: 'entranceIcon/hys', lines: ['meetingRoom', 'scheduleDate', 'scheduleTime'],
     fields: [['meetingRoom', 18, '会议室名称'], ['note', 14, '提示：'], ['scheduleDate', 5, '预定日期'], ['scheduleTime', 19, '预定时间'], ['pepoleCount', 3, '参会人数']],
   },
   {
-    type: 22, category: 2, notice: 16, name: '仓库物品领用', picture: 'other/cangku', lines: [],
+    type: types.requisition, category: 2, notice: 16, name: '仓库物品领用', picture: 'other/cangku', lines: [],
     fields: [['purpose', 2, '用途']],
   },
   {
-    type: 23, category: 2, notice: 17, name: '物品维修', picture: 'other/guzhangbaoxiu', lines: ['faultyEquipmentName', 'faultyReason', 'repairDate'],
+    type: types.repair, category: 2, notice: 17, name: '物品维修', picture: 'other/guzhangbaoxiu', lines: ['faultyEquipmentName', 'faultyReason', 'repairDate'],
     fields: [['faultyEquipmentName', 1, '故障设备名称'], ['faultyReason', 2, '故障描述'], ['repairDate', 6, '报修日期'], ['pictures', 13, '图片']],
   },
   {
-    type: 24, category: 2, notice: 18, name: '公文流转', picture: 'second/apply/gongwen', lines: ['fileName', 'urgencyLevel', 'fileFromCompany'],
+    type: types.signedDocument, category: 2, notice: 18, name: '公文流转', picture: 'second/apply/gongwen', lines: ['fileName', 'urgencyLevel', 'fileFromCompany'],
     fields: [['fileName', 1, '文件名称'], ['urgencyLevel', 8, '紧急程度'], ['fileFromCompany', 1, '来文单位'], ['note', 14, '说明'], ['files', 17, '附件']],
   },
   {
-    type: 25, category: 2, notice: 52, name: '用车', picture: 'second/apply/yongche', lines: ['carType', 'userCarDestination', 'userCarDuration'],
+    type: types.car, category: 2, notice: 52, name: '用车', picture: 'second/apply/yongche', lines: ['carType', 'userCarDestination', 'userCarDuration'],
     fields: [['reason', 2, '用车事由'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['userCarDuration', 7, '用车时长'], ['userCarDestination', 1, '用车目的地'], ['carType', 8, '车辆类型']],
   },
   {
-    type: 26, category: 2, notice: 53, name: '用章', picture: 'second/apply/yongzhang', lines: ['fileName', 'SealType', 'FileCount'],
+    type: types.seal, category: 2, notice: 53, name: '用章', picture: 'second/apply/yongzhang', lines: ['fileName', 'SealType', 'FileCount'],
     fields: [['reason', 2, '用章事由'], ['fileName', 1, '文件名'], ['SealType', 8, '印章类型'], ['FileCount', 3, '文件份数'], ['files', 17, '附件']],
   },
   {
-    type: 28, category: 2, notice: 54, name: '物品领用', picture: 'second/apply/lingyong', lines: [],
+    type: types.supplies, category: 2, notice: 54, name: '物品领用', picture: 'second/apply/lingyong', lines: [],
     fields: [['purpose', 2, '用途']],
   },
   {
-    type: 29, category: 2, notice: 55, name: '车辆出入管理', picture: 'second/apply/churu', lines: [],
+    type: types.carAccess, category: 2, notice: 55, name: '车辆出入管理', picture: 'second/apply/churu', lines: [],
     fields: [['purpose', 2, '用途']],
   },
   {
-    type: 31, category: 3, notice: 19, name: '报销', picture: 'second/apply/baoxiao', lines: ['reimbursementType', 'reimbursementReason', 'totaExpenselAmount'],
+    type: types.reimbursement, category: 3, notice: 19, name: '报销', picture: 'second/apply/baoxiao', lines: ['reimbursementType', 'reimbursementReason', 'totaExpenselAmount'],
     fields: [['reimbursementType', 8, '报销类型'], ['reimbursementReason', 2, '报销事由'], ['totaExpenselAmount', 4, '费用总金额'], ['pictures', 13, '图片'], ['files', 17, '附件']],
   },
   {
-    type: 32, category: 3, notice: 20, name: '费用', picture: 'second/apply/feiyong', lines: ['costType', 'applicationReason', 'costAmount'],
+    type: types.expense, category: 3, notice: 20, name: '费用', picture: 'second/apply/feiyong', lines: ['costType', 'applicationReason', 'costAmount'],
     fields: [['costType', 8, '费用类型'], ['applicationReason', 2, '申请事由'], ['costAmount', 4, '费用金额'], ['pictures', 13, '图片'], ['files', 17, '附件']],
   },
   {
-    type: 33, category: 3, notice: 21, name: '付款', picture: 'second/apply/fukuan', lines: ['payReason', 'payAmount', 'payType'],
+    type: types.payment, category: 3, notice: 21, name: '付款', picture: 'second/apply/fukuan', lines: ['payReason', 'payAmount', 'payType'],
     fields: [['payReason', 2, '付款事由'], ['payAmount', 4, '付款金额'], ['payType', 8, '付款方式'], ['payee', 1, '收款方'], ['files', 17, '附件']],
   },
   {
-    type: 34, category: 3, notice: 22, name: '合同审批', picture: 'second/apply/hetong', lines: ['contractName', 'contractCode', 'SignDate'],
+    type: types.contract, category: 3, notice: 22, name: '合同审批', picture: 'second/apply/hetong', lines: ['contractName', 'contractCode', 'SignDate'],
     fields: [['contractName', 1, '合同名称'], ['contractCode', 1, '合同编号'], ['SignDate', 5, '签约日期'], ['partner', 1, '对方单位'], ['contractAmount', 4, '合同金额'], ['files', 17, '附件']],
   },
   {
-    type: 35, category: 3, notice: 23, name: '采购', picture: 'second/apply/caigou', lines: ['applicationReason', 'hopeReciveDate'],
+    type: types.purchase, category: 3, notice: 23, name: '采购', picture: 'second/apply/caigou', lines: ['applicationReason', 'hopeReciveDate'],
     fields: [['applicationReason', 2, '申请事由'], ['hopeReciveDate', 5, '期望交付日期'], ['files', 17, '附件']],
   },
   {
-    type: 36, category: 3, notice: 24, name: '活动经费', picture: 'second/apply/huodong', lines: ['activityName', 'activityDescription', 'startDate'],
+    type: types.eventBudget, category: 3, notice: 24, name: '活动经费', picture: 'second/apply/huodong', lines: ['activityName', 'activityDescription', 'startDate'],
     fields: [['activityName', 1, '活动名称'], ['activityDescription', 2, '活动说明'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['files', 17, '附件']],
   },
   {
-    type: 41, category: 4, notice: 25, name: '入职申请', picture: 'other/ruzhi', lines: ['employeeName', 'gender', 'mobile'],
+    type: types.entry, category: 4, notice: 25, name: '入职申请', picture: 'other/ruzhi', lines: ['employeeName', 'gender', 'mobile'],
     fields: [['employeeName', 1, '姓名'], ['gender', 8, '性别'], ['mobile', 15, '手机号'], ['employeeType', 8, '员工类型'], ['department', 16, '部门'], ['directSuperior', 16, '直属上级'], ['position', 1, '职位'], ['joinDate', 5, '入职日期'], ['files', 17, '附件']],
   },
   {
-    type: 42, category: 4, notice: 26, name: '转正申请', picture: 'other/zhuanzhen', lines: ['department', 'joinDate', 'toRegularWorker'],
+    type: types.regular, category: 4, notice: 26, name: '转正申请', picture: 'other/zhuanzhen', lines: ['department', 'joinDate', 'toRegularWorker'],
     fields: [['department', 16, '部门'], ['joinDate', 5, '入职日期'], ['toRegularWorker', 5, '转正日期'], ['summary', 2, '试用期总结']],
   },
   {
-    type: 43, category: 4, notice: 27, name: '调动申请', picture: 'second/apply/diaodong', lines: ['TransferType', 'oldDepartment', 'oldDirectSuperior'],
+    type: types.transfer, category: 4, notice: 27, name: '调动申请', picture: 'second/apply/diaodong', lines: ['TransferType', 'oldDepartment', 'oldDirectSuperior'],
     fields: [['TransferType', 8, '调动类型'], ['oldDepartment', 16, '原部门'], ['oldDirectSuperior', 16, '原直属上级'], ['newDepartment', 16, '新部门'], ['newDirectSuperior', 16, '新直属上级'], ['position', 1, '新职位'], ['transferDate', 5, '调动日期'], ['reason', 2, '调动原因']],
   },
   {
-    type: 44, category: 4, notice: 28, name: '离职申请', picture: 'other/lizhi', lines: ['department', 'leaveOfficeDate', 'leaveOfficeReason'],
+    type: types.departure, category: 4, notice: 28, name: '离职申请', picture: 'other/lizhi', lines: ['department', 'leaveOfficeDate', 'leaveOfficeReason'],
     fields: [['department', 16, '部门'], ['leaveOfficeDate', 5, '离职日期'], ['leaveOfficeReason', 8, '离职原因'], ['handover', 2, '工作交接']],
   },
   {
-    type: 45, category: 4, notice: 29, name: '招聘需求', picture: 'second/apply/zhaopin', lines: ['recruitmentDepartment', 'applicant', 'hopeJoinDate'],
+    type: types.recruitment, category: 4, notice: 29, name: '招聘需求', picture: 'second/apply/zhaopin', lines: ['recruitmentDepartment', 'applicant', 'hopeJoinDate'],
     fields: [['recruitmentDepartment', 16, '招聘部门'], ['applicant', 16, '申请人'], ['position', 1, '招聘岗位'], ['headcount', 3, '招聘人数'], ['hopeJoinDate', 5, '期望到岗日期'], ['requirement', 2, '岗位要求']],
   },
   {
-    type: 46, category: 4, notice: 30, name: '绩效', picture: 'second/apply/jixiao', lines: ['lastMonthWorkContent', 'lastMonthCompletionContent', 'completeRate'],
+    type: types.performance, category: 4, notice: 30, name: '绩效', picture: 'second/apply/jixiao', lines: ['lastMonthWorkContent', 'lastMonthCompletionContent', 'completeRate'],
     fields: [['lastMonthWorkContent', 2, '上月工作情况'], ['lastMonthCompletionContent', 2, '上月完成情况'], ['completeRate', 1, '完成率']],
   },
   {
-    type: 51, category: 5, notice: 31, name: '补卡', picture: 'second/leave/buka', lines: ['repairType', 'clockAgainDate', 'reason'],
+    type: types.reclock, category: 5, notice: 31, name: '补卡', picture: 'second/leave/buka', lines: ['repairType', 'clockAgainDate', 'reason'],
     fields: [['repairType', 8, '补卡类型'], ['clockAgainDate', 6, '补卡时间'], ['reason', 2, '补卡事由'], ['pictures', 13, '图片']],
   },
 ]
@@ -181,7 +182,7 @@ const note = { kind: 'lines', max: 200 } as const
 /** Small records that some kinds bring along; their values stay as typed. */
 export const rows: Record<number, Field> = {
   // Chosen from the stock, by a control of its own.
-  22: {
+  [types.requisition]: {
     key: 'itemDetails',
     label: '领用物品',
     kind: 'rows',
@@ -194,14 +195,14 @@ export const rows: Record<number, Field> = {
       { key: 'stockQuantity', label: '剩余库存', kind: 'digits', sent: 'number' },
     ],
   },
-  28: {
+  [types.supplies]: {
     key: 'itemDetails',
     label: '领用物品',
     kind: 'rows',
     need: '物品领用明细不能为空',
     columns: [text('name', '物品名称'), text('quantity', '物品数量', { max: 20 })],
   },
-  29: {
+  [types.carAccess]: {
     key: 'carAccessDetails',
     label: '车辆',
     kind: 'rows',
@@ -219,7 +220,7 @@ export const rows: Record<number, Field> = {
       },
     ],
   },
-  31: {
+  [types.reimbursement]: {
     key: 'reimbursementDetails',
     label: '报销明细',
     kind: 'rows',
@@ -237,7 +238,7 @@ export const rows: Record<number, Field> = {
       text('expenseDescription', '费用说明', note),
     ],
   },
-  35: {
+  [types.purchase]: {
     key: 'purchaseDetails',
     label: '采购明细',
     kind: 'rows',
@@ -250,7 +251,7 @@ export const rows: Record<number, Field> = {
       text('remark', '备注', { ...note, need: undefined }),
     ],
   },
-  36: {
+  [types.eventBudget]: {
     key: 'eventBudgetDetails',
     label: '活动经费',
     kind: 'rows',
@@ -271,7 +272,7 @@ export const templateFields = ({ type, fields }: ApplicationKind): TemplateField
     code,
     name,
     type: kind,
-    ...(kind === 14 && type === 24 ? { description: signNote } : {}),
+    ...(kind === 14 && type === types.signedDocument ? { description: signNote } : {}),
     ...(code === 'repairType' ? { options: repairs } : kind === 8 ? { options: options[name] } : {}),
   }))
 
@@ -282,7 +283,10 @@ export const formFields = (type: number, template: TemplateField[]): Field[] =>
       ...(units[field.code] ? { unit: units[field.code] } : {}),
       ...(field.code === 'repairType' ? { codes: ['1', '0'], need: undefined } : {}),
       ...(field.type === 17
-        ? { format: type === 24 ? ['pdf'] : ['doc', 'xls', 'ppt', 'pdf', 'docx', 'xlsx', 'pptx', 'zip'] }
+        ? {
+            format:
+              type === types.signedDocument ? ['pdf'] : ['doc', 'xls', 'ppt', 'pdf', 'docx', 'xlsx', 'pptx', 'zip'],
+          }
         : {}),
     }),
   )
@@ -328,19 +332,21 @@ export const linesOf = (record: Summed): Line[] => {
     record.purchaseDetails ?? [],
   ]
   const purpose: Line = ['用途', record.params[0]?.value ?? '']
-  if (kind.type === 22) {
+  if (kind.type === types.requisition) {
     const first = String(items[0]?.name ?? '')
     return [purpose, ['物品名称', first && `${first}等${items.length - 1}个物品`], ['物品数量', String(items.length)]]
   }
-  if (kind.type === 28) return [['领取物品数量', String(items.length)], purpose, ['申请时间', record.createTime ?? '']]
-  if (kind.type === 29) return [['申请车辆数量', String(cars.length)], purpose, ['申请时间', record.createTime ?? '']]
+  if (kind.type === types.supplies)
+    return [['领取物品数量', String(items.length)], purpose, ['申请时间', record.createTime ?? '']]
+  if (kind.type === types.carAccess)
+    return [['申请车辆数量', String(cars.length)], purpose, ['申请时间', record.createTime ?? '']]
   const sent = fieldsOf(kind).filter(field => !['pictures', 'files', 'note'].includes(field.kind))
   const lines = kind.lines.map((code): Line => {
     const at = sent.findIndex(({ key }) => key === code)
-    const label = kind.type === 51 && code === 'repairType' ? '补卡原因' : sent[at].label
+    const label = kind.type === types.reclock && code === 'repairType' ? '补卡原因' : sent[at].label
     return [label, shownAs(sent[at], record.params[at]?.value ?? '')]
   })
-  return kind.type === 35 ? [...lines, ['物品名称', String(purchases[0]?.itemName ?? '')]] : lines
+  return kind.type === types.purchase ? [...lines, ['物品名称', String(purchases[0]?.itemName ?? '')]] : lines
 }
 
 /** All that was filled in, by the codes of its template; those of other servers name no options. */
@@ -362,14 +368,15 @@ export const noticeLinesOf = (approvalType: number | null, params: Values): Line
   const given = (value: unknown) =>
     value === undefined || value === null || value === '' || value === 0 ? '无' : String(value)
   const day = (value: unknown) => (value ? formatDate(readShown(Number(value))) : '无')
-  if ([22, 28, 29].includes(kind.type))
+  if ([types.requisition, types.supplies, types.carAccess].includes(kind.type))
     return [
-      [kind.type === 29 ? '申请车辆数量' : '领取物品数量', given(params.number)],
+      [kind.type === types.carAccess ? '申请车辆数量' : '领取物品数量', given(params.number)],
       ['用途', given(params.purpose)],
       ['申请时间', day(params.applicationDate)],
     ]
   const fields = fieldsOf(kind)
-  const renamed: Record<string, string> = kind.type === 42 ? { joinDate: '入职时间', toRegularWorker: '转正时间' } : {}
+  const renamed: Record<string, string> =
+    kind.type === types.regular ? { joinDate: '入职时间', toRegularWorker: '转正时间' } : {}
   const lines = kind.lines.map((code): Line => {
     const field = fields.find(({ key }) => key === code)!
     const value = params[code]
@@ -379,7 +386,7 @@ export const noticeLinesOf = (approvalType: number | null, params: Values): Line
       given(isDay ? (value ? day(value) : '') : shownAs(field, String(value ?? ''), true)),
     ]
   })
-  return kind.type === 35 ? [...lines, ['物品名称', given(params.name)]] : lines
+  return kind.type === types.purchase ? [...lines, ['物品名称', given(params.name)]] : lines
 }
 
 /** What a notice's params hold of an application: the fields by code, days and choices as numbers. */

@@ -1,14 +1,23 @@
 import { kindOf, noticeParamsOf } from '~/model/rules/applications'
+import {
+  car,
+  carAccess,
+  departure,
+  meetingRoom,
+  regular,
+  requisition,
+  signedDocument,
+  supplies,
+  transfer,
+} from '~/model/rules/applicationTypes'
 import type { Application, Filed } from '../../core/decisions/applicationEffects'
 import type { ChainEvent } from '../../core/decisions/chains'
 import { ended, passed, rejected } from '../../core/decisions/status'
 import type { Stored } from '../../core/data/records'
 import type { Office } from '../../core/office'
 
-/** The type of a document that is signed. */
-export const document = 24
 /** Rooms, cars, goods and places of one's own; absences and money are owed to who has left, too. */
-const forOneself = new Set([21, 22, 25, 28, 29, 42, 43, 44])
+const forOneself = new Set([meetingRoom, requisition, car, supplies, carAccess, regular, transfer, departure])
 
 /** The chains of all applications. */
 export const openApplications = ({ staff, decisions, applicationEffects, notices }: Office) => {
@@ -54,7 +63,8 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
       check: applicationEffects.check,
       awaits: applicationEffects.awaits,
       passed: applicationEffects.apply,
-      lacks: (record, step) => (record.applicationType === document && !step.proof ? '请先进行签名确认！' : undefined),
+      lacks: (record, step) =>
+        record.applicationType === signedDocument && !step.proof ? '请先进行签名确认！' : undefined,
     },
   )
   return {

@@ -1,5 +1,6 @@
 import { applicationApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
+import { signedDocument } from '~/model/rules/applicationTypes'
 import { applications, fieldsOf, kindOf, rows, templateFields } from '~/model/rules/applications'
 import { getDate, getFormattedDate, readMoment } from '~/model/rules/dates'
 import { refusalOf } from '~/model/rules/formFields'
@@ -16,7 +17,7 @@ import { codes, refuse } from '../../core/refusal'
 import { receiveOne } from '../files'
 import { applicationBodies } from '~/model/bodies/applications'
 import { furnishApplications } from './demo'
-import { document, openApplications } from './applications'
+import { openApplications } from './applications'
 
 const leave = 11
 /** What fields of a type hold: people or copies, amounts, days and moments, hours. */
@@ -62,7 +63,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
       creatorName: applicant?.name ?? '',
       creatorAvatar: applicant?.avatar ?? '',
       auditProcess: chain.trail(record, userId),
-      ...(record.applicationType === document ? { ifSign: !!own?.proof } : {}),
+      ...(record.applicationType === signedDocument ? { ifSign: !!own?.proof } : {}),
     }
   }
 
@@ -195,7 +196,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
           url: `/static/${kind.picture}.png`,
           jobCategory: kind.category,
           applicationType: kind.type,
-          isSequence: kind.type === document ? 0 : 1,
+          isSequence: kind.type === signedDocument ? 0 : 1,
           params: templateFields(kind),
         })),
 
@@ -223,7 +224,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
         userId: user.id,
         organizationId: organizationId ? belongs(organizationId) : here(),
       })
-      chain.file(application, { approvers: auditUser, copies: copyUser, together: applicationType === document })
+      chain.file(application, { approvers: auditUser, copies: copyUser, together: applicationType === signedDocument })
       return done('提交成功')
     },
 

@@ -1,5 +1,5 @@
 import type { Day } from '~/model/rules/attendance/judgedDay'
-import { absences, leave, outing, overtime, reclock, trip } from '~/model/rules/applicationTypes'
+import { absences, car, departure, leave, outing, overtime, reclock, trip } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
@@ -81,7 +81,7 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
           ),
         }
   }
-  applicationEffects.on(25, { fill })
+  applicationEffects.on(car, { fill })
   for (const type of [...absences, overtime])
     applicationEffects.on(type, {
       fill,
@@ -112,7 +112,6 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
     const result = detail && (sideOf(application) ? detail.in : detail.out).result
     return { 3: 2, 4: 3, 5: 4, 6: 1 }[result ?? 0]
   }
-  const departure = 44
   applicationEffects.on(departure, {
     isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnNightShift(userId, organizationId),
   })

@@ -1,4 +1,5 @@
 import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { noDepartment } from '~/model/rules/departmentTree'
 import type { FeatureContext } from '../../core/featureContext'
@@ -24,7 +25,6 @@ interface Change {
   offeredUntil?: string
   status: number
 }
-const [entry, regular, transfer, departure] = [41, 42, 43, 44]
 /** So many days an offer stands. */
 const patience = 90
 const days: Record<number, string> = {

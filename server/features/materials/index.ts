@@ -4,6 +4,7 @@ import { get, service } from '~/model/api/service'
 import { materialBodies } from '~/model/bodies/materials'
 import type { MaterialDistribution } from '~/model/records/materials'
 import { count, text } from '~/model/records/wire'
+import { requisition } from '~/model/rules/applicationTypes'
 import { getDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import { done, file } from '../../core/requests/replies'
@@ -14,7 +15,6 @@ import { materialSheet, sheetNames } from './sheets'
 import { type Distribution, newCode, openWarehouse, type Wanted } from './warehouse'
 
 const manager = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
-const requisition = 22
 /** Leads to what one has to collect. */
 const collectNotice = 111
 const records = service()({ sheet: get('material/export', 'query') })

@@ -1,4 +1,5 @@
 import { formatTimestamp, getDate } from '~/model/rules/dates'
+import { meetingRoom } from '~/model/rules/applicationTypes'
 import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/meetingTimes'
 import { pending } from '../../core/decisions/status'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
@@ -179,7 +180,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         tell([booking.userId], booking, name, 'MEETINGROOM')
       const { organizationId, name: room, status, removed } = rooms.get(roomId)!
       const waiting = applications
-        .find({ applicationType: 21, status: pending })
+        .find({ applicationType: meetingRoom, status: pending })
         .filter(({ meetingRoomId }) => meetingRoomId === roomId)
       const said =
         status || removed ? `${room}已停用，请撤回待审批的预定，另选会议室` : `${room}恢复使用，您的预定等待审批`

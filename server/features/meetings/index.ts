@@ -1,6 +1,7 @@
 import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
 import type { BookingDetail, BookingRecord, MeetingRoom, RoomSchedule } from '~/model/records/meetings'
+import { meetingRoom } from '~/model/rules/applicationTypes'
 import { roomManagers } from '~/model/rules/meetingTimes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -16,7 +17,7 @@ export default ({ office, serve }: FeatureContext) => {
   const { staff, files } = office
   const plan = openBookings(office)
   const { rooms, bookings } = plan
-  office.applicationEffects.on(21, plan.effect)
+  office.applicationEffects.on(meetingRoom, plan.effect)
 
   const needsManager = ({ user }: Pick<Asked, 'user'>, organizationId: number) => {
     if (!staff.rolesOf(user.id, organizationId).some(role => roomManagers.includes(role)))

@@ -1,5 +1,6 @@
 import { personnelApi, userApi } from '~/model/api'
 import { pending } from '../../core/decisions/status'
+import { departure, entry, regular } from '~/model/rules/applicationTypes'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { employmentFields, personFields, sectionRefusal, sections } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
@@ -131,11 +132,12 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
         records: records.map(record => {
           const who = staff.accounts.get(record.userId)
           // HR files entries for people who aren't here yet.
-          const creatorName = type === 41 ? `${paramOf(record, 'employeeName')}（${who?.name}提交）` : (who?.name ?? '')
+          const creatorName =
+            type === entry ? `${paramOf(record, 'employeeName')}（${who?.name}提交）` : (who?.name ?? '')
           return {
             id: record.id,
             creatorName,
-            creatorAvatar: type === 41 ? '' : (who?.avatar ?? ''),
+            creatorAvatar: type === entry ? '' : (who?.avatar ?? ''),
             createTime: record.createTime,
             day: dayIn(record, day),
             organizationName: name,
@@ -161,8 +163,8 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
         }
       },
     },
-    queryentry: { role: manager, run: pendingOf(41, 'joinDate') },
-    querybecome: { role: manager, run: pendingOf(42, 'toRegularWorker') },
-    querydepart: { role: manager, run: pendingOf(44, 'leaveOfficeDate') },
+    queryentry: { role: manager, run: pendingOf(entry, 'joinDate') },
+    querybecome: { role: manager, run: pendingOf(regular, 'toRegularWorker') },
+    querydepart: { role: manager, run: pendingOf(departure, 'leaveOfficeDate') },
   })
 }

@@ -1,5 +1,6 @@
 import { type Ref, shallowRef, watch } from 'vue'
 import type { OwnRule } from '~/model/records/attendance'
+import { leave } from '~/model/rules/applicationTypes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { readMoment } from '~/model/rules/dates'
 import type { Field, Refused } from '~/model/rules/formFields'
@@ -8,8 +9,6 @@ import { useSubmit } from '~/app/common/submit'
 import { toast } from '~/app/frame/dialogs'
 import { commuteRule, leaveHours, workHours } from './hours'
 import { reportFault } from '~/app/frame/faults'
-
-const leave = 11
 
 /** Keeps the hours of a form's period; without a rule for their work nobody can ask for leave. */
 export const useHours = ({ values, refused, set }: FormOf, type: number, duration: Ref<Field | undefined>) => {

@@ -1,4 +1,5 @@
 import type { AttendanceDay, AttendanceDetail, DayApplication } from '~/model/records/attendance'
+import { away } from '~/model/rules/applicationTypes'
 import { type Day, endOf, type Side } from '~/model/rules/attendance/judgedDay'
 import type { Duty } from '~/model/rules/attendance/duty'
 import type { Span } from '~/model/rules/attendance/spans'
@@ -48,7 +49,7 @@ export const keyOf = (place: Place | undefined) => place && [place.date, place.s
 export const isAway = (applications: Pick<DayApplication, 'applicationType' | 'status' | 'params'>[], now: number) =>
   applications.some(
     application =>
-      [12, 13].includes(application.applicationType) &&
+      away.includes(application.applicationType) &&
       application.status === 1 &&
       Number(paramOf(application, 'startDate')) <= now &&
       now <= Number(paramOf(application, 'endDate')),

@@ -1,6 +1,8 @@
 import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { CommutingDayRecord, DayFault, PersonRow } from '~/model/records/attendance'
+import { kindOf } from '~/model/rules/applications'
+import { countedAsLeave, leave, outing, reclock, trip } from '~/model/rules/applicationTypes'
 import type { Option } from '~/model/rules/formFields'
 import { currentCompany } from '~/app/common/currentCompany'
 import type { Range } from './totals'
@@ -9,8 +11,7 @@ export const faults = ['全部', '正常', '迟到', '早退', '缺卡', '旷工
 const all = (names: string[]): Option[] => names.map((name, code) => ({ code, name }))
 const dateTypes = ['全部', '工作日', '休息日', '节假日']
 const accounts = ['全部', '调休', '加班费', '无']
-const leaveTypes = [[11, 12, 13, 51], [11], [51], [13], [12]]
-const leaveNames: Record<number, string> = { 11: '请假', 12: '出差', 13: '外出', 51: '补卡' }
+const leaveTypes = [countedAsLeave, [leave], [reclock], [outing], [trip]]
 const chosen = (at: number) => (at ? [at] : [1, 2, 3])
 
 /** The four kinds of statistics, with what narrows each. */
@@ -122,7 +123,7 @@ export const readTeam = async ({ category, range, first, second }: Asked) => {
         : lines(
             reply.data,
             row =>
-              `${leaveNames[row.attendanceType!]}${row.attendanceType === 51 ? `${row.totalTime}次` : `${row.totalDuration}小时`}`,
+              `${kindOf(row.attendanceType!)?.name ?? ''}${row.attendanceType === reclock ? `${row.totalTime}次` : `${row.totalDuration}小时`}`,
           ),
     }
   }
@@ -151,7 +152,7 @@ export const readOwn = async ({ category, range, first, second, person }: Asked)
   if (category === 1) {
     const reply = await attendanceApi.getAttendance({ ...userIds, ...wanted, attendanceType: leaveTypes[first] })
     const says = ({ attandanceType, duration, time }: (typeof reply.data)[number]) =>
-      `${leaveNames[attandanceType]}${duration ? `${duration}小时` : ''}${time ? `${time}次` : ''}`
+      `${kindOf(attandanceType)?.name ?? ''}${duration ? `${duration}小时` : ''}${time ? `${time}次` : ''}`
     return {
       ...reply,
       data: reply.code

@@ -2,6 +2,7 @@ import { applicationApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
 import type { AttendanceDetail, ClockRule, CommutingDayRecord } from '~/model/records/attendance'
 import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
+import { absences, overtime, reclock } from '~/model/rules/applicationTypes'
 import { kindOf } from '~/model/rules/applications'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
 import { officeTime } from '~/app/common/officeTime'
@@ -11,10 +12,9 @@ import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { type Direction, paramOf } from './day'
 
-/** What a wrong day is mended by; a re-clock only as far as the rule allows. */
-const reclock = 51
 const whole = { pageSize: -1 }
-export const ways = [reclock, 11, 12, 13, 14].map(type => kindOf(type)!)
+/** What a wrong day is mended by; a re-clock only as far as the rule allows. */
+export const ways = [reclock, ...absences, overtime].map(type => kindOf(type)!)
 
 type Day = Partial<Omit<CommutingDayRecord, 'detail'> & AttendanceDetail> & { detail?: { result: number }[] }
 

@@ -2,6 +2,7 @@ import { ref, shallowRef } from 'vue'
 import { attendanceApi } from '~/model/api'
 import type { Envelope, Id } from '~/model/api/service'
 import type { CommutingTotals, LeaveTotal } from '~/model/records/attendance'
+import { leave, outing, reclock, trip } from '~/model/rules/applicationTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getMonthStartAndEndDates } from '~/model/rules/dates'
 import { refusalOf } from '~/app/common/errorCodes'
@@ -19,10 +20,10 @@ const faults = [
   ['其他异常', 'others'],
 ] as const
 const leaves = [
-  ['请假', 11],
-  ['补卡', 51],
-  ['出差', 12],
-  ['外出', 13],
+  ['请假', leave],
+  ['补卡', reclock],
+  ['出差', trip],
+  ['外出', outing],
 ] as const
 
 export const dayRange = (day: string): Range => ({ startDate: `${day} 00:00:00`, endDate: `${day} 23:59:59` })
