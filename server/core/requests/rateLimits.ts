@@ -30,11 +30,18 @@ export const openRateLimits = () => {
       }
     },
 
-    /** Counts for all of them or, when one is reached, for none. */
-    use(...limits: RateLimit[]): () => void {
+    check(...limits: RateLimit[]) {
       for (const [key, times, , text] of limits) if (it.isReached(key, times)) throw new Refusal(text)
+    },
+    /** Reached or not; the answer takes it back. */
+    add(...limits: RateLimit[]): () => void {
       const back = limits.map(([key, , span]) => it.count(span, key))
       return () => back.forEach(undo => undo())
+    },
+    /** Counts for all of them or, when one is reached, for none. */
+    use(...limits: RateLimit[]): () => void {
+      it.check(...limits)
+      return it.add(...limits)
     },
   }
   return it

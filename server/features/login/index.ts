@@ -12,11 +12,11 @@ import type { Stored } from '../../core/data/records'
 import { isPassword } from '../../core/people/passwords'
 import type { Account } from '../../core/people/staff'
 import { lockAccounts } from './closedAccounts'
+import { codesOfItsOwn, loginTries, newcomersAtOffice, newcomersElsewhere, triesPerCode } from './loginTries'
 
 const minute = 60_000
 const day = 24 * 60 * minute
 const mobilePhone = /^1\d{10}$/
-const justSent = (mobile: string) => `sms ${mobile}`
 
 interface Ticket {
   mobile: string
@@ -29,7 +29,8 @@ interface Ticket {
 
 export default ({ app, office, serve }: FeatureContext) => {
   const { accounts, organizationsOf } = office.staff
-  const { use, count, isReached } = office.rateLimits
+  const { use, check, add, count, isReached } = office.rateLimits
+  const isUsedUp = ([key, times]: RateLimit) => isReached(key, times)
   const { knownNetworks } = office
   const tickets = new Map<string, Ticket>()
   /** On a full disk people still get in: somebody has to make room. */
@@ -45,43 +46,33 @@ export default ({ app, office, serve }: FeatureContext) => {
   const passesTicket = (id: string, mobile: string, code: string, from: string) => {
     const ticket = tickets.get(id)
     if (!ticket || ticket.mobile !== mobile || ticket.until < Date.now()) return refuse('验证码已过期，请重新获取')
-    // Nobody locks a colleague out: whoever guesses uses up the tries of their own network, and elsewhere leaves each later code one.
-    const wrong = `wrong codes ${mobile}`
-    if (isReached(`${wrong} ${from}`, 20)) refuse('今日验证码错误次数过多，请明天再试')
+    const [here, anywhere] = [loginTries.wrongCodes(mobile, from), loginTries.wrongCodesAnywhere(mobile)]
+    check(here)
     const [given, right] = [Buffer.from(code), Buffer.from(ticket.code)]
     if (given.length === right.length && timingSafeEqual(given, right)) {
       for (const [other, it] of tickets) if (it.mobile === mobile && it.code === ticket.code) tickets.delete(other)
       // Hundreds of colleagues mistype theirs on a first morning.
       return ticket.forgive.forEach(undo => undo())
     }
-    count(day, wrong, `${wrong} ${from}`)
-    ticket.forgive.push(count(day, `wrong codes from ${from}`))
-    if (++ticket.tries < (isReached(wrong, 20) ? 1 : 5)) refuse('验证码错误')
+    add(here, anywhere)
+    ticket.forgive.push(add(loginTries.wrongCodesFrom(from)))
+    const tries = isUsedUp(anywhere) ? triesPerCode.afterManyWrong : triesPerCode.usually
+    if (++ticket.tries < tries) refuse('验证码错误')
     tickets.delete(id)
     refuse('验证码错误次数过多，请重新获取')
   }
 
   const passesWord = async (mobile: string, word: string, from: string, account: Stored<Account> | undefined) => {
-    const tooOften = '登录过于频繁，请稍后再试'
     // A guest in the building's network locks out nobody who is at home there.
-    const others: RateLimit[] = knownNetworks.isKnown(account?.id, from)
-      ? []
-      : [[`wrong words from ${from}`, 1000, 10 * minute, tooOften]]
-    const forgive = use(...others, [`wrong words ${mobile} ${from}`, 10, 10 * minute, tooOften])
+    const others = knownNetworks.isKnown(account?.id, from) ? [] : [loginTries.wrongPasswordsFrom(from)]
+    const forgive = use(...others, loginTries.wrongPasswords(mobile, from))
     if (!(await isPassword(word, account?.password, from))) refuse('账号或密码错误')
     forgive()
   }
 
-  /** Codes to numbers that nobody knows cost the company money: on its first morning all its people, elsewhere some. */
-  const newcomers = (from: string, text: string): RateLimit[] => {
-    if (knownNetworks.isOffice(from))
-      return [
-        [`sms from ${from}`, 600, 60 * minute, text],
-        [`sms day from ${from}`, 5000, day, text],
-      ]
-    const { newcomers: some = 0 } = office.settings
-    const hourly: RateLimit = [`sms from ${from}`, Math.max(30, some), 60 * minute, text]
-    const daily: RateLimit = ['sms to strangers', Math.max(500, some), day, text]
+  const newcomers = (from: string): RateLimit[] => {
+    if (knownNetworks.isOffice(from)) return newcomersAtOffice(from)
+    const { hourly, daily } = newcomersElsewhere(from, office.settings.newcomers)
     for (const [what, [key, most]] of Object.entries({
       'from one network within an hour': hourly,
       'within 24 hours': daily,
@@ -103,19 +94,17 @@ export default ({ app, office, serve }: FeatureContext) => {
         const mobile = query.mobile ?? ''
         if (!mobilePhone.test(mobile)) refuse('手机号码格式错误')
         const from = networkOf(address)
-        const tooOften = '获取验证码过于频繁，请稍后再试'
         const account = accounts.first({ mobile })
         const isKnown = knownNetworks.isKnown(account?.id, from)
-        if (!isKnown && isReached(`wrong codes from ${from}`, 300)) refuse(tooOften)
-        const enough = '今日获取验证码次数过多，请明天再试'
-        const fromHere = `sms ${mobile} ${from}`
-        const own: RateLimit = [fromHere, 10, day, enough]
-        const all: RateLimit = [`sms day ${mobile}`, 15, day, enough]
+        if (!isKnown) check(loginTries.wrongCodesFrom(from))
+        const justSent = loginTries.codeJustSent(mobile)
+        const own = loginTries.codes(mobile, from)
+        const all = loginTries.codesAnywhere(mobile)
         // Others who ask for codes all day keep no owner out: each network has some of its own.
-        const isFree = isKnown || (!!account && !isReached(fromHere, 5))
+        const isFree = isKnown || (!!account && !isReached(own[0], codesOfItsOwn))
         const id = randomBytes(18).toString('base64url')
         // Somebody else may have asked just before: the code that the owner reads counts for them.
-        const isOver = isReached(justSent(mobile), 1) || (!isFree && isReached(all[0], all[1]))
+        const isOver = isUsedUp(justSent) || (!isFree && isUsedUp(all))
         const sent =
           account &&
           isOver &&
@@ -125,12 +114,7 @@ export default ({ app, office, serve }: FeatureContext) => {
           tickets.set(id, { ...sent, tries: 0 })
           return done('验证码已发送', id)
         }
-        const forgive = use(
-          ...(account ? [] : newcomers(from, tooOften)),
-          [justSent(mobile), 1, 50_000, '验证码已发送，请稍后再试'],
-          own,
-          ...(isFree ? [] : [all]),
-        )
+        const forgive = use(...(account ? [] : newcomers(from)), justSent, own, ...(isFree ? [] : [all]))
         const code = String(randomInt(1_000_000)).padStart(6, '0')
         for (const [old, ticket] of tickets) if (ticket.until < Date.now()) tickets.delete(old)
         try {

@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openTestOffice } from '~/tests/office'
 import { slowWork } from '../../core/jobs/slowWork'
+import { networkOf } from '../../core/requests/knownNetworks'
+import { loginTries } from './loginTries'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 let later = 0
@@ -129,12 +131,9 @@ test('a guest in the building locks out nobody who has logged in there', async (
     (await login(mobile, 'halvo-demo', undefined, building)).code,
   ]
   expect(await get()).toEqual([0, 0])
+  const network = networkOf(building)
   for (let at = 0; at < 1000; at++)
-    office.office.rateLimits.count(
-      86_400_000,
-      `wrong codes from ${building}:0:0:0`,
-      `wrong words from ${building}:0:0:0`,
-    )
+    office.office.rateLimits.add(loginTries.wrongCodesFrom(network), loginTries.wrongPasswordsFrom(network))
   expect(await get()).toEqual([0, 0])
   expect((await ticketOf('13800000003', building)).code).not.toBe(0)
   expect((await login('13800000003', 'halvo-demo', undefined, building)).code).not.toBe(0)

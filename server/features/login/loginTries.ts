@@ -1,0 +1,39 @@
+import type { RateLimit } from '../../core/requests/rateLimits'
+
+const minute = 60_000
+const hour = 60 * minute
+const day = 24 * hour
+
+const loginsTooOften = '登录过于频繁，请稍后再试'
+const codesTooOften = '获取验证码过于频繁，请稍后再试'
+const enoughCodes = '今日获取验证码次数过多，请明天再试'
+const enoughWrongCodes = '今日验证码错误次数过多，请明天再试'
+
+/** `from`: a network. Whoever guesses or asks too often uses up what is counted there, and locks out nobody elsewhere. */
+export const loginTries = {
+  wrongCodes: (mobile, from) => [`wrong codes ${mobile} ${from}`, 20, day, enoughWrongCodes],
+  wrongCodesAnywhere: mobile => [`wrong codes ${mobile}`, 20, day, enoughWrongCodes],
+  wrongCodesFrom: from => [`wrong codes from ${from}`, 300, day, codesTooOften],
+  wrongPasswords: (mobile, from) => [`wrong words ${mobile} ${from}`, 10, 10 * minute, loginsTooOften],
+  wrongPasswordsFrom: from => [`wrong words from ${from}`, 1000, 10 * minute, loginsTooOften],
+
+  codeJustSent: mobile => [`sms ${mobile}`, 1, 50_000, '验证码已发送，请稍后再试'],
+  codes: (mobile, from) => [`sms ${mobile} ${from}`, 10, day, enoughCodes],
+  codesAnywhere: mobile => [`sms day ${mobile}`, 15, day, enoughCodes],
+} satisfies Record<string, (...about: string[]) => RateLimit>
+
+/** Of its codes, each network gets so many a day for a number whatever others have asked for. */
+export const codesOfItsOwn = 5
+
+/** `afterManyWrong`: once `wrongCodesAnywhere` is reached. */
+export const triesPerCode = { usually: 5, afterManyWrong: 1 }
+
+/** Codes to numbers that nobody knows cost the company money: on its first morning all its people, elsewhere some. */
+export const newcomersAtOffice = (from: string): RateLimit[] => [
+  [`sms from ${from}`, 600, hour, codesTooOften],
+  [`sms day from ${from}`, 5000, day, codesTooOften],
+]
+export const newcomersElsewhere = (from: string, expected = 0): { hourly: RateLimit; daily: RateLimit } => ({
+  hourly: [`sms from ${from}`, Math.max(30, expected), hour, codesTooOften],
+  daily: ['sms to strangers', Math.max(500, expected), day, codesTooOften],
+})
