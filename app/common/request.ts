@@ -1,3 +1,4 @@
+import { formPress } from '~/model/api/presses'
 import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
 import { queryText } from '~/model/rules/queryText'
 import { ask, showLoading, toast } from '~/app/frame/dialogs'
@@ -64,7 +65,7 @@ let lost: { what: string; once: string; until: number } | undefined
 const newName = () => crypto.getRandomValues(new Uint32Array(4)).join('-')
 const nameOf = (what: string) => (lost?.what === what && lost.until > Date.now() ? lost.once : newName())
 
-export const newFormPress = () => `form-${newName()}`
+export const newFormPress = () => `${formPress}${newName()}`
 let named: string | undefined
 /** What `work` asks of the office first goes under this name, however long ago it was pressed. */
 export const pressAs = <T>(name: string, work: () => T): T => {

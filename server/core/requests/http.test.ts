@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { z } from 'zod'
+import { formPress } from '~/model/api/presses'
 import { get, post, put, service } from '~/model/api/service'
 import { count, id, text } from '~/model/records/wire'
 import { openTestOffice } from '~/tests/office'
@@ -194,7 +195,7 @@ test('a press that got no answer and comes again is done once', async () => {
 })
 
 test('a form whose answer was lost weeks ago is filed once, and what was changed in it since is not taken for filed', async () => {
-  const press = async (title: string, once = 'form-1') => {
+  const press = async (title: string, once = `${formPress}1`) => {
     const headers = { authorization: `Bearer ${office.token('13800000002')}`, 'content-type': 'application/json', once }
     return (
       await fetch(`${office.address}/api/v1/note`, {

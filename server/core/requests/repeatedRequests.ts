@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { formPress } from '~/model/api/presses'
 import type { Store } from '../data/database'
 
 const day = 86_400_000
@@ -48,7 +49,7 @@ export const openRepeatedRequests = (store: Store) => {
         .run(
           name,
           answer,
-          Date.now() + day * (name.includes(' form-') ? 30 : 1),
+          Date.now() + day * (name.includes(` ${formPress}`) ? 30 : 1),
           digest(body),
           Object.keys(changes).length ? JSON.stringify(changes, (_, value: unknown) => value ?? null) : null,
         ),
