@@ -337,7 +337,8 @@ test.each([
     await me.context().setOffline(false)
     await loginForm.waitFor()
     expect(await lying(me), 'for their own return').toContain(end)
-    await logIn(me, reader)
+    // Not to whom they have written: that may have come through.
+    await logIn(me, '13800000002')
   }
   const question = me.getByRole('alertdialog')
   await expect.poll(() => question.innerText()).toMatch(new RegExp(`还有\\d条内容未发送\\s+.*${says}`))
