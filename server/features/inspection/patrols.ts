@@ -20,7 +20,7 @@ import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
-import { steps } from './steps'
+import { stepsOfEarlierRuns } from './earlierRuns'
 
 export interface Made {
   organizationId: number
@@ -204,7 +204,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     }
   }
 
-  store.steps(steps({ points, routes, tasks, walks }))
+  store.steps(stepsOfEarlierRuns({ points, routes, tasks, walks }))
 
   return {
     points,

@@ -8,7 +8,7 @@ interface OldTask extends Task {
 }
 
 /** Runs of earlier versions asked their task of today for its hours, and their route for the time on top. */
-export const steps = ({
+export const stepsOfEarlierRuns = ({
   points,
   routes,
   tasks,
