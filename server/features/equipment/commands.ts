@@ -3,10 +3,10 @@ import { equipmentBodies } from '~/model/bodies/equipment'
 import { commands, setPoints } from '~/model/rules/devices'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
-import type { Room } from './room'
+import type { DeviceContext } from './deviceContext'
 
 /** What devices are told to do. */
-export const serveCommands = ({ serve, live, gateway, seen }: Room) => {
+export const serveCommands = ({ serve, live, gateway, seen }: DeviceContext) => {
   serve(deviceApi, equipmentBodies, {
     /** The command is the office's own: nothing that a phone has written reaches a device. */
     deviceoperate(asked) {

@@ -5,7 +5,7 @@ import { readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import type { Alarm } from './devices'
-import type { Room } from './room'
+import type { DeviceContext } from './deviceContext'
 
 const day = 86_400_000
 const msOf = (time: string | undefined, otherwise: number) => (time ? readMoment(time).getTime() : otherwise)
@@ -36,7 +36,7 @@ const alarmRow = ({
 })
 
 /** What devices have measured, what went wrong, and who has passed. */
-export const serveHistory = ({ serve, book, live, alarms, averages, people, seen, areaOf, ofArea, rowOf }: Room) => {
+export const serveHistory = ({ serve, book, live, alarms, averages, people, seen, areaOf, ofArea, rowOf }: DeviceContext) => {
   serve(deviceApi, equipmentBodies, {
     getstatisticsregion(asked) {
       const { groupId, startTime, endTime, type = 1 } = asked.query

@@ -14,7 +14,7 @@ import { serveLimits } from './limits'
 import { openLive } from './live'
 import { openPeople } from './people'
 import { serveRegistration } from './registration'
-import { openRoom } from './room'
+import { openDeviceContext } from './deviceContext'
 import { serveTables } from './tables'
 
 /** Devices as they stand now, what they may be told, their limits and alarms, and what they have measured. */
@@ -71,7 +71,7 @@ export default ({ app, office, serve }: FeatureContext) => {
         : [],
   })
 
-  const room = openRoom({
+  const deviceContext = openDeviceContext({
     office,
     serve,
     book,
@@ -82,7 +82,7 @@ export default ({ app, office, serve }: FeatureContext) => {
     gateway,
     changed: () => office.after(listen),
   })
-  for (const part of [serveTables, serveRegistration, serveAreas, serveLimits, serveHistory, serveCommands]) part(room)
+  for (const part of [serveTables, serveRegistration, serveAreas, serveLimits, serveHistory, serveCommands]) part(deviceContext)
   serveCameras({ app, office }, book, cameras)
 
   office.demo.scenes.equipment = () => {

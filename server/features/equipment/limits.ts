@@ -4,10 +4,10 @@ import { measuredOf } from '~/model/rules/devices'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { limitsOf, type StoredDevice } from './devices'
-import type { Room } from './room'
+import type { DeviceContext } from './deviceContext'
 
 /** From where on a device raises an alarm. */
-export const serveLimits = ({ serve, book: { devices }, live, changed, seen }: Room) => {
+export const serveLimits = ({ serve, book: { devices }, live, changed, seen }: DeviceContext) => {
   const ruleOf = (device: StoredDevice) => {
     const limits = limitsOf(device)
     const keys = measuredOf(device.deviceType, live.stateOf(device.id).isPipeTemp).flatMap(measured =>

@@ -6,7 +6,7 @@ import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { encryptionWith } from '../../core/data/encryption'
 import { type Device, type StoredDevice, topicOf } from './devices'
-import type { Room } from './room'
+import type { DeviceContext } from './deviceContext'
 
 type Sent = Partial<Record<keyof Device, unknown>> & {
   agreementType?: number
@@ -32,7 +32,7 @@ export const serveRegistration = ({
   managed,
   seen,
   recordOf,
-}: Room) => {
+}: DeviceContext) => {
   const { encrypt } = encryptionWith(office.settings.secret)
 
   const same = (

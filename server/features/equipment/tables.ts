@@ -2,13 +2,13 @@ import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import { camera, commands, kinds } from '~/model/rules/devices'
 import { versionOf } from '../../core/data/derivedCache'
-import type { Room } from './room'
+import type { DeviceContext } from './deviceContext'
 
 /** How long one answer of the live lists is good for all who ask, whatever devices say meanwhile; what people do shows at once. */
 const fresh = 250
 
 /** Devices as they stand now. */
-export const serveTables = ({ serve, book, live, runs, ofTypes, rowOf, recordOf }: Room) => {
+export const serveTables = ({ serve, book, live, runs, ofTypes, rowOf, recordOf }: DeviceContext) => {
   /** Hundreds look at the same tables: each answer is written once. */
   const lists = new Map<string, { at: number; heard: number; version: number | undefined; found: object }>()
   const listOf = (organizationId: number, deviceTypes: number[]) => {

@@ -28,7 +28,7 @@ interface Parts {
 }
 
 /** What all requests for devices share: who may do what, and how a device is told of. */
-export const openRoom = (parts: Parts) => {
+export const openDeviceContext = (parts: Parts) => {
   const { office, book, live, alarms } = parts
   const { devices, areas } = book
 
@@ -121,4 +121,4 @@ export const openRoom = (parts: Parts) => {
     },
   }
 }
-export type Room = ReturnType<typeof openRoom>
+export type DeviceContext = ReturnType<typeof openDeviceContext>
