@@ -9,7 +9,7 @@ import type { Averages } from './averages'
 import type { Devices, StoredDevice } from './devices'
 import type { openGateway } from './gateway'
 import type { Live } from './live'
-import type { People } from './people'
+import type { PassersBy } from './passersBy'
 
 const manager = 'ROLE_OPERATION_MANAGER'
 
@@ -21,7 +21,7 @@ interface Parts {
   live: Live
   alarms: Alarms
   averages: Averages
-  people: People
+  passersBy: PassersBy
   gateway: ReturnType<typeof openGateway>
   /** The gateway listens to others from now on. */
   changed: () => void

@@ -36,7 +36,18 @@ const alarmRow = ({
 })
 
 /** What devices have measured, what went wrong, and who has passed. */
-export const serveHistory = ({ serve, book, live, alarms, averages, people, seen, areaOf, ofArea, rowOf }: DeviceContext) => {
+export const serveHistory = ({
+  serve,
+  book,
+  live,
+  alarms,
+  averages,
+  passersBy,
+  seen,
+  areaOf,
+  ofArea,
+  rowOf,
+}: DeviceContext) => {
   serve(deviceApi, equipmentBodies, {
     getstatisticsregion(asked) {
       const { groupId, startTime, endTime, type = 1 } = asked.query
@@ -95,7 +106,7 @@ export const serveHistory = ({ serve, book, live, alarms, averages, people, seen
     getpassengerflow({ query, here }) {
       // With those of cameras that are gone.
       const ids = book.devices.find({ organizationId: here() }).map(({ id }) => id)
-      return { records: [people.between(ids, msOf(query.startTime, 0), msOf(query.endTime, Date.now()))], total: 1 }
+      return { records: [passersBy.between(ids, msOf(query.startTime, 0), msOf(query.endTime, Date.now()))], total: 1 }
     },
   })
 }

@@ -12,10 +12,10 @@ import { openGateway } from './gateway'
 import { serveHistory } from './history'
 import { serveLimits } from './limits'
 import { openLive } from './live'
-import { openPeople } from './people'
+import { openPassersBy } from './passersBy'
 import { serveRegistration } from './registration'
 import { openDeviceContext } from './deviceContext'
-import { serveTables } from './tables'
+import { serveCurrentDevices } from './currentDevices'
 
 /** Devices as they stand now, what they may be told, their limits and alarms, and what they have measured. */
 export default ({ app, office, serve }: FeatureContext) => {
@@ -24,7 +24,7 @@ export default ({ app, office, serve }: FeatureContext) => {
   const book = openDevices(store)
   const { devices } = book
   const averages = openAverages(store)
-  const people = openPeople(store)
+  const passersBy = openPassersBy(store)
   const alarms = openAlarms(office, book)
   const live = openLive(store, averages, alarms.watch)
 
@@ -32,7 +32,7 @@ export default ({ app, office, serve }: FeatureContext) => {
     hear(device, said) {
       const isRead = live.hear(device, said)
       if (said.alarm) alarms.hear(device, said.alarm)
-      if (device.deviceType === camera) people.pass(device.id, said.enter, said.leave)
+      if (device.deviceType === camera) passersBy.pass(device.id, said.enter, said.leave)
       return isRead
     },
     away(away) {
@@ -46,7 +46,7 @@ export default ({ app, office, serve }: FeatureContext) => {
     gateway.close()
     office.atomic(() => {
       live.flush()
-      people.flush()
+      passersBy.flush()
     })
     finished()
   })
@@ -55,7 +55,7 @@ export default ({ app, office, serve }: FeatureContext) => {
       for (const device of devices.find({ removed: null }))
         if (live.isOnline(device.id)) alarms.stand(device, live.stateOf(device.id))
       alarms.sumUp()
-      people.flush()
+      passersBy.flush()
       if (span.to % (5 * 60_000) === 0) live.flush()
     },
   })
@@ -78,11 +78,12 @@ export default ({ app, office, serve }: FeatureContext) => {
     live,
     alarms,
     averages,
-    people,
+    passersBy,
     gateway,
     changed: () => office.after(listen),
   })
-  for (const part of [serveTables, serveRegistration, serveAreas, serveLimits, serveHistory, serveCommands]) part(deviceContext)
+  for (const part of [serveCurrentDevices, serveRegistration, serveAreas, serveLimits, serveHistory, serveCommands])
+    part(deviceContext)
   serveCameras({ app, office }, book, cameras)
 
   office.demo.scenes.equipment = () => {

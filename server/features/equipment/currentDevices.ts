@@ -8,7 +8,7 @@ import type { DeviceContext } from './deviceContext'
 const fresh = 250
 
 /** Devices as they stand now. */
-export const serveTables = ({ serve, book, live, runs, ofTypes, rowOf, recordOf }: DeviceContext) => {
+export const serveCurrentDevices = ({ serve, book, live, runs, ofTypes, rowOf, recordOf }: DeviceContext) => {
   /** Hundreds look at the same tables: each answer is written once. */
   const lists = new Map<string, { at: number; heard: number; version: number | undefined; found: object }>()
   const listOf = (organizationId: number, deviceTypes: number[]) => {

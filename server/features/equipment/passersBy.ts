@@ -9,7 +9,7 @@ const count = (value: unknown) => {
 }
 
 /** Who has passed the cameras that count, by ten minutes; summed up here until the next minute. */
-export const openPeople = (store: Store) => {
+export const openPassersBy = (store: Store) => {
   store.steps([
     {
       name: 'passengers',
@@ -48,4 +48,4 @@ export const openPeople = (store: Store) => {
     },
   }
 }
-export type People = ReturnType<typeof openPeople>
+export type PassersBy = ReturnType<typeof openPassersBy>
