@@ -1,14 +1,14 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { serveBulletins } from './bulletins'
 import { furnishStaff } from './demo'
-import { serveFiles } from './files'
-import { serveLeave } from './leave'
+import { servePersonnelFiles } from './personnelFiles'
+import { serveGrantedLeave } from './grantedLeave'
 import { serveWages } from './wages'
 
 export default (context: FeatureContext) => {
-  serveFiles(context)
+  servePersonnelFiles(context)
   serveWages(context)
-  serveLeave(context)
+  serveGrantedLeave(context)
   const bulletins = serveBulletins(context)
   context.office.demo.scenes.staff = () => furnishStaff(context.office, bulletins)
 }

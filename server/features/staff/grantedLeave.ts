@@ -28,7 +28,7 @@ const yearOf = ({ query }: Pick<Asked, 'query'>) =>
   Number((query.startDate ?? '').slice(0, 4)) || new Date().getFullYear()
 
 /** How much leave of each kind somebody has in a year: what was set last holds on, and without an entry there is no limit. */
-export const serveLeave = ({ office, serve }: FeatureContext) => {
+export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
   const { staff, store } = office
   const quotas = kind<Quota>(store, 'leave quota', ['organizationId year', 'userId organizationId year'])
 

@@ -25,7 +25,7 @@ const yearsSince = (day: unknown) => {
 }
 
 /** One's own file with its lists, and the roster of those who look after everybody. */
-export const serveFiles = ({ office, serve }: FeatureContext) => {
+export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
   const { staff, store } = office
   const employments = kind<Employment>(store, 'employment', ['userId organizationId'])
   const applications = kind<Filed>(store, 'application')
