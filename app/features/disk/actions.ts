@@ -8,6 +8,7 @@ import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 
 export type Action = '转发' | '下载' | '权限管理' | '重命名' | '移除'
+/** For all who may read: who sees a file can keep a copy. */
 const forFiles: Action[] = ['转发', '下载']
 
 /** What the user may do with an entry, out of what the page offers. */

@@ -1,4 +1,4 @@
-/** 0 nothing, 1 read, 2 add inside, 3 own. */
+/** 0 nothing, 1 read, 2 add inside, 3 own. Whoever reads a file may also take a copy and send it on. */
 export type Right = 0 | 1 | 2 | 3
 
 export interface Me {
