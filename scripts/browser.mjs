@@ -12,7 +12,7 @@ const places = () => [
   'C:/Program Files/Google/Chrome/Application/chrome.exe',
 ]
 
-export const findBrowser = () => places().find(place => place && existsSync(place))
+const findBrowser = () => places().find(place => place && existsSync(place))
 
 /** On Debian and its relatives. */
 const install = (...packages) => {

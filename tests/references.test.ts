@@ -56,3 +56,35 @@ test('the way into the code names what is there', () => {
   expect(paths.length).toBeGreaterThan(20)
   expect(paths.filter(path => !existsSync(path))).toEqual([])
 })
+
+test('what is exported somebody asks for, here or among those who rely on it', () => {
+  const folders = ['app', 'model', 'server', 'scripts', 'tests'].flatMap(folder =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file => join(folder, file)),
+  )
+  const files = [...readdirSync('.'), ...folders]
+    .filter(path => /\.(ts|vue|mjs)$/.test(path))
+    .map(path => {
+      const text = readFileSync(path, 'utf8')
+      return { path, text, words: new Set(text.match(/[\w$]+/g)) }
+    })
+  // Some are asked for with all that they hold.
+  const whole = new Set(
+    files.flatMap(({ path, text }) =>
+      [...text.matchAll(/\* (?:as \w+ )?from '([^']+)'/g)].map(([, from]) =>
+        from.startsWith('~/') ? from.slice(2) : join(path, '..', from),
+      ),
+    ),
+  )
+  const relied = readFileSync('docs/code.md', 'utf8').split('## What others rely on')[1].split('\n## ')[0]
+  const names = [...relied.matchAll(/`([\w./]+)`/g)].map(([, name]) => name)
+  expect(names.filter(name => !name.includes('/') && !files.some(({ words }) => words.has(name)))).toEqual([])
+
+  const unasked = files
+    .filter(({ path }) => !whole.has(path.replace(/(\/index)?\.ts$/, '')) && !names.some(name => path.startsWith(name)))
+    .flatMap(({ path, text }) =>
+      [...text.matchAll(/^export (?:async )?(?:const|let|function|class) ([\w$]+)/gm)]
+        .filter(([, name]) => !files.some(other => other.path !== path && other.words.has(name)))
+        .map(([, name]) => `${path}: ${name}`),
+    )
+  expect(unasked).toEqual([])
+})

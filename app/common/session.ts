@@ -33,7 +33,7 @@ export const mayDropUnsent = async (question: Question) => {
 }
 
 /** Of whoever was here only what still waits to be sent for them stays, with what is in `kept` and the files that it names. */
-export const forgetUser = (kept: string[]) => {
+const forgetUser = (kept: string[]) => {
   const left = kept.map(key => [key, storage.get(key)] as const)
   storage.clear()
   for (const [key, value] of left) storage.set(key, value)

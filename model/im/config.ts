@@ -7,7 +7,7 @@ const picture = (size: number, ground: string, tint: string, shape: string) =>
     `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}" viewBox="0 0 ${size} ${size}"><path fill="${ground}" d="M0 0h${size}v${size}H0z"/><path fill="${tint}" d="${shape}"/></svg>`,
   )}`
 
-/** Addresses and switches of the message client. Addresses lie on the app's own server unless a build says otherwise. */
+/** Addresses and switches of the message client. Addresses lie on the app's own server unless a build says otherwise. Some are read only by pages that are built apart. */
 export class Config {
   static ENABLE_AUTO_LOGIN = true
   static ENABLE_MULTI_VOIP_CALL = true

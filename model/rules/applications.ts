@@ -264,7 +264,7 @@ export const rows: Record<number, Field> = {
 }
 
 const units: Record<string, string> = { pepoleCount: '人', headcount: '人', FileCount: '份' }
-export const signNote = '请上传需要签批的文件，仅支持pdf格式'
+const signNote = '请上传需要签批的文件，仅支持pdf格式'
 
 /** The fields as a template hands them out. */
 export const templateFields = ({ type, fields }: ApplicationKind): TemplateField[] =>

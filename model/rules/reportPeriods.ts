@@ -82,7 +82,7 @@ export const periodAt = (rules: ReportRule[], moment: number): Period => {
 type Calendar = (date: string) => CalendarDay | undefined
 
 /** Nobody owes a report of a day off. */
-export const isSkipped = (rules: ReportRule[], date: string, calendar: Calendar) => {
+const isSkipped = (rules: ReportRule[], date: string, calendar: Calendar) => {
   if (Number(ruleValue(rules, 'repeatInterval', '1')) !== 1) return false
   const festival = calendar(date)?.isHoliday
   if (festival === 0) return false
@@ -93,7 +93,7 @@ export const isSkipped = (rules: ReportRule[], date: string, calendar: Calendar)
 }
 
 /** As `periodAt`, where days off belong to the working day before them. */
-export const owedAt = (rules: ReportRule[], moment: number, calendar: Calendar): Period => {
+const owedAt = (rules: ReportRule[], moment: number, calendar: Calendar): Period => {
   const isOff = ({ text }: Period) => isSkipped(rules, text, calendar)
   let period = periodAt(rules, moment)
   while (isOff(period)) period = periodAt(rules, period.from - 1)

@@ -9,7 +9,7 @@ import { askForPermission } from './permission'
 
 const two = (value: number) => String(value).padStart(2, '0')
 /** Minutes and seconds; hours once there are any. */
-export const timestampFormat = (ms: number) => {
+const timestampFormat = (ms: number) => {
   const seconds = Math.floor(ms / 1000)
   const hours = Math.floor(seconds / 3600)
   return `${hours ? `${two(hours)}:` : ''}${two(Math.floor((seconds % 3600) / 60))}:${two(seconds % 60)}`

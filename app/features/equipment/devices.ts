@@ -149,7 +149,7 @@ export const useDevices = (types: number[]) => {
 }
 
 /** As the user wished it, or as it is. */
-export const stateNow = (device: DeviceRow): DeviceRow => ({ ...device, ...wishes.get(device.deviceId) })
+const stateNow = (device: DeviceRow): DeviceRow => ({ ...device, ...wishes.get(device.deviceId) })
 
 /** With what the user may tell it. */
 const detailOf = async ({

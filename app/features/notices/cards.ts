@@ -48,7 +48,7 @@ const plain = (value: unknown) => String(value ?? '')
 const given = (value: unknown, none = '无') => plain(value || none)
 
 /** 3月5日 周二 9:05 */
-export const noticeTime = (time: unknown) => {
+const noticeTime = (time: unknown) => {
   if (!time) return ''
   const at = readShown(time as string | number)
   return `${at.getMonth() + 1}月${at.getDate()}日 周${'日一二三四五六'[at.getDay()]} ${at.getHours()}:${String(at.getMinutes()).padStart(2, '0')}`

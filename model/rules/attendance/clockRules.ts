@@ -48,7 +48,7 @@ export type DraftOvertime = Omit<OvertimeRule, 'overtimeParams'> & { overtimePar
 export const listOfParams = (params: Record<string, string>) =>
   Object.entries(params).map(([code, value]) => ({ code, value: String(value) }))
 
-export const overtimeTemplate = (): DraftOvertime[] =>
+const overtimeTemplate = (): DraftOvertime[] =>
   [1, 2, 3].map(dateType => ({
     dateType,
     allowOvertime: 1,

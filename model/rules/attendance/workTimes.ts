@@ -234,7 +234,7 @@ export const shiftChecks: Check[] = [
 // ——— Flexible hours
 
 /** Codes as the office spells them. */
-export const elasticDefaults = {
+const elasticDefaults = {
   ELASTIC_CLOCK_TYPE: '0',
   ELASTIC_CLOCK_ERALY_ARRIVAL_DEPARTURE_LIMIT: '5',
   ELASTIC_CLOCK_LATE_ARRIVAL_DEPARTURE_LIMIT: '5',

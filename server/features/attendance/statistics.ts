@@ -26,7 +26,7 @@ type Range = { startDate?: string; endDate?: string }
 type Who = Pick<Asked, 'user' | 'here'> & { query: Range }
 
 /** What an interval lacks, by the codes of a day. */
-export const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) => {
+const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) => {
   const isKnown = (result: number) => detail.some(entry => entry.result === result)
   const missing = [first, last].filter(side => side.result === 6).length
   const outside = isKnown(6) ? [first, last].filter(side => side.scope === 1 && side.result !== undefined).length : 0

@@ -29,7 +29,7 @@ const person = ({ account, ...member }: Employee, path: string): AddressBookNode
   organizationId: member.organizationId,
 })
 
-export const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
+const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
   const { accounts, departments, memberships, organizations, people, placeNames } = office.staff
 
   /** The book is read far more often than it changes. */

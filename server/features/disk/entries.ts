@@ -53,7 +53,7 @@ export interface Share {
 
 /** Uploads for the disk: pictures of albums, files of spaces, files of the party's branches. */
 export const codes = ['10101', '10102', '10201', '10202', '10203']
-export const partyManager = 'ROLE_PARTYBUILDING_MANAGER'
+const partyManager = 'ROLE_PARTYBUILDING_MANAGER'
 const day = 86_400_000
 /** Removed files can be brought back by hand for so long. */
 const grace = 30 * day

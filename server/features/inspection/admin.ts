@@ -9,7 +9,7 @@ import { codes, refuse } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'
 import { type Made, manager, newCode, type Patrols, type Point, type Route, type Task } from './patrols'
 
-export const pointRow = ({
+const pointRow = ({
   id,
   code,
   name,

@@ -30,7 +30,7 @@ export interface DownloadGroup {
 }
 
 /** Groups of one project become one: the earlier one takes the entries. */
-export const arrMerge = (...lists: DownloadGroup[][]): DownloadGroup[] => {
+const arrMerge = (...lists: DownloadGroup[][]): DownloadGroup[] => {
   const found: DownloadGroup[] = []
   for (const group of lists.flat()) {
     const known = found.find(({ projectId }) => projectId === group.projectId)
