@@ -1,6 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import type { CalendarDay, ClockRule, ClockShift } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/dayMinutes'
+import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { type Duty, dutyOf } from '~/model/rules/attendance/duty'
 import { showRefusal } from './showReply'
 
@@ -15,7 +16,7 @@ export const readWorkingDays = async (rule: ClockRule, first: string, last: stri
   const range = { startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` }
   const [calendar, schedule] = await Promise.all([
     attendanceApi.getCalendar(range),
-    rule.clockType === 3 ? attendanceApi.getShiftScheduleMe({ ...range, pageSize: -1 }) : undefined,
+    rule.clockType === byShifts ? attendanceApi.getShiftScheduleMe({ ...range, pageSize: -1 }) : undefined,
   ])
   if (showRefusal(calendar) || (schedule && showRefusal(schedule))) return
   const festivals = new Map((calendar.data as CalendarDay[]).map(day => [day.exactDate, day]))

@@ -1,4 +1,5 @@
 import type { ClockRule, OvertimeRule, RuleMember, SpecialDate } from '~/model/records/attendance'
+import { byShifts, fixedHours, freeHours } from './clockTypes'
 
 /** What a new rule starts with; whoever names no value gets these. */
 const params: [code: string, name: string, value: string, description: string][] = [
@@ -72,7 +73,7 @@ export const ruleTemplate = (): DraftRule => ({
   projectId: '1',
   name: '上下班打卡',
   description: '',
-  clockType: 1,
+  clockType: fixedHours,
   selfChooseShift: 0,
   festivalHolidayNoClock: 1,
   ruleCommutingParams: params.map(([code, name, value, description], at) => ({
@@ -103,21 +104,21 @@ export const outsideParams = [
 
 export const ruleTypes = [
   {
-    clockType: 1,
+    clockType: fixedHours,
     name: '固定上下班',
     description: '所有人按照相同时间打卡',
     hint: '适用于办公室坐班，例如朝九晚五',
     badge: '支持弹性打卡',
   },
   {
-    clockType: 3,
+    clockType: byShifts,
     name: '按班次上下班',
     description: '不同人员按照各自排班打卡',
     hint: '适用于工厂、门店等，例如三班倒',
     badge: '支持弹性打卡',
   },
   {
-    clockType: 4,
+    clockType: freeHours,
     name: '自由上下班',
     description: '无时间限制，可随时打卡，只统计旷工',
     hint: '适用于销售、计时工种等',

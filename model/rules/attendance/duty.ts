@@ -1,5 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { CalendarDay, ClockShift, RuleTerms, SpecialDate } from '~/model/records/attendance'
+import { byShifts, fixedHours, freeHours } from './clockTypes'
 import { readMoment } from '../dates'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './ranges'
@@ -114,7 +115,7 @@ const setsOf = ({ date, rule }: AskedDay) => {
 }
 const bySet = (set: ClockShift | undefined, { rule }: AskedDay): Answer => {
   if (!set) return dayOff
-  if (rule.clockType !== 4) return byShift(set)
+  if (rule.clockType !== freeHours) return byShift(set)
   return {
     spans: [wholeSpan(set.id, minutesOf(set.startNewDayClockTime ?? '00:00'))],
     workDuration: set.workDuration ?? -1,
@@ -125,15 +126,15 @@ const bySpecialDate = (special: SpecialDate | undefined, day: AskedDay): Answer 
   if (!special) return
   if (!special.isNeedClock) return dayOff
   const { clockType } = day.rule
-  if (clockType === 3) return bySchedule(day)
+  if (clockType === byShifts) return bySchedule(day)
   const spans = spansOf(withUsualWindows(special.specialDateClockTimes), -1)
-  return { spans, ...(clockType === 4 ? { clockType: 1 } : {}) }
+  return { spans, ...(clockType === freeHours ? { clockType: fixedHours } : {}) }
 }
 
 /** Public holidays, and the weekends that are worked for them. */
 const byCalendar = (day: AskedDay): Answer => {
   const { rule, festival, chosen } = day
-  if (!festival || rule.clockType === 3 || Number(rule.festivalHolidayNoClock ?? 1) !== 1) return
+  if (!festival || rule.clockType === byShifts || Number(rule.festivalHolidayNoClock ?? 1) !== 1) return
   if (festival.isHoliday) return dayOff
   const { sets, own } = setsOf(day)
   return bySet(sets.find(({ id }) => id === chosen) ?? own ?? sets[0], day)
@@ -145,7 +146,7 @@ const order: ((day: AskedDay) => Answer)[] = [
   day => bySpecialDate(dateRangeOn(day.date, day.rule.specialDates), day),
   byCalendar,
   day => bySpecialDate(repeatedDateOn(day.date, day.rule.specialDates), day),
-  day => (day.rule.clockType === 3 ? bySchedule(day) : bySet(setsOf(day).own, day)),
+  day => (day.rule.clockType === byShifts ? bySchedule(day) : bySet(setsOf(day).own, day)),
 ]
 const hoursOf = (day: AskedDay) => {
   for (const answer of order) {

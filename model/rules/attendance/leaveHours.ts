@@ -1,3 +1,4 @@
+import { freeHours } from './clockTypes'
 import { officeClock } from '../dates'
 import { minuteIn } from '../dayMinutes'
 import { overlap } from './ranges'
@@ -23,4 +24,4 @@ export const workBetween = (from: number, to: number, duties: Duty[]) => {
 }
 /** The same by somebody's rule: free hours count on days off, too. */
 export const leaveBetween = (from: number, to: number, duties: Duty[], clockType: number | undefined) =>
-  !duties.length && Number(clockType) === 4 ? plainHours(from, to) : workBetween(from, to, duties)
+  !duties.length && Number(clockType) === freeHours ? plainHours(from, to) : workBetween(from, to, duties)

@@ -1,5 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { ClockRule, RuleMember } from '~/model/records/attendance'
+import { outOfOffice } from './clockTypes'
 
 /** Who has which rule. */
 
@@ -64,8 +65,8 @@ export const ruleFor = <T extends Bound>(person: Employed, rules: T[]): { commut
     return found.sort((one, other) => one.near - other.near)[0]?.rule
   }
   return {
-    commute: nearest(rules.filter(rule => rule.clockType !== 2)),
-    outside: nearest(rules.filter(rule => rule.clockType === 2)),
+    commute: nearest(rules.filter(rule => rule.clockType !== outOfOffice)),
+    outside: nearest(rules.filter(rule => rule.clockType === outOfOffice)),
   }
 }
 export const isSpared = (rule: ClockRule, person: Employed) => nearness(rule.ruleWhiteList, person) !== undefined

@@ -1,10 +1,10 @@
+import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt, dutyOf } from '~/model/rules/attendance/duty'
 import { judge } from '~/model/rules/attendance/judgedDay'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import type { Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
-import { outside } from './dayBook'
 import type { KeptRule, Rules } from './rules'
 
 const momentText = (time: number) => {
@@ -22,7 +22,8 @@ export const tellClosures = (
     const last = formatDate(new Date(closure.to))
     for (let date = dayAfter(formatDate(new Date(closure.from)), -1); date <= last; date = dayAfter(date)) {
       const planned = new Set(rules.schedule.between(rule.id, date, date).map(({ shiftId }) => shiftId))
-      const shifts = rule.clockType === 3 ? rule.clockShifts.filter(({ id }) => planned.has(Number(id))) : [undefined]
+      const shifts =
+        rule.clockType === byShifts ? rule.clockShifts.filter(({ id }) => planned.has(Number(id))) : [undefined]
       for (const schedule of shifts) {
         const duty = dutyOf(date, rule, { calendar, schedule })
         const clocked = { punches: [], applications: [], closures: [closure] }
@@ -41,7 +42,7 @@ export const tellClosures = (
       for (const closure of scheduledJobs.closedBetween(span.from, span.to).filter(({ to }) => to > span.from)) {
         const [from, to] = [closure.from, closure.to].map(momentText)
         for (const { id: organizationId } of staff.organizations.find())
-          if (rules.of(organizationId).some(rule => rule.clockType !== outside && wasMissed(rule, closure)))
+          if (rules.of(organizationId).some(rule => rule.clockType !== outOfOffice && wasMissed(rule, closure)))
             notices.send(staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), {
               typeCode: 'NOTICE',
               approvalType: 31,

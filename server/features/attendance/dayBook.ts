@@ -1,5 +1,6 @@
 import type { RuleTerms } from '~/model/records/attendance'
 import { reclock } from '~/model/rules/applicationTypes'
+import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt, type Duty, settlingMoments } from '~/model/rules/attendance/duty'
 import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/judgedDay'
 import { placed } from '~/model/rules/attendance/nextPunch'
@@ -8,8 +9,6 @@ import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import type { Store } from '../../core/data/database'
 import { nextId } from '../../core/data/records'
 import { openClosures } from '../../core/jobs/closures'
-
-export const outside = 2
 
 export interface PunchRow {
   id: number
@@ -202,9 +201,9 @@ export const openDayBook = (store: Store) => {
     judge(
       duty,
       {
-        punches: placed(duty, punches.filter(({ clockType }) => clockType !== outside) as Punch[]),
+        punches: placed(duty, punches.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]),
         applications,
-        wasElsewhere: punches.some(({ clockType }) => clockType === outside),
+        wasElsewhere: punches.some(({ clockType }) => clockType === outOfOffice),
         closures: closures.between(momentAt(duty.date, 0), closesAt(duty)),
       },
       now,
@@ -390,7 +389,7 @@ export const openDayBook = (store: Store) => {
     punch: (id: unknown) => query<PunchRow>('SELECT * FROM punch WHERE id = ?').get(Number(id)),
     punchesOutside: (organizationId: number, from: string, to: string, userIds?: number[]) =>
       query<PunchRow>(
-        'SELECT * FROM punch WHERE organizationId = ? AND date >= ? AND date <= ? AND clockType = 2 ORDER BY time DESC',
+        `SELECT * FROM punch WHERE organizationId = ? AND date >= ? AND date <= ? AND clockType = ${outOfOffice} ORDER BY time DESC`,
       )
         .all(organizationId, from, to)
         .filter(({ userId }) => !userIds?.length || userIds.includes(userId)),

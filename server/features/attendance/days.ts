@@ -1,5 +1,6 @@
 import type { RuleTerms } from '~/model/records/attendance'
 import { away, leave, overtime, reclock } from '~/model/rules/applicationTypes'
+import { byShifts, fixedHours, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { beginningOf, overtimeOf } from '~/model/rules/attendance/overtime'
 import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
 import { closesAt, type Duty, dutyOf, extraSpan, firstDay, freeDayType } from '~/model/rules/attendance/duty'
@@ -9,7 +10,7 @@ import { spansOf } from '~/model/rules/attendance/spans'
 import { leaveBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
-import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, outside } from './dayBook'
+import { type DayBook, type ExcuseRow, type KeptDay, openDayBook } from './dayBook'
 import type { KeptRule, Rules } from './rules'
 
 const task = 'attendance days'
@@ -53,12 +54,13 @@ export const openDays = (
   const asked = (own: Own, userId: number, date: string, now: number): Duty | undefined => {
     const { commute, since, isSpared, lastDay = date } = own
     if (!commute || date > lastDay) return
-    const shiftId = commute.clockType === 3 ? rules.schedule.shiftOn(Number(commute.id), userId, date) : undefined
+    const shiftId =
+      commute.clockType === byShifts ? rules.schedule.shiftOn(Number(commute.id), userId, date) : undefined
     const schedule = commute.clockShifts.find(({ id }) => Number(id) === shiftId)
     const around = { calendar, schedule, since, isSpared }
     const duty = dutyOf(date, commute, around)
     if (!duty) return extra(commute, userId, date, around)
-    const isWorkingWeekend = commute.clockType === 1 && calendar(date)?.isHoliday === 0
+    const isWorkingWeekend = commute.clockType === fixedHours && calendar(date)?.isHoliday === 0
     const isOpen = (it: Duty) => !!clockAt([judge(it, { punches: [], applications: [] }, now)], now)
     if (!isWorkingWeekend || isOpen(duty)) return duty
     const others = commute.clockShifts.flatMap(({ id }) => dutyOf(date, commute, { ...around, chosen: id }) ?? [])
@@ -100,7 +102,7 @@ export const openDays = (
       !rules.employed(userId, organizationId) ||
       (Number(own.commute?.id) === Number(duty.ruleId) &&
         asksMore(duty) &&
-        (!terms || terms.clockType === 3 || asksMore(asked({ commute: terms }, userId, duty.date, now))))
+        (!terms || terms.clockType === byShifts || asksMore(asked({ commute: terms }, userId, duty.date, now))))
     )
   }
 
@@ -166,7 +168,7 @@ export const openDays = (
       { kept, duty, terms } = stateOf(userId, organizationId, date, now, own, isDue),
     ): Day | undefined {
       const all = punchesOf(userId, organizationId, date)
-      const punches = all.filter(({ clockType }) => clockType !== outside) as Punch[]
+      const punches = all.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]
       const applications = excusesOf(userId, organizationId, date)
       const day = duty?.spans.length ? book.judged(duty, all, applications, now) : undefined
       const spans = duty && (punches.length || !isExtra(duty)) ? duty.spans : []
@@ -210,7 +212,7 @@ export const openDays = (
       const own = rules.forPerson(userId, organizationId)
       // Earlier versions didn't write down who was spared.
       if (!before.spans.length && before.isOff === undefined && own.commute && !concerns(own, date)) return
-      const first = punchesOf(userId, organizationId, date).find(({ clockType }) => clockType !== outside)
+      const first = punchesOf(userId, organizationId, date).find(({ clockType }) => clockType !== outOfOffice)
       if (!first && date >= formatDate(new Date(now))) {
         // It follows the rule of now again.
         book.forget(userId, organizationId, date)
@@ -340,7 +342,7 @@ export const openDays = (
       if (!commute || isSpared)
         return (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
       return (
-        commute.clockType === 3 &&
+        commute.clockType === byShifts &&
         date > formatDate(new Date(now)) &&
         !rules.schedule.between(commute.id, date, '9999', userId).length
       )
@@ -358,7 +360,7 @@ export const openDays = (
         spansOf(clockShiftTimeIntervals, id).flatMap(({ inWindow, outWindow }) => [inWindow[1] + 1, outWindow[1] + 1]),
       )
       const newDay =
-        clockType === 4
+        clockType === freeHours
           ? clockShifts.map(({ startNewDayClockTime = '00:00' }) => 1440 + minutesOf(startNewDayClockTime))
           : []
       return [...new Set([...ends, ...newDay, 1440])].map(minute => momentAt(date, minute))
@@ -423,7 +425,7 @@ export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days:
           dates.push(date)
         const rounds = rules.rules.find().flatMap(rule => {
           const closing =
-            rule.clockType === outside
+            rule.clockType === outOfOffice
               ? []
               : dates.filter(date => days.settlingMoments(rule, date).some(moment => moment > from && moment <= to))
           const userIds = closing.length ? rules.covered(rule).map(({ userId }) => userId) : []

@@ -1,5 +1,6 @@
 import { attendanceBodies } from '~/model/bodies/attendance'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
+import { fixedHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
@@ -76,7 +77,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
         },
       ],
       clockShifts,
-      specialDates: clockType === 1 ? [outing] : [],
+      specialDates: clockType === fixedHours ? [outing] : [],
       overtimes: overtimes.map(it => ({
         ...it,
         overtimeParams: listOfParams(it.overtimeParams),
@@ -210,7 +211,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
               time: momentAt(date, 14 * 60 + 20),
               side: null,
               spanId: null,
-              clockType: 2,
+              clockType: outOfOffice,
               scope: 2,
               ruleId: own.outside.id,
               lat: 31.2172,

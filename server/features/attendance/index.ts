@@ -2,6 +2,7 @@ import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
 import { reclock, touchingDays } from '~/model/rules/applicationTypes'
+import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt, dutyOf } from '~/model/rules/attendance/duty'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import type { DayDetail, Side } from '~/model/rules/attendance/judgedDay'
@@ -176,13 +177,13 @@ export default (context: FeatureContext) => {
   }
 
   const hasClocked = (userId: number, organizationId: number, date: string) =>
-    days.punchesOf(userId, organizationId, date).some(({ clockType }) => clockType !== 2)
+    days.punchesOf(userId, organizationId, date).some(({ clockType }) => clockType !== outOfOffice)
 
   /** Some shift of tomorrow may be clocked already. */
   const opensTonight = (rule: KeptRule, shifts = rule.clockShifts) => {
     const tomorrow = dayAfter(getFormattedDate())
     return (
-      rule.clockType === 3 &&
+      rule.clockType === byShifts &&
       shifts.some(schedule =>
         dutyOf(tomorrow, rule, { calendar, schedule })?.spans.some(
           ({ inWindow }) => momentAt(tomorrow, inWindow[0]) <= Date.now(),
@@ -209,7 +210,7 @@ export default (context: FeatureContext) => {
         time: now,
         side: null,
         spanId: null,
-        clockType: 2,
+        clockType: outOfOffice,
         scope: 2,
         ruleId: rule.id,
         lat,
@@ -226,8 +227,8 @@ export default (context: FeatureContext) => {
       const { commute: current, outside } = rules.forPerson(user.id, organizationId)
       const own = outside && withoutPeople(outside)
       const today = getFormattedDate()
-      const commute = query.clockType === 2 ? undefined : days.clockingRule(user.id, organizationId, current)
-      if (!commute) return own && (!query.clockType || query.clockType === 2) ? [own] : []
+      const commute = query.clockType === outOfOffice ? undefined : days.clockingRule(user.id, organizationId, current)
+      if (!commute) return own && (!query.clockType || query.clockType === outOfOffice) ? [own] : []
       const held = days.around(user.id, organizationId).map(({ duty }) => duty)
       const asked = query.startDate && query.endDate ? datesOf(query) : []
       const duty = held.find(({ date }) => date === today)
@@ -282,7 +283,7 @@ export default (context: FeatureContext) => {
     },
     clockCheck({ body, user, here }) {
       const organizationId = here()
-      if (body.clockType === 2) return !!rules.forPerson(user.id, organizationId).outside
+      if (body.clockType === outOfOffice) return !!rules.forPerson(user.id, organizationId).outside
       const now = Date.now()
       const [yesterday, today] = [dayAfter(getFormattedDate(), -1), getFormattedDate()].map(
         date => days.of(user.id, organizationId, date)?.duty,
@@ -298,7 +299,7 @@ export default (context: FeatureContext) => {
     /** Where, when and which way is decided here: the phone only shows it. */
     clockIn(asked) {
       const { body, user, here } = asked
-      if (body.clockType === 2) return done('打卡成功', clockOutside(asked))
+      if (body.clockType === outOfOffice) return done('打卡成功', clockOutside(asked))
       const organizationId = here()
       const now = Date.now()
       const place = days.place(user.id, organizationId, now) ?? refuse('未到打卡时间')
@@ -362,7 +363,7 @@ export default (context: FeatureContext) => {
       maySee(asked, [userId], dates)
       const punches = dates.length ? days.punchesOf(userId, asked.here(), dates[0], dates.at(-1)) : []
       return punchList(
-        punches.filter(({ clockType }) => (clockType === 2) === (asked.query.clockType === 2)),
+        punches.filter(({ clockType }) => (clockType === outOfOffice) === (asked.query.clockType === outOfOffice)),
         asked.query,
       )
     },
@@ -384,7 +385,7 @@ export default (context: FeatureContext) => {
         const known = calendar(date)
         const kept = organizationId ? days.day(user.id, organizationId, date) : undefined
         const rule = (kept?.isClosed && kept.terms) || commute
-        if (!rule || rule.clockType === 3) return known ? [known] : []
+        if (!rule || rule.clockType === byShifts) return known ? [known] : []
         const asks = !!dutyOf(date, rule, { calendar })
         const usually = !!dutyOf(
           date,
@@ -399,7 +400,7 @@ export default (context: FeatureContext) => {
     getShiftScheduleMe({ query, user, here }) {
       const organizationId = here()
       const { commute } = rules.forPerson(user.id, organizationId)
-      if (commute?.clockType !== 3) return { userClockShiftChedules: [] }
+      if (commute?.clockType !== byShifts) return { userClockShiftChedules: [] }
       const dates = datesOf(query)
       const scheduled = dates.length ? rules.schedule.between(commute.id, dates[0], dates.at(-1)!, user.id) : []
       const clockShiftSchedules = scheduled.flatMap(({ date, shiftId }) => {
@@ -423,7 +424,7 @@ export default (context: FeatureContext) => {
       const { commute } = rules.forPerson(user.id, here())
       const today = getFormattedDate()
       const tomorrow = dayAfter(today)
-      if (commute?.clockType !== 3 || commute.id !== body.ruleId || !commute.selfChooseShift)
+      if (commute?.clockType !== byShifts || commute.id !== body.ruleId || !commute.selfChooseShift)
         return refuse('暂不支持自选班次')
       const shift = commute.clockShifts.find(({ id }) => Number(id) === body.shiftId) ?? refuse('班次不存在')
       // Who takes the shift of midnight in the evening means the one that begins now.

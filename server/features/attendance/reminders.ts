@@ -1,5 +1,6 @@
 import type { ClockInterval } from '~/model/records/attendance'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
+import { fixedHours, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { reclockRefusal } from '~/model/rules/attendance/reclocks'
 import { settingOf } from '~/model/rules/attendance/clockRules'
 import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
@@ -34,7 +35,7 @@ export const remind = (
       { typeCode: 'NOTICE', approvalType: 31, operateType: kinds[kind], name, organizationId },
       true,
     )
-  const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== 2)
+  const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice)
 
   const isIn = ({ from, to }: Span, moment: number) => moment > from && moment <= to
   /** Whose punch may be due by each rule; looked at some at a time, so that nobody waits for thousands. */
@@ -160,7 +161,9 @@ export const remind = (
       const around = legal.flatMap(day => [-1, 0, 1].map(step => dayAfter(day, step)))
       for (const { id: organizationId } of staff.organizations.find()) {
         // Shifts are planned day by day.
-        const own = rules.rules.find({ organizationId }).filter(({ clockType }) => clockType === 1 || clockType === 4)
+        const own = rules.rules
+          .find({ organizationId })
+          .filter(({ clockType }) => clockType === fixedHours || clockType === freeHours)
         // Whoever knows the free days has named them beside those of the law.
         const isNamed = own.some(({ specialDates }) =>
           around.some(day => singleDateOn(day, specialDates) ?? dateRangeOn(day, specialDates)),
@@ -184,7 +187,7 @@ export const remind = (
   scheduledJobs.at('outside summary', {
     late: 600,
     run(span) {
-      for (const rule of rules.rules.find().filter(({ clockType }) => clockType === 2))
+      for (const rule of rules.rules.find().filter(({ clockType }) => clockType === outOfOffice))
         for (const date of daysAt(settingOf(rule, 'SUMMARY_REMINDER_TIME'), span)) {
           const before = dayAfter(date, -1)
           const punches = days.punchesOutside(rule.organizationId, before, before)

@@ -1,6 +1,7 @@
 import type { output } from 'zod'
 import type { attendanceBodies, MemberBody } from '~/model/bodies/attendance'
 import type { ClockRule, SpecialDate } from '~/model/records/attendance'
+import { byShifts, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { type Employed, isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
 import { outsideParams } from '~/model/rules/attendance/clockRules'
 import type { Office } from '../../core/office'
@@ -30,7 +31,6 @@ export const withoutPeople = <Rule extends object>(rule: Rule) => ({
 
 export type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
 
-const outside = 2
 const holidaySwitch = 'FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH'
 
 /** The rules by which people clock in, with all their parts. */
@@ -96,7 +96,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   const refuseDoubles = ({ ruleMembers }: Bound, organizationId: number, own?: number) => {
     const wanted = new Set(ruleMembers.map(keyOf))
     const double = of(organizationId)
-      .filter(({ id, clockType }) => id !== own && clockType !== outside)
+      .filter(({ id, clockType }) => id !== own && clockType !== outOfOffice)
       .flatMap(({ ruleMembers }) => ruleMembers.filter(({ isHeir }) => !isHeir))
       .find(member => wanted.has(keyOf(member)))
     if (double) refuse(`${double.objectName}等人已有打卡规则`)
@@ -133,14 +133,14 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
 
     /** The office's one rule for punches elsewhere; it is there from the beginning. */
     outsideRule: (organizationId: number): Stored<KeptRule> =>
-      of(organizationId).find(({ clockType }) => clockType === outside) ??
+      of(organizationId).find(({ clockType }) => clockType === outOfOffice) ??
       rules.add({
         id: 0,
         organizationId,
         projectId: 1,
         name: '外出打卡规则',
         description: '',
-        clockType: outside,
+        clockType: outOfOffice,
         selfChooseShift: 0,
         ruleCommutingParams: outsideParams,
         ruleMembers: [],
@@ -182,7 +182,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       return rules.change(made.id, {
         // Cycles and the schedule need a shift for the days off.
         clockShifts:
-          clockType === 3
+          clockType === byShifts
             ? [
                 ...clockShifts,
                 { id: nextId(store), ruleId: made.id, name: '休息', isWorkday: 0, clockShiftTimeIntervals: [] },
@@ -196,7 +196,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     /** Answers who is left without any. Only what is named changes; places, shifts, dates and overtime have doors of their own. */
     update(known: Stored<KeptRule>, body: Partial<Body<'putClockAll'>>) {
       const { organizationId } = known
-      const isOutside = known.clockType === outside
+      const isOutside = known.clockType === outOfOffice
       const { ruleMembers, changed } = body
       const whiteList = changed?.ruleWhiteList
         ? members.spared(known.ruleWhiteList, changed.ruleWhiteList, organizationId)
@@ -211,7 +211,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       if (bound && !bound.ruleMembers.length) refuse(isOutside ? '可见范围不能为空' : '请选择打卡人员')
       if (bound && !isOutside) refuseDoubles(bound, organizationId, known.id)
       const people = bound && !isOutside ? it.covered(known) : []
-      const [workdays] = known.clockType === 4 ? (body.clockShifts ?? []) : []
+      const [workdays] = known.clockType === freeHours ? (body.clockShifts ?? []) : []
       if (workdays) shifts.check(workdays, 4)
       const given = new Map(body.ruleCommutingParams?.map(param => [param.code, param]))
       const made = rules.change(known.id, {
@@ -242,7 +242,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     /** Answers who is left without any. */
     remove(known: Stored<KeptRule>) {
       const { id, clockType } = known
-      if (clockType === outside) refuse('外出打卡规则不能删除')
+      if (clockType === outOfOffice) refuse('外出打卡规则不能删除')
       const people = it.covered(known)
       // Nobody asks for its shifts any more.
       rules.remove(id)
@@ -286,7 +286,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const { organizationId, ruleMembers, ruleWhiteList } = known
       const listed = new Set(ruleMembers.map(keyOf))
       const joined =
-        known.clockType === outside
+        known.clockType === outOfOffice
           ? []
           : it.covered(known).flatMap((person): Member[] => {
               const member = { objectType: 4, objectId: person.userId }
@@ -327,7 +327,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     },
     /** Who works here and has no rule; undefined where nobody has one. */
     alone(organizationId: number) {
-      if (!of(organizationId).some(({ clockType }) => clockType !== outside)) return
+      if (!of(organizationId).some(({ clockType }) => clockType !== outOfOffice)) return
       const now = everybody(organizationId)
       return staff.people(organizationId).filter(({ userId }) => !now.get(userId)?.commute)
     },

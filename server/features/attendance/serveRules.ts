@@ -2,6 +2,7 @@ import { attendanceApi } from '~/model/api'
 import { attendanceBodies, type ShiftBody } from '~/model/bodies/attendance'
 import type { SpecialDate } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/dayMinutes'
+import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { specialRefusal } from '~/model/rules/attendance/specialDates'
 import { getFormattedDate } from '~/model/rules/dates'
 import { editedShift, shiftFrom } from '~/model/rules/attendance/workTimes'
@@ -99,7 +100,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     getClockMember: {
       role: personnel,
       run({ here }) {
-        const bound = rules.of(here()).filter(({ clockType }) => clockType !== 2)
+        const bound = rules.of(here()).filter(({ clockType }) => clockType !== outOfOffice)
         return bound.flatMap(({ id, ruleMembers }) =>
           ruleMembers.filter(({ isHeir }) => !isHeir).map(({ since: _, ...member }) => ({ ...member, ruleId: id })),
         )
@@ -237,7 +238,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       role: personnel,
       run(asked) {
         const { rule, shift } = rules.shifts.of(asked.params.id, asked.here())
-        const byName = rule.clockType === 3
+        const byName = rule.clockType === byShifts
         // As its editor holds it: with what a shift leaves unsaid.
         const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
         rules.shifts.save(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)

@@ -1,6 +1,7 @@
 import type { RuleTerms } from '~/model/records/attendance'
 import { kindOf, options } from '~/model/rules/applications'
 import { leave } from '~/model/rules/applicationTypes'
+import { freeHours } from '~/model/rules/attendance/clockTypes'
 import { attendanceResults, type DayDetail } from '~/model/rules/attendance/judgedDay'
 import { type Duty, extraSpan, wholeSpan } from '~/model/rules/attendance/duty'
 import { dayAfter, minuteIn, minutesOf, momentAt, timeText } from '~/model/rules/dayMinutes'
@@ -26,8 +27,8 @@ export interface SheetAsked {
 const clock = (minute: number) => `${minute >= 1440 ? '次日' : ''}${timeText(minute)}`
 
 /** Without set hours leave counts on days off, too. */
-const freeHours = (terms: RuleTerms | undefined): Pick<Duty, 'spans' | 'workDuration'> => {
-  const set = terms?.clockType === 4 && terms.clockShifts.find(({ isWorkday }) => isWorkday)
+const freeSpans = (terms: RuleTerms | undefined): Pick<Duty, 'spans' | 'workDuration'> => {
+  const set = terms?.clockType === freeHours && terms.clockShifts.find(({ isWorkday }) => isWorkday)
   return set
     ? { spans: [wholeSpan(set.id, minutesOf(set.startNewDayClockTime ?? '00:00'))], workDuration: -1 }
     : { spans: [] }
@@ -129,7 +130,7 @@ export const attendanceSheet = largeRead(
               ...said(excuses, {
                 ...day.duty,
                 spans: [detail.span],
-                ...(Number(detail.span.id) === extraSpan ? freeHours(terms) : {}),
+                ...(Number(detail.span.id) === extraSpan ? freeSpans(terms) : {}),
               }),
               ...(at ? {} : once),
             })
@@ -144,7 +145,7 @@ export const attendanceSheet = largeRead(
         for (const date of off) {
           const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}
           const overtime = overtimes.get(date)
-          const more = said(days.excusesOf(userId, organizationId, date), { date, ...freeHours(terms) })
+          const more = said(days.excusesOf(userId, organizationId, date), { date, ...freeSpans(terms) })
           if (overtime || more.applications)
             found.push({
               ...who(departmentId),

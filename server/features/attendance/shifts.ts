@@ -1,5 +1,6 @@
 import type { ShiftBody } from '~/model/bodies/attendance'
 import type { ClockInterval, ClockShift, ClockShiftCycle } from '~/model/records/attendance'
+import { byShifts, fixedHours, freeHours } from '~/model/rules/attendance/clockTypes'
 import { beginsBefore } from '~/model/rules/attendance/spans'
 import { areInOrder, daysOf } from '~/model/rules/attendance/workTimes'
 import { minutesOf } from '~/model/rules/dayMinutes'
@@ -83,10 +84,10 @@ export const openShifts = (
   }
 
   const check = (shift: ShiftBody, clockType: number, others: Pick<ClockShift, 'week'>[] = []) => {
-    if (clockType === 4 ? !shift.week : shift.isWorkday && !shift.clockShiftTimeIntervals.length)
-      refuse(clockType === 4 ? '请设置工作日' : '请设置打卡时间')
-    if (clockType === 3 && !shift.name) refuse('请输入班次名称')
-    if (clockType !== 1) return
+    if (clockType === freeHours ? !shift.week : shift.isWorkday && !shift.clockShiftTimeIntervals.length)
+      refuse(clockType === freeHours ? '请设置工作日' : '请设置打卡时间')
+    if (clockType === byShifts && !shift.name) refuse('请输入班次名称')
+    if (clockType !== fixedHours) return
     if (!shift.week) refuse('请设置星期')
     const taken = new Set(others.flatMap(({ week }) => daysOf(week)))
     if (daysOf(shift.week).some(day => taken.has(day))) refuse('当前日期已被占用')
@@ -125,8 +126,8 @@ export const openShifts = (
           cycle.clockShiftCycleDays.some(({ shiftId }) => Number(shiftId) === Number(shift.id)),
         ) || schedule.isPlanned(known.id, shift.id)
       if (isUsed) refuse('该班次已用于排班或排班周期，不能删除')
-      if (known.clockType === 3 && !shift.isWorkday) refuse('休息班次不能删除')
-      if (known.clockType !== 3 && known.clockShifts.length === 1) refuse('至少需要一个班次')
+      if (known.clockType === byShifts && !shift.isWorkday) refuse('休息班次不能删除')
+      if (known.clockType !== byShifts && known.clockShifts.length === 1) refuse('至少需要一个班次')
       rules.change(known.id, { clockShifts: known.clockShifts.filter(other => other !== shift) })
     },
 

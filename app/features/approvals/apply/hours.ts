@@ -1,6 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import type { OwnRule } from '~/model/records/attendance'
 import { dayAfter, timeText } from '~/model/rules/dayMinutes'
+import { freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { leaveBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate } from '~/model/rules/dates'
 import { officeTime } from '~/app/common/officeTime'
@@ -10,7 +11,9 @@ import { readWorkingDays } from '~/app/common/workingDays'
 /** The rule by which this person clocks; the one for work outside says nothing of working hours. */
 export const commuteRule = async (period?: { startDate: string; endDate: string }) => {
   const reply = await attendanceApi.getCommuting(period)
-  const rule = showRefusal(reply) ? undefined : (reply.data as OwnRule[]).findLast(({ clockType }) => clockType !== 2)
+  const rule = showRefusal(reply)
+    ? undefined
+    : (reply.data as OwnRule[]).findLast(({ clockType }) => clockType !== outOfOffice)
   // A set without a number of its own holds for today alone.
   return rule && { ...rule, clockShifts: rule.clockShifts.filter(({ id }) => Number(id) > 0) }
 }
@@ -21,7 +24,7 @@ export const workHours = ({ days, clockShifts, clockType }: OwnRule): Hours | un
   const today = days?.find(({ date, workDuration }) => date === officeTime.today() && workDuration === undefined)
   if (today?.spans.length) return [timeText(today.spans[0].in), timeText(today.spans.at(-1)!.out)]
   const usual = clockShifts.find(({ isWorkday }) => isWorkday)?.clockShiftTimeIntervals ?? []
-  return clockType === 4 || !usual.length ? undefined : [usual[0].clockInTime, usual.at(-1)!.clockOutTime]
+  return clockType === freeHours || !usual.length ? undefined : [usual[0].clockInTime, usual.at(-1)!.clockOutTime]
 }
 
 /** Hours that a leave takes from work; undefined when the office didn't say what its days ask. */

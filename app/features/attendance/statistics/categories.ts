@@ -1,6 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { CommutingDayRecord, DayFault, PersonRow } from '~/model/records/attendance'
+import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { kindOf } from '~/model/rules/applications'
 import { countedAsLeave, leave, outing, reclock, trip } from '~/model/rules/applicationTypes'
 import type { Option } from '~/model/rules/formFields'
@@ -138,7 +139,7 @@ export const readTeam = async ({ category, range, first, second }: Asked) => {
       data: reply.code ? [] : lines(reply.data, row => `${dateTypes[row.dateType!] ?? '-'}-${row.duration}小时`),
     }
   }
-  const reply = await attendanceApi.getEgressDetail({ ...wanted, clockType: 2 })
+  const reply = await attendanceApi.getEgressDetail({ ...wanted, clockType: outOfOffice })
   return { ...reply, data: reply.code ? [] : lines(reply.data, row => `${row.time}次`) }
 }
 
@@ -178,7 +179,7 @@ export const readOwn = async ({ category, range, first, second, person }: Asked)
           })),
     }
   }
-  const reply = await attendanceApi.getAttendanceRecordListMe({ ...wanted, ...userId, clockType: 2 })
+  const reply = await attendanceApi.getAttendanceRecordListMe({ ...wanted, ...userId, clockType: outOfOffice })
   const times = new Map<string, number>()
   for (const { clockDate } of reply.code ? [] : reply.data.records)
     times.set(clockDate, (times.get(clockDate) ?? 0) + 1)

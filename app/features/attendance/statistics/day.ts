@@ -2,6 +2,7 @@ import { ref, shallowRef } from 'vue'
 import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { AttendanceDay, AttendanceDetail, ClockRecord, DayApplication } from '~/model/records/attendance'
+import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { attendanceResults } from '~/model/rules/attendance/judgedDay'
 import { readMoment } from '~/model/rules/dates'
 import { refusalOf } from '~/app/common/errorCodes'
@@ -62,8 +63,8 @@ export const useDay = (person?: Id) => {
         : attendanceApi.getAttendanceRecord({ ...who, ...range, clockType })
       ).catch(reportFault),
       (person === undefined
-        ? attendanceApi.getAttendanceRecordListMe({ ...range, ...currentCompany(), clockType: 2 })
-        : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: 2 })
+        ? attendanceApi.getAttendanceRecordListMe({ ...range, ...currentCompany(), clockType: outOfOffice })
+        : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: outOfOffice })
       ).catch(reportFault),
     ])
     if (request !== latestRequest) return

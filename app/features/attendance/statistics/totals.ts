@@ -2,6 +2,7 @@ import { ref, shallowRef } from 'vue'
 import { attendanceApi } from '~/model/api'
 import type { Envelope, Id } from '~/model/api/service'
 import type { CommutingTotals, LeaveTotal } from '~/model/records/attendance'
+import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { leave, outing, reclock, trip } from '~/model/rules/applicationTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getMonthStartAndEndDates } from '~/model/rules/dates'
@@ -72,7 +73,7 @@ export const useTotals = (isTeam: boolean) => {
             take(attendanceApi.getAttendanceListAll(wanted), data => (leave.value = data)),
             take(attendanceApi.getOvertimeTotalAll(wanted), data => (overtime.value = data.popleNumber)),
             take(
-              attendanceApi.getEgressTotal({ ...wanted, clockType: 2 }),
+              attendanceApi.getEgressTotal({ ...wanted, clockType: outOfOffice }),
               data => (outside.value = data.pepoleNumber),
             ),
           ]
@@ -81,7 +82,12 @@ export const useTotals = (isTeam: boolean) => {
             take(attendanceApi.getAttendanceList({ ...wanted, ...who }), data => (leave.value = data)),
             take(attendanceApi.getOvertimeTotal({ ...wanted, ...who }), data => (overtime.value = data.duration)),
             take(
-              attendanceApi.getAttendanceRecordListMe({ ...outsideRange, ...currentCompany(), clockType: 2, ...who }),
+              attendanceApi.getAttendanceRecordListMe({
+                ...outsideRange,
+                ...currentCompany(),
+                clockType: outOfOffice,
+                ...who,
+              }),
               data => (outside.value = data.total),
             ),
           ],

@@ -1,4 +1,5 @@
 import type { ClockRule, RuleMember } from '~/model/records/attendance'
+import { freeHours } from '~/model/rules/attendance/clockTypes'
 import { flatMembers } from '~/model/rules/attendance/ruleMembers'
 import { settingOf } from '~/model/rules/attendance/clockRules'
 import { isSame } from '~/model/rules/formFields'
@@ -36,7 +37,7 @@ export const changesOf = (before: ClockRule, now: Omit<Draft, 'id'>) => ({
       .map(part => [part, membersChange(before[part], now[part])]),
   ),
   // Other types change their times on pages of their own.
-  ...(now.clockType === 4 && JSON.stringify(before.clockShifts) !== JSON.stringify(now.clockShifts)
+  ...(now.clockType === freeHours && JSON.stringify(before.clockShifts) !== JSON.stringify(now.clockShifts)
     ? { clockShifts: now.clockShifts }
     : {}),
   ruleCommutingParams: now.ruleCommutingParams.filter(({ code, value }) => value !== settingOf(before, code)),
@@ -70,7 +71,7 @@ export const rebased = <Now extends Pick<Draft, 'name' | 'clockType' | 'clockShi
     ...now,
     name: one('规则名称', before.name, now.name, fresh.name),
     clockShifts:
-      now.clockType === 4
+      now.clockType === freeHours
         ? one<Draft['clockShifts']>('工作日', before.clockShifts, now.clockShifts, fresh.clockShifts)
         : fresh.clockShifts,
     ruleCommutingParams: now.ruleCommutingParams.map(param => ({
