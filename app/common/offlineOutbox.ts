@@ -12,6 +12,7 @@ import { lasting, storage } from '~/app/frame/storage'
 import { isEnded, isUnclear } from './errorCodes'
 import { sendAttachment } from './upload/sender'
 import { appProjectId } from './buildSettings'
+import { takePress } from './request'
 
 /**
  * What must not wait for a network: it is kept first, then sent, and goes out by itself later. The office takes each
@@ -230,6 +231,8 @@ export const offlineOutbox = {
     given: AttachmentRecord[],
     refusal?: () => string | undefined,
   ): Promise<Envelope> {
+    // The office knows it by its key.
+    takePress()
     const [key, at] = [newKey(), Date.now()]
     // Copies of its own: those of the form go with its page.
     const copy = async (picture: AttachmentRecord): Promise<AttachmentRecord> => {

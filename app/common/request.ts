@@ -4,6 +4,7 @@ import { queryText } from '~/model/rules/queryText'
 import { ask, showLoading, toast } from '~/app/frame/dialogs'
 import { openPage, topPage } from '~/app/frame/pages'
 import { fetchFile, send, sendBody, sendFile, TransferError } from '~/app/frame/http'
+import { reportFault } from '~/app/frame/faults'
 import { storage } from '~/app/frame/storage'
 import { codeTexts, isEnded, isExplained, isUnclear } from './errorCodes'
 import { serverUrl } from './buildSettings'
@@ -67,11 +68,24 @@ const nameOf = (what: string) => (lost?.what === what && lost.until > Date.now()
 
 export const newFormPress = () => `${formPress}${newName()}`
 let named: string | undefined
-/** What `work` asks of the office first goes under this name, however long ago it was pressed. */
-export const pressAs = <T>(name: string, work: () => T): T => {
+/** Whoever must wait before they ask takes the name along, for a `pressAs` of their own. */
+export const takePress = () => {
+  const name = named
+  named = undefined
+  return name
+}
+/** What is done on the phone alone is done at once; whoever waits longer asks too late for the name. */
+const expectDone = async (work: Promise<unknown>) => {
+  const isDone = await Promise.race([Promise.allSettled([work]), new Promise(resolve => setTimeout(resolve))])
+  if (!isDone) reportFault(new Error('A press lost its name (see takePress): pressed again, it may count twice'))
+}
+/** What `work` asks of the office at once goes under this name, however long ago it was pressed. */
+export const pressAs = <T>(name: string, work: () => Promise<T>): Promise<T> => {
   named = name
   try {
-    return work()
+    const answer = work()
+    if (takePress()) void expectDone(answer)
+    return answer
   } finally {
     named = undefined
   }
@@ -108,8 +122,8 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
   const url = serverUrl + path + (query && (path.includes('?') ? '&' : '?') + query)
   const body = line.takes === 'body' ? (data ?? {}) : undefined
   const what = line.method !== 'GET' && isOwnOffice() ? `${line.method} ${url} ${JSON.stringify(body)}` : ''
-  const once = what && (named ?? nameOf(what))
-  if (once) named = undefined
+  const press = line.method === 'GET' ? undefined : takePress()
+  const once = what && (press ?? nameOf(what))
   const lose = () => once && (lost = { what, once, until: Date.now() + 60_000 })
   const sent = Date.now()
   const asked = whose()

@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest'
+import { post, service } from '~/model/api/service'
+import { phoneStorage } from '~/tests/phoneStorage'
+
+const names: unknown[] = []
+vi.stubGlobal('localStorage', phoneStorage())
+vi.stubGlobal('location', { href: 'http://office/', origin: 'http://office' })
+vi.mock('~/app/frame/pages', () => ({ topPage: () => undefined }))
+vi.mock('~/app/frame/dialogs', () => ({ showLoading: () => () => {} }))
+vi.mock('~/app/frame/http', () => ({
+  send: async (_: string, { headers }: { headers: { once?: string } }) => {
+    names.push(headers.once)
+    await wait(5)
+    return { status: 200, data: { code: 0 }, header: () => null }
+  },
+}))
+const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
+const { pressAs, takePress } = await import('./request')
+const { add } = service()({ add: post('note', 'body') })
+
+test.each([
+  { it: 'asks at once', work: () => add({}), sent: ['mine'], faults: 0 },
+  { it: 'asks nobody', work: async () => {}, sent: [], faults: 0 },
+  {
+    it: 'takes the name along while it waits',
+    async work() {
+      const press = takePress()!
+      await wait(5)
+      return pressAs(press, () => add({}))
+    },
+    sent: ['mine'],
+    faults: 0,
+  },
+  { it: 'waits first', work: () => wait(5).then(() => add({})), sent: [expect.not.stringMatching('mine')], faults: 1 },
+])('a press that $it: named $sent, told to its makers $faults times', async ({ work, sent, faults }) => {
+  names.length = 0
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await pressAs<unknown>('mine', work)
+  expect([names, told.mock.calls.length]).toEqual([sent, faults])
+  told.mockRestore()
+})
