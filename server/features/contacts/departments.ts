@@ -8,13 +8,13 @@ import { done } from '../../core/requests/replies'
 import { nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Department } from '../../core/people/staff'
-import type { Request, Requests } from './requests'
+import type { PlaceRequest, PlaceRequests } from './placeRequests'
 
 const id = z.coerce.number().int()
 
 export const serveDepartments = (
   { office, serve }: FeatureContext,
-  { requests, invitations, applications, heads, placeOf, byNotice }: Requests,
+  { requests, invitations, applications, heads, placeOf, byNotice }: PlaceRequests,
 ) => {
   const { departments, memberships, membership, accounts, isActive } = office.staff
 
@@ -24,7 +24,7 @@ export const serveDepartments = (
     if (!office.staff.runs(user.id, organizationId)(id)) refuse('仅部门负责人可以操作', codes.noRight)
   }
 
-  const about = (what: Request['what'], userId: number, place: Stored<Department>): Request => ({
+  const about = (what: PlaceRequest['what'], userId: number, place: Stored<Department>): PlaceRequest => ({
     what,
     userId,
     organizationId: place.organizationId,
@@ -41,7 +41,7 @@ export const serveDepartments = (
 
   /** Decisions on departments come by the id of the notice that asked for them. */
   const answer =
-    (what: Request['what'], { decide }: Requests['heads'], status: typeof passed | typeof rejected) =>
+    (what: PlaceRequest['what'], { decide }: PlaceRequests['heads'], status: typeof passed | typeof rejected) =>
     ({ params, user }: Asked) => {
       decide(byNotice(params.id, user.id, what), user.id, status)
       return done(status === passed ? '已同意' : '已拒绝')

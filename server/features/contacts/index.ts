@@ -4,18 +4,18 @@ import { serveBook } from './book'
 import { serveDepartments } from './departments'
 import { serveOrganizations } from './organizations'
 import { serveRealNames } from './realName'
-import { bindChanges } from './changes'
-import { openRequests } from './requests'
+import { bindPlaceChanges } from './placeChanges'
+import { openPlaceRequests } from './placeRequests'
 import { serveRoles } from './roles'
 
 export default (context: FeatureContext) => {
-  const requests = openRequests(context)
+  const requests = openPlaceRequests(context)
   serveBook(context)
   serveDepartments(context, requests)
   serveOrganizations(context, requests)
   serveRealNames(context)
   serveRoles(context)
-  bindChanges(context, requests)
+  bindPlaceChanges(context, requests)
   context.office.scheduledJobs.at('unanswered questions', {
     run: span => void (daysAt('09:00', span).length && context.office.decisions.remind()),
   })

@@ -7,7 +7,7 @@ import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { managers, superAdmin } from '../../core/people/staff'
-import type { Request, Requests } from './requests'
+import type { PlaceRequest, PlaceRequests } from './placeRequests'
 
 const fields = z.object({
   name: z.string().trim().min(1, '请输入组织机构名称').max(60),
@@ -16,7 +16,7 @@ const fields = z.object({
 /** What the app sends for an organization that stands alone. */
 const none = -1
 
-export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Requests) => {
+export const serveOrganizations = ({ office, serve }: FeatureContext, asked: PlaceRequests) => {
   const { requests, joins } = asked
   const { organizations, organizationsOf, membership, accounts, people, deciders, leads, manage, changed } =
     office.staff
@@ -35,7 +35,7 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Req
       const organization = organizations.get(query.organizationId) ?? refuse('组织机构不存在', codes.notFound)
       if (!user.isRealName) refuse('请先进行实名')
       if (membership(user.id, organization.id)) refuse('您已在该组织机构')
-      const request: Request = {
+      const request: PlaceRequest = {
         what: 'organization',
         userId: user.id,
         organizationId: organization.id,
@@ -66,7 +66,7 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Req
       return done(status === passed ? '同意成功' : '驳回成功')
     }
 
-  const record = ({ id, userId, nowName, status }: Stored<Request>) => ({
+  const record = ({ id, userId, nowName, status }: Stored<PlaceRequest>) => ({
     organizationUserId: id,
     userName: accounts.get(userId)?.name ?? '',
     organizationName: nowName,

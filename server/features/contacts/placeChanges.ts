@@ -8,7 +8,7 @@ import type { Step } from '../../core/decisions/whoDecides'
 import { chosenIn, dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Requests } from './requests'
+import type { PlaceRequests } from './placeRequests'
 
 /** An approved entry, regularisation, transfer or departure, until its day. */
 interface Change {
@@ -35,7 +35,7 @@ const days: Record<number, string> = {
 }
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, people: Requests) => {
+export const bindPlaceChanges = ({ office }: Pick<FeatureContext, 'office'>, people: PlaceRequests) => {
   const { joins, letIn, welcome, requests, settle, passOn, leave: endRequests } = people
   const { staff, store, applicationEffects, notices, scheduledJobs } = office
   const { accounts, departments, memberships, membership } = staff

@@ -6,7 +6,7 @@ import { inBatches } from '../../core/jobs/batches'
 import type { Membership } from '../../core/people/staff'
 
 /** Something that one person asks and another decides, once. */
-export interface Request {
+export interface PlaceRequest {
   what: 'organization' | 'invitation' | 'application' | 'head'
   /** Whose place changes when it is passed. */
   userId: number
@@ -28,10 +28,10 @@ export interface Request {
 }
 
 /** Four questions of who works where; each is asked once at a time, and answered once. */
-export const openRequests = ({ office }: FeatureContext) => {
+export const openPlaceRequests = ({ office }: FeatureContext) => {
   const { staff, notices, decisions } = office
   const { accounts, departments, memberships, membership } = staff
-  const requests = kind<Request>(office.store, 'request', [
+  const requests = kind<PlaceRequest>(office.store, 'request', [
     'organizationId status',
     'status what',
     'userId organizationId status',
@@ -44,7 +44,7 @@ export const openRequests = ({ office }: FeatureContext) => {
     return request && { status: request.status }
   })
 
-  const same = ({ what, userId, organizationId, departmentId }: Request) => ({
+  const same = ({ what, userId, organizationId, departmentId }: PlaceRequest) => ({
     what,
     userId,
     organizationId,
@@ -52,7 +52,7 @@ export const openRequests = ({ office }: FeatureContext) => {
   })
 
   /** A person stands in one department per organization: a new place ends the old one. */
-  const move = ({ userId, organizationId, departmentId }: Request, heads: number[] = []) => {
+  const move = ({ userId, organizationId, departmentId }: PlaceRequest, heads: number[] = []) => {
     const member = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
     if (!departmentId || !departments.get(departmentId)) refuse('部门不存在', codes.notFound)
     if (member.departmentId !== departmentId || heads.length) memberships.change(member.id, { departmentId, heads })
@@ -89,7 +89,7 @@ export const openRequests = ({ office }: FeatureContext) => {
     createTime: Date.now(),
   })
 
-  const card = (request: Stored<Request>, name: string, joinType: number, more: object = {}) => ({
+  const card = (request: Stored<PlaceRequest>, name: string, joinType: number, more: object = {}) => ({
     typeCode: 'NOTICE' as const,
     name,
     approvalType: 0,
@@ -105,7 +105,7 @@ export const openRequests = ({ office }: FeatureContext) => {
       createTime: request.created,
     },
   })
-  const isAsked = ({ userId }: Request, who: number) => userId === who
+  const isAsked = ({ userId }: PlaceRequest, who: number) => userId === who
 
   const it = {
     requests,
@@ -260,7 +260,7 @@ export const openRequests = ({ office }: FeatureContext) => {
     }),
 
     /** Decisions on departments come by the id of the notice that asked for them. */
-    byNotice(noticeId: string, userId: number, what: Request['what']) {
+    byNotice(noticeId: string, userId: number, what: PlaceRequest['what']) {
       const notice = notices.get(noticeId, userId)
       const request = notice?.params.request ? requests.get(notice.linkId) : undefined
       return request?.what === what ? request.id : refuse('通知不存在', codes.notFound)
@@ -269,4 +269,4 @@ export const openRequests = ({ office }: FeatureContext) => {
   return it
 }
 
-export type Requests = ReturnType<typeof openRequests>
+export type PlaceRequests = ReturnType<typeof openPlaceRequests>
