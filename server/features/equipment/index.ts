@@ -10,7 +10,7 @@ import { furnishEquipment } from './demo'
 import { openDevices } from './devices'
 import { openGateway } from './gateway'
 import { serveHistory } from './history'
-import { serveLimits } from './limits'
+import { serveAlarmLimits } from './alarmLimits'
 import { openLive } from './live'
 import { openPassersBy } from './passersBy'
 import { serveRegistration } from './registration'
@@ -82,7 +82,14 @@ export default ({ app, office, serve }: FeatureContext) => {
     gateway,
     changed: () => office.after(listen),
   })
-  for (const part of [serveCurrentDevices, serveRegistration, serveAreas, serveLimits, serveHistory, serveCommands])
+  for (const part of [
+    serveCurrentDevices,
+    serveRegistration,
+    serveAreas,
+    serveAlarmLimits,
+    serveHistory,
+    serveCommands,
+  ])
     part(deviceContext)
   serveCameras({ app, office }, book, cameras)
 

@@ -7,7 +7,7 @@ import { limitsOf, type StoredDevice } from './devices'
 import type { DeviceContext } from './deviceContext'
 
 /** From where on a device raises an alarm. */
-export const serveLimits = ({ serve, book: { devices }, live, changed, seen }: DeviceContext) => {
+export const serveAlarmLimits = ({ serve, book: { devices }, live, changed, seen }: DeviceContext) => {
   const ruleOf = (device: StoredDevice) => {
     const limits = limitsOf(device)
     const keys = measuredOf(device.deviceType, live.stateOf(device.id).isPipeTemp).flatMap(measured =>
