@@ -1,3 +1,5 @@
+import type { materialBodies } from '~/model/bodies/materials'
+import type { reportBodies } from '~/model/bodies/reports'
 import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
 import type {
   ReportCycleStat,
@@ -21,7 +23,7 @@ interface ReportReplies {
 }
 
 /** Work reports, their templates, rules and statistics. */
-export const reportApi = service<ReportReplies>()({
+export const reportApi = service<ReportReplies, typeof reportBodies>()({
   getReportList: get('report/template/me'),
   getReportListAll: get('report/template/list', 'query'),
   putReportRule: put('report/template/{id}/rule', 'body'),
@@ -45,7 +47,7 @@ interface MaterialReplies {
 }
 
 /** Materials, stock, distribution and write-off. */
-export const materialApi = service<MaterialReplies>()({
+export const materialApi = service<MaterialReplies, typeof materialBodies>()({
   getWriteList: get('material/list', 'query'),
   addWrite: post('material', 'body'),
   putWrite: put('material/{id}', 'body'),

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, day, figure, files, id, many, people, text } from '~/model/records/wire'
+import { count, day, figure, files, id, many, people, text, withOthers } from '~/model/records/wire'
 
 const amount = figure(1, 1e6, '请输入合法的物品数量')
   .refine(value => value !== undefined && Number.isInteger(value), '请输入合法的物品数量')
@@ -16,20 +16,27 @@ const material = z.object({
   attachments: files.refine(list => list.length > 0, '商品图片不能为空'),
 })
 
+/** The company, as other offices spell it. */
+const spelled = 'organizationiId'
+
 /** What the requests of `materialApi` take. */
 export const materialBodies = {
-  getWriteList: z.object({ type: count(1, 2), name: text(100), code: text(100) }),
-  addWrite: material,
-  putWrite: material,
-  getMaterialList: z.object({ stockType: count(0, 1), name: text(100) }),
-  addMaterial: z.object({ materialId: id, quantity: amount }),
-  addDistribute: z.object({
-    employees: people.refine(list => list.length > 0, '请选择分发人员'),
-    distributeDetails: many(z.object({ materialId: id, quantity: amount }), 200, {
-      least: 1,
-      need: '请选择分发的物品',
+  getWriteList: withOthers(z.object({ type: count(1, 2), name: text(100), code: text(100) }), spelled),
+  addWrite: withOthers(material, spelled),
+  putWrite: withOthers(material, spelled),
+  getMaterialList: withOthers(z.object({ stockType: count(0, 1), name: text(100) }), spelled),
+  addMaterial: withOthers(z.object({ materialId: id, quantity: amount }), spelled),
+  addDistribute: withOthers(
+    z.object({
+      employees: people.refine(list => list.length > 0, '请选择分发人员'),
+      distributeDetails: many(z.object({ materialId: id, quantity: amount }), 200, {
+        least: 1,
+        need: '请选择分发的物品',
+      }),
     }),
-  }),
-  getDistributeList: z.object({ name: text(100), code: text(100), distributeType: count() }),
+    'distributeType',
+    spelled,
+  ),
+  getDistributeList: withOthers(z.object({ name: text(100), code: text(100), distributeType: count() }), spelled),
   getDistributeOwnerList: z.object({ status: count(0, 1) }),
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, files, id, ids, many, maybeId, moment, named, people, text } from '~/model/records/wire'
+import { count, files, id, ids, many, maybeId, moment, named, people, text, withOthers } from '~/model/records/wire'
 
 const list = { reportType: count(), startDate: moment, endDate: moment, most: count(1, 10_000) }
 
@@ -14,20 +14,25 @@ export const reportBodies = {
     known: many(id, 10_000).nullish(),
     knownRules: rules.nullish(),
   }),
-  reportSumbit: z.object({
-    reportTemplateId: id,
-    organizationId: maybeId,
-    recipientUsers: people,
-    /** A moment of an earlier period, for a late one; in ms. */
-    period: count(0, 1e14),
-    /** An own one of the same period: it counts no more. */
-    replaces: maybeId,
-    reportParams: many(z.object({ code: text(60), value: text(5000), name: text(100) }), 60)
-      .nullish()
-      .transform(params => params ?? []),
-    attchments: files.refine(list => list.length <= 9, '最多上传9张图片'),
-    performDetails: many(named(z.unknown()), 100).nullish(),
-  }),
+  reportSumbit: withOthers(
+    z.object({
+      reportTemplateId: id,
+      organizationId: maybeId,
+      recipientUsers: people,
+      /** A moment of an earlier period, for a late one; in ms. */
+      period: count(0, 1e14),
+      /** An own one of the same period: it counts no more. */
+      replaces: maybeId,
+      reportParams: many(z.object({ code: text(60), value: text(5000), name: text(100) }), 60)
+        .nullish()
+        .transform(params => params ?? []),
+      attchments: files.refine(list => list.length <= 9, '最多上传9张图片'),
+      performDetails: many(named(z.unknown()), 100).nullish(),
+    }),
+    'code',
+    'name',
+    'reportType',
+  ),
   myReceive: z.object({ ...list, reportUserIds: ids, isRead: count(0, 1) }),
   mySumbit: z.object(list),
   getTemplate: z.object({ brief: count(0, 1) }),

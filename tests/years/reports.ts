@@ -70,7 +70,7 @@ const statistics = async ({ town }: Book, { id, company }: Kind, period: number)
         endDate: `${day} 23:59:59`,
         templateId: id,
         organizationId: company.id,
-      } as object),
+      }),
     company,
   )
   return cycles.find(cycle => cycle.period === period)!
