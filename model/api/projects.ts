@@ -1,3 +1,4 @@
+import type { archiveBodies, memberBodies, progressBodies, projectBodies } from '~/model/bodies/projects'
 import type {
   PmArchive,
   PmArchiveFile,
@@ -48,7 +49,7 @@ interface ProgressReplies {
 }
 
 /** Managed projects. */
-export const pmProjectApi = service<ProjectReplies>({ organization: false })({
+export const pmProjectApi = service<ProjectReplies, typeof projectBodies>({ organization: false })({
   getProjectListAll: get('pm/project/list', 'query'),
   getProjectManager: get('pm/project/manager/type/list', 'query'),
   getProjectList: get('pm/project/type/list'),
@@ -65,7 +66,7 @@ export const pmProjectApi = service<ProjectReplies>({ organization: false })({
 })
 
 /** Progress baselines and stage reports. */
-export const pmProgressApi = service<ProgressReplies>({ organization: false })({
+export const pmProgressApi = service<ProgressReplies, typeof progressBodies>({ organization: false })({
   getPmProgress: post('pm/progress', 'body'),
   checkExsit: get('pm/progress/check/{id}'),
   getScheduleList: get('pm/progress/list', 'query'),
@@ -87,7 +88,7 @@ export const pmProgressApi = service<ProgressReplies>({ organization: false })({
 })
 
 /** Project member groups. */
-export const pmMemberApi = service<MemberReplies>({ organization: false })({
+export const pmMemberApi = service<MemberReplies, typeof memberBodies>({ organization: false })({
   personnelCreate: post('pm/member', 'body'),
   getPersonnelList: get('pm/member/list', 'query'),
   personnelCheck: get('pm/member/check/{id}'),
@@ -102,7 +103,7 @@ export const pmMemberApi = service<MemberReplies>({ organization: false })({
 })
 
 /** Project archives and their files. */
-export const pmArchivesApi = service<ArchiveReplies>({ organization: false })({
+export const pmArchivesApi = service<ArchiveReplies, typeof archiveBodies>({ organization: false })({
   getArchivesTypeList: get('pm/archives/type/list'),
   addArchives: post('pm/archives', 'body'),
   ChangeArchives: post('pm/archives/{id}/change', 'body'),

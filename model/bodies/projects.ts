@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, day, files, id, ids, json, many, maybeId, text } from '~/model/records/wire'
+import { count, day, files, id, ids, json, many, maybeId, text, withOthers } from '~/model/records/wire'
 
 /** Of every list of records that belong to projects. */
 export const pmFilter = {
@@ -90,11 +90,16 @@ export const progressBodies = {
   scheduleReject: pmDecision,
   scheduleChangePass: pmDecision,
   scheduleChangeReject: pmDecision,
-  scheduleReport: z.object({
-    progressDetailStatus: count(0, 2),
-    content: text(2000, '项目进度情况不能为空'),
-    attachments: files,
-  }),
+  scheduleReport: withOthers(
+    z.object({
+      progressDetailStatus: count(0, 2),
+      content: text(2000, '项目进度情况不能为空'),
+      attachments: files,
+    }),
+    'pmProgressId',
+    'pmProjectId',
+    'name',
+  ),
   scheduleReportPass: pmDecision,
   scheduleReportReject: pmDecision,
 }

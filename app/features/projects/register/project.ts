@@ -154,13 +154,14 @@ export const valuesOf = (project: PmProject, responsibilities: ProjectEntry[] = 
 }
 
 type Person = Picked & { id: Id; organizationId?: Id; leaderId?: Id; value?: number }
-const rowOf = (prefix: 'leader' | 'manager', { id, name, avatar, organizationId, leaderId }: Person) => ({
-  [`${prefix}UserId`]: id,
-  [`${prefix}Name`]: name,
-  [`${prefix}Avatar`]: avatar,
-  [`${prefix}OrganizationId`]: organizationId,
-  ...(leaderId ? { id: leaderId } : {}),
-})
+const rowOf = <Part extends 'leader' | 'manager'>(part: Part, { id, name, avatar, organizationId, leaderId }: Person) =>
+  ({
+    [`${part}UserId`]: id,
+    [`${part}Name`]: name,
+    [`${part}Avatar`]: avatar,
+    [`${part}OrganizationId`]: organizationId,
+    ...(leaderId ? { id: leaderId } : {}),
+  }) as Record<`${Part}UserId`, Id> & { id?: Id }
 /** What travels: people under the keys of their part in it. */
 export const bodyOf = (values: Values) => {
   const {
