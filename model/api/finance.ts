@@ -1,3 +1,4 @@
+import type { contractBodies, dailyBodies, financeBodies, riskBodies } from '~/model/bodies/finance'
 import type {
   PmContract,
   PmDailyRecord,
@@ -55,7 +56,7 @@ interface DailyReplies {
 }
 
 /** Finance baselines, changes and reports. */
-export const pmFinancialApi = service<FinanceReplies>({ loading: false, organization: false })({
+export const pmFinancialApi = service<FinanceReplies, typeof financeBodies>({ loading: false, organization: false })({
   queryfinancelist: get('pm/financial/list', 'query', { loading: true }),
   addfinance: post('pm/financial', 'body'),
   getScheduleInfo: get('pm/project/{id}/progress', 'query', { loading: true }),
@@ -78,7 +79,7 @@ export const pmFinancialApi = service<FinanceReplies>({ loading: false, organiza
 })
 
 /** Contracts. */
-export const pmContractApi = service<ContractReplies>({ loading: false, organization: false })({
+export const pmContractApi = service<ContractReplies, typeof contractBodies>({ loading: false, organization: false })({
   getcontractlist: get('pm/contract/list', 'query', { loading: true }),
   getcontractdetail: get('pm/contract/detail/{id}?projectId=1'),
   getcontracttype: get('pm/contract/type/list'),
@@ -96,7 +97,7 @@ export const pmContractApi = service<ContractReplies>({ loading: false, organiza
 })
 
 /** Risks and their handling. */
-export const pmRiskApi = service<RiskReplies>({ loading: false, organization: false })({
+export const pmRiskApi = service<RiskReplies, typeof riskBodies>({ loading: false, organization: false })({
   querymemberList: get('pm/project/{id}/member'),
   queryrisktype: get('pm/risk/type/list'),
   addrisk: post('pm/risk', 'body'),
@@ -114,7 +115,7 @@ export const pmRiskApi = service<RiskReplies>({ loading: false, organization: fa
 })
 
 /** Daily logs and performance. */
-export const pmDailyRecordApi = service<DailyReplies>({ loading: false, organization: false })({
+export const pmDailyRecordApi = service<DailyReplies, typeof dailyBodies>({ loading: false, organization: false })({
   querydailytype: get('pm/daily/record/type/list'),
   querydailylist: get('pm/daily/record/list', 'query', { loading: true }),
   querydailydetail: get('pm/daily/record/detail/{id}?projectId=1'),

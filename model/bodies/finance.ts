@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, day, figure, files, id, ids, many, maybeId, money, text } from '~/model/records/wire'
+import { count, day, figure, files, id, ids, many, maybeId, money, text, withOthers } from '~/model/records/wire'
 import { pmDecision, pmFilter, written } from './projects'
 
 const decisions = <Name extends string>(...names: Name[]) =>
@@ -23,8 +23,11 @@ const baseline = z.object({
 export const financeBodies = {
   queryfinancelist: z.object(pmFilter),
   addfinance: baseline,
-  addfinancechange: baseline.extend(written),
-  addfinancereport: z.object({ status: count(0, 2), content: text(200, '请输入实际财务情况!'), attachmentDtos: files }),
+  addfinancechange: withOthers(baseline.extend(written), 'projectType', 'projectName'),
+  addfinancereport: withOthers(
+    z.object({ status: count(0, 2), content: text(200, '请输入实际财务情况!'), attachmentDtos: files }),
+    'pmProjectId',
+  ),
   ...decisions(
     'passfinance',
     'rejectfinance',
@@ -52,8 +55,8 @@ const contract = z.object({
 export const contractBodies = {
   getcontractlist: z.object(pmFilter),
   addcontract: contract,
-  changecontract: contract.extend(written),
-  changeapproval: z.object({ pmObjectId: id, pmObjectType: count(1, 4) }),
+  changecontract: withOthers(contract.extend(written), 'projectType', 'projectName'),
+  changeapproval: withOthers(z.object({ pmObjectId: id, pmObjectType: count(1, 4) }), 'pmProjectId', 'auditResult'),
   ...decisions('passcontract', 'rejectcontract', 'passchangecontract', 'rejectchangecontract'),
 }
 

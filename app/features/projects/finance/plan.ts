@@ -1,5 +1,6 @@
 import type { PmFinancial } from '~/model/records/finance'
 import type { PmStage } from '~/model/records/projects'
+import type { Id } from '~/model/api/service'
 import { type Check, type Field, ungrouped, type Values } from '~/model/rules/formFields'
 import { areStagesInOrder, stageLabel, stageStates, type StageOf } from '~/model/rules/projects'
 import { projectFiles } from '../common/fields'
@@ -138,8 +139,8 @@ export const rowsBody = (rows: Values[], stages: (PmStage | StageOf)[], changes:
       orderNumber: at + 1,
       projectFund: Number(ungrouped(row.projectFund)),
       progressDetails: covered,
-      ...(row.description ? { description: row.description } : {}),
+      ...(row.description ? { description: row.description as string } : {}),
       ...(changes ? { status: Number(row.status) || 0 } : {}),
-      ...(row.id ? { id: row.id } : {}),
+      ...(row.id ? { id: row.id as Id } : {}),
     }
   })
