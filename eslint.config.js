@@ -39,6 +39,14 @@ const silent = {
   selector: "CallExpression[callee.property.name='catch'] > ArrowFunctionExpression[params.length=0]",
   message: 'a slip of ours would never be heard of: reportFault lets only a lost network pass',
 }
+/** What a number means is said in applicationTypes.ts and clockTypes.ts. */
+const codes = '[name=/^(applicationType|clockType)$/]'
+const bareCodes = [
+  `BinaryExpression[operator=/^[!=]==$/][right.raw=/^\\d+$/]:has(${codes}):not(:has(ArrowFunctionExpression))`,
+  `CallExpression[callee.property.name='includes'][callee.object.elements.0.raw=/^\\d+$/]:has(${codes})`,
+  'Property[key.name=/^(applicationType|clockType)$/][value.raw=/^\\d+$/]',
+  "BinaryExpression[operator=/^[!=]==$/][right.raw=/^(11|12|14|51)$/]:matches([left.name='type'], [left.property.name='type'])",
+].map(selector => ({ selector, message: 'this code has a name: applicationTypes.ts, clockTypes.ts' }))
 
 export default ts.config(
   { ignores: ['dist*', 'data', 'node_modules', '.cache', 'app/public'] },
@@ -62,6 +70,7 @@ export default ts.config(
     rules: {
       'no-restricted-syntax': [
         'error',
+        ...bareCodes,
         {
           selector: "CallExpression[callee.object.name='z'][callee.property.name=/^(array|record)$/]",
           message: 'many() and named() of model/records/wire.ts count before they look at an entry',
@@ -86,7 +95,7 @@ export default ts.config(
   {
     files: ['app/{common,features}/**'],
     ignores: ['**/*.test.ts'],
-    rules: { 'no-restricted-syntax': ['error', fileInput, silent] },
+    rules: { 'no-restricted-syntax': ['error', fileInput, silent, ...bareCodes] },
   },
   {
     files: ['app/frame/{databases,notices,device,sound}.ts', 'app/**/*.test.ts'],
@@ -107,6 +116,7 @@ export default ts.config(
         'error',
         fileInput,
         silent,
+        ...bareCodes,
         ...[
           "CallExpression[callee.object.name='Date'][callee.property.name='now']",
           "NewExpression[callee.name='Date'][arguments.length=0]",

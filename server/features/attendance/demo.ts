@@ -1,6 +1,6 @@
 import { attendanceBodies } from '~/model/bodies/attendance'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
-import { fixedHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { byShifts, fixedHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
@@ -97,7 +97,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
   make(
     stage,
     '总部办公考勤',
-    1,
+    fixedHours,
     ['总经理办公室', '人力资源部', '市场营销部', '工程设备部', '票务组'],
     [office],
     mending,
@@ -105,7 +105,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
   const halls = make(
     stage,
     '舞台技术排班',
-    3,
+    byShifts,
     ['舞台技术组'],
     [
       { name: '日场', clockShiftTimeIntervals: [interval('09:30', '17:30', ['08:00', '12:00'], ['13:00', '21:00'])] },
@@ -116,11 +116,11 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
     ],
     { ...mending, OUT_CIRCLE_AREA_CLOCK_RESULT: '2' },
   )
-  make(park, '景区办公考勤', 1, ['总经理办公室', '游客服务组', '后勤保障部', '项目管理部'], [office], mending)
+  make(park, '景区办公考勤', fixedHours, ['总经理办公室', '游客服务组', '后勤保障部', '项目管理部'], [office], mending)
   const guards = make(
     park,
     '安全巡查排班',
-    3,
+    byShifts,
     ['安全巡查组'],
     [
       { name: '日班', clockShiftTimeIntervals: [interval('08:00', '20:00', ['07:00', '10:00'], ['19:00', '22:00'])] },
