@@ -1,3 +1,4 @@
+import type { loginBodies } from '~/model/bodies/login'
 import { type Id, post, put, service } from './service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 
@@ -10,7 +11,7 @@ interface Replies {
 }
 
 /** SMS ticket, login, token refresh, logout and the message token. */
-export const loginApi = service<Replies>({ loading: false, organization: false })({
+export const loginApi = service<Replies, typeof loginBodies>({ loading: false, organization: false })({
   getMobile: post('common/sms/ticket', 'query', { loading: true, bearer: false }),
   getToken: post('oauth/sms', 'body', { loading: true, bearer: false }),
   updateOpenld: post('wx/openId/uphold', 'query'),

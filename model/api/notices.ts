@@ -1,3 +1,4 @@
+import type { noticeBodies } from '~/model/bodies/staff'
 import type { MessageTypeRecord, NoticeRecord } from '~/model/records/notices'
 import type { BulletinRecord } from '~/model/records/staff'
 import { get, type Page, post, put, remove, service } from './service'
@@ -11,7 +12,7 @@ interface Replies {
 }
 
 /** Server notices and bulletins. */
-export const noticeApi = service<Replies>({ loading: false, organization: false })({
+export const noticeApi = service<Replies, typeof noticeBodies>({ loading: false, organization: false })({
   querynotice: get('message/type/list', 'query'),
   querynoticelist: get('message/notice/list', 'query'),
   delnotice: remove('message/notice/{id}'),

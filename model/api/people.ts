@@ -1,3 +1,4 @@
+import type { addressBookBodies, organizationBodies, userBodies } from '~/model/bodies/people'
 import type {
   AddressBookNode,
   EmployeeRecord,
@@ -38,7 +39,7 @@ interface AddressBookReplies {
 }
 
 /** Real-name check, organizations and joins, department membership, the own employee file. */
-export const userApi = service<UserReplies>({ loading: false, organization: false })({
+export const userApi = service<UserReplies, typeof userBodies>({ loading: false, organization: false })({
   uploadImg: post('real/idcard/upload', 'body', { loading: true }),
   addReal: post('real', 'body', { loading: true }),
   getReal: get('real/own/detail', { loading: true }),
@@ -97,7 +98,7 @@ export const userApi = service<UserReplies>({ loading: false, organization: fals
 })
 
 /** The address-book tree, people search, departments, and who belongs where. */
-export const addressBookApi = service<AddressBookReplies>()({
+export const addressBookApi = service<AddressBookReplies, typeof addressBookBodies>()({
   getAddressBook: get('address/book/list/tree/{.id}'),
   getdepartment: get('department/list', 'query', { loading: false }),
   searchPeople: get('address/book/list', 'query'),
@@ -109,7 +110,7 @@ export const addressBookApi = service<AddressBookReplies>()({
 })
 
 /** Creating and editing an organization. */
-export const organizationAdminApi = service({ organization: false })({
+export const organizationAdminApi = service<object, typeof organizationBodies>({ organization: false })({
   addOrganization: post('organization', 'body'),
   putOrganization: put('organization/{.id}', 'body'),
 })

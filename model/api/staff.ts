@@ -1,3 +1,4 @@
+import type { personnelBodies, profileBodies } from '~/model/bodies/staff'
 import type { EmployeeRecord, PersonRecord } from '~/model/records/people'
 import type {
   EmployeeLeaveQuotas,
@@ -27,7 +28,7 @@ interface ProfileReplies {
 }
 
 /** Personal data, roster, HR lists and wages. */
-export const personnelApi = service<PersonnelReplies>({ loading: false, organization: false })({
+export const personnelApi = service<PersonnelReplies, typeof personnelBodies>({ loading: false, organization: false })({
   queryperson: get('user/person'),
   queryroster: get('employee/roster', 'query'),
   queryrosterlist: get('employee/list', 'query'),
@@ -44,7 +45,10 @@ export const personnelApi = service<PersonnelReplies>({ loading: false, organiza
 })
 
 /** Personnel profile, payslips and leave quotas. */
-export const personnelProfileApi = service<ProfileReplies>({ loading: false, organization: false })({
+export const personnelProfileApi = service<ProfileReplies, typeof profileBodies>({
+  loading: false,
+  organization: false,
+})({
   queryperson: get('personnel/profile'),
   querypayslin: get('personnel/payslip/list'),
   querypayslinlist: get('personnel/payslip/detail/{id}'),

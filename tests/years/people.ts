@@ -124,7 +124,7 @@ export const people: Life<Town> = {
               name,
               parentId: above?.id ?? company.id,
               organizationId: company.id,
-            } as object),
+            }),
           company,
         )
         const isTaken = town.departments.some(it => it.name === name && it.parentId === (above?.id ?? company.id))

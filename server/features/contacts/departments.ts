@@ -1,16 +1,13 @@
-import { z } from 'zod'
-import { many } from '~/model/records/wire'
 import { addressBookApi, userApi } from '~/model/api'
+import { addressBookBodies, userBodies } from '~/model/bodies/people'
 import type { FeatureContext } from '../../core/featureContext'
 import { ended, passed, pending, rejected } from '../../core/decisions/status'
-import { type Asked, checked } from '../../core/requests/http'
+import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Department } from '../../core/people/staff'
 import type { PlaceRequest, PlaceRequests } from './placeRequests'
-
-const id = z.coerce.number().int()
 
 export const serveDepartments = (
   { office, serve }: FeatureContext,
@@ -73,25 +70,18 @@ export const serveDepartments = (
     }
   })
 
-  serve(addressBookApi, {
-    addepartment: checked(
-      z.object({
-        name: z.string().trim().min(1, '部门中文名称不能为空').max(50, '部门名称过长'),
-        parentId: id.nullish(),
-        organizationId: id.nullish(),
-      }),
-      ({ body, user, here, belongs }) => {
-        const organizationId = body.organizationId ? belongs(body.organizationId) : here()
-        const above = body.parentId && body.parentId !== organizationId ? department(body.parentId) : undefined
-        if (above) mayRun({ user }, above)
-        else if (!office.staff.runs(user.id, organizationId)(organizationId))
-          refuse('仅组织机构管理员或人事管理员可以添加部门', codes.noRight)
-        if (above && above.organizationId !== organizationId) refuse('部门不存在', codes.notFound)
-        const parentId = above?.id ?? organizationId
-        if (departments.first({ parentId, name: body.name })) refuse('已有同名部门')
-        return done('添加成功', departments.add({ name: body.name, organizationId, parentId }).id)
-      },
-    ),
+  serve(addressBookApi, addressBookBodies, {
+    addepartment: ({ body, user, here, belongs }) => {
+      const organizationId = body.organizationId ? belongs(body.organizationId) : here()
+      const above = body.parentId && body.parentId !== organizationId ? department(body.parentId) : undefined
+      if (above) mayRun({ user }, above)
+      else if (!office.staff.runs(user.id, organizationId)(organizationId))
+        refuse('仅组织机构管理员或人事管理员可以添加部门', codes.noRight)
+      if (above && above.organizationId !== organizationId) refuse('部门不存在', codes.notFound)
+      const parentId = above?.id ?? organizationId
+      if (departments.first({ parentId, name: body.name })) refuse('已有同名部门')
+      return done('添加成功', departments.add({ name: body.name, organizationId, parentId }).id)
+    },
 
     deldepartment({ params, user }) {
       const gone = department(params.id)
@@ -116,18 +106,15 @@ export const serveDepartments = (
     },
   })
 
-  serve(userApi, {
-    joindepartment: checked(
-      z.object({ departmentId: id, userIds: many(id, 5000, { least: 1, need: '邀请成员不能为空！' }) }),
-      ({ body, user }) => {
-        const place = department(body.departmentId)
-        mayRun({ user }, place)
-        const here = new Set(office.staff.people(place.organizationId).map(({ userId }) => userId))
-        if (body.userIds.some(userId => !here.has(userId))) refuse('邀请的成员不在本组织机构')
-        invite(nextId(office.store), [...new Set(body.userIds)], { departmentId: place.id, by: user.id })
-        return done('邀请发送成功')
-      },
-    ),
+  serve(userApi, userBodies, {
+    joindepartment: ({ body, user }) => {
+      const place = department(body.departmentId)
+      mayRun({ user }, place)
+      const here = new Set(office.staff.people(place.organizationId).map(({ userId }) => userId))
+      if (body.userIds.some(userId => !here.has(userId))) refuse('邀请的成员不在本组织机构')
+      invite(nextId(office.store), [...new Set(body.userIds)], { departmentId: place.id, by: user.id })
+      return done('邀请发送成功')
+    },
 
     applydepartment({ params, user }) {
       const place = department(params.departmentId)
@@ -140,7 +127,7 @@ export const serveDepartments = (
       return done('申请成功')
     },
 
-    setdepartmenthead: checked(z.object({ departmentId: id, headUserId: id }), ({ body, user }) => {
+    setdepartmenthead: ({ body, user }) => {
       const place = department(body.departmentId)
       mayRun({ user }, place)
       const candidate = employee(body.headUserId, place, '该成员不在本组织机构')
@@ -150,7 +137,7 @@ export const serveDepartments = (
         if (earlier.userId !== candidate.userId) heads.end(earlier)
       heads.ask(about('head', candidate.userId, place))
       return done('邀请发送成功')
-    }),
+    },
 
     passdepartment: answer('invitation', invitations, passed),
     refusedepartment: answer('invitation', invitations, rejected),

@@ -1,18 +1,14 @@
-import { z } from 'zod'
 import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
+import { organizationBodies } from '~/model/bodies/people'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending, rejected } from '../../core/decisions/status'
-import { type Asked, checked } from '../../core/requests/http'
+import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { managers, superAdmin } from '../../core/people/staff'
 import type { PlaceRequest, PlaceRequests } from './placeRequests'
 
-const fields = z.object({
-  name: z.string().trim().min(1, '请输入组织机构名称').max(60),
-  parentId: z.coerce.number().int().nullish(),
-})
 /** What the app sends for an organization that stands alone. */
 const none = -1
 
@@ -111,8 +107,8 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Pla
   })
   serve(pmProjectApi, { joinOrganizingId: join(true) })
 
-  serve(organizationAdminApi, {
-    addOrganization: checked(fields, ({ body, user, roles, here }) => {
+  serve(organizationAdminApi, organizationBodies, {
+    addOrganization: ({ body, user, roles, here }) => {
       const isEverywhere = roles.includes(superAdmin)
       // A holding's managers found its members, and manage them until they name others.
       const parentId = above(body.parentId) ?? (isEverywhere ? null : here())
@@ -121,8 +117,8 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Pla
       if (!isEverywhere) manage(user.id, [id])
       office.after(() => changed(user.id))
       return done('添加成功', id)
-    }),
-    putOrganization: checked(fields, ({ body, params, user }) => {
+    },
+    putOrganization: ({ body, params, user }) => {
       const organization = organizations.get(params.id) ?? refuse('组织机构不存在', codes.notFound)
       const parentId = body.parentId == null ? organization.parentId : above(body.parentId, organization.id)
       const roles = office.staff.rolesOf(user.id, organization.id)
@@ -136,6 +132,6 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Pla
         'me',
       )
       return done('修改成功')
-    }),
+    },
   })
 }

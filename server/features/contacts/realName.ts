@@ -1,11 +1,10 @@
-import { z } from 'zod'
-import { many } from '~/model/records/wire'
 import { userApi } from '~/model/api'
+import { userBodies } from '~/model/bodies/people'
 import type { RealNameRecord } from '~/model/records/people'
 import { mostOfPage } from '~/model/rules/listLimits'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending, rejected } from '../../core/decisions/status'
-import { type Asked, checked } from '../../core/requests/http'
+import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { kind, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -111,7 +110,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     return { code: 0, msg: '上传成功', data: { id: saved.id } }
   })
 
-  serve(userApi, {
+  serve(userApi, userBodies, {
     getReal({ user }) {
       const latest = submissions.first({ userId: user.id }, '-id')
       // The demo's staff and the first administrator never handed in a card.
@@ -120,38 +119,24 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       return latest ? whole(latest) : null
     },
 
-    addReal: checked(
-      z.object({
-        name: z.string().trim().min(1, '请输入姓名').max(40),
-        idNo: z.string().length(18, '身份证号格式不正确'),
-        ids: many(z.coerce.number().int(), 2, {
-          least: 2,
-          need: '请上传身份证正反面照片',
-          tooMany: '请上传身份证正反面照片',
-        }),
-      }),
-      ({ body, user }) => {
-        const latest = submissions.first({ userId: user.id }, '-id')
-        if (hasName(user)) refuse('您已通过实名认证')
-        if (latest?.status === pending) refuse('信息正在人工审核中请稍后')
-        for (const id of body.ids) {
-          const picture = office.files.attachments.get(id)
-          if (picture?.userId !== user.id || !picture.secret) refuse('请上传身份证正反面照片')
-        }
-        checks.ask({ ...body, userId: user.id, organizationIds: placesOf(user.id), status: pending, reason: '' })
-        return done('提交成功')
-      },
-    ),
+    addReal: ({ body, user }) => {
+      const latest = submissions.first({ userId: user.id }, '-id')
+      if (hasName(user)) refuse('您已通过实名认证')
+      if (latest?.status === pending) refuse('信息正在人工审核中请稍后')
+      for (const id of body.ids) {
+        const picture = office.files.attachments.get(id)
+        if (picture?.userId !== user.id || !picture.secret) refuse('请上传身份证正反面照片')
+      }
+      checks.ask({ ...body, userId: user.id, organizationIds: placesOf(user.id), status: pending, reason: '' })
+      return done('提交成功')
+    },
 
-    addprojectuser: checked(
-      z.object({ name: z.string().trim().min(1, '请输入姓名').max(40), idNo: z.string().trim().max(18).optional() }),
-      ({ body, user }) => {
-        if (!office.settings.statesNames) refuse('请先进行实名')
-        accounts.change(user.id, { ...body, isRealName: 1 })
-        office.after(() => office.staff.renamed(user.id))
-        return done('提交成功')
-      },
-    ),
+    addprojectuser: ({ body, user }) => {
+      if (!office.settings.statesNames) refuse('请先进行实名')
+      accounts.change(user.id, { ...body, isRealName: 1 })
+      office.after(() => office.staff.renamed(user.id))
+      return done('提交成功')
+    },
 
     queryreallist(asked) {
       const { query } = asked
@@ -166,9 +151,9 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     },
     queryrealdetail: asked => record(open(asked, asked.params.id)),
     passIdcard: ({ params, user }) => (checks.decide(params.id, user.id, passed), done('认证已通过')),
-    failIdcard: checked(
-      z.object({ id: z.coerce.number(), reason: z.string().trim().min(1, '请输入驳回原因！').max(500) }),
-      ({ body, user }) => (checks.decide(body.id, user.id, rejected, { reason: body.reason }), done('认证已驳回')),
+    failIdcard: ({ body, user }) => (
+      checks.decide(body.id, user.id, rejected, { reason: body.reason }),
+      done('认证已驳回')
     ),
   })
 }

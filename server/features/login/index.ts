@@ -1,9 +1,8 @@
 import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto'
-import { z } from 'zod'
 import { loginApi } from '~/model/api'
+import { loginBodies } from '~/model/bodies/login'
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
-import { checked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import type { RateLimit } from '../../core/requests/rateLimits'
 import { networkOf } from '../../core/requests/knownNetworks'
@@ -86,7 +85,7 @@ export default ({ app, office, serve }: FeatureContext) => {
     return [hourly, daily]
   }
 
-  serve(loginApi, {
+  serve(loginApi, loginBodies, {
     getMobile: {
       open: true,
       slow: true,
@@ -129,15 +128,10 @@ export default ({ app, office, serve }: FeatureContext) => {
       },
     },
 
-    getToken: checked(
-      z.object({
-        mobile: z.string().length(11, '手机号码格式错误'),
-        code: z.string().min(1, '请输入合法的验证码').max(200),
-        ticket: z.string().nullish(),
-        clientId: z.string().max(200).nullish(),
-        platform: z.number().nullish(),
-      }),
-      async ({ body, address }) => {
+    getToken: {
+      open: true,
+      slow: true,
+      run: async ({ body, address }) => {
         const { mobile, code, ticket } = body
         const from = networkOf(address)
         let account = accounts.first({ mobile })
@@ -164,8 +158,7 @@ export default ({ app, office, serve }: FeatureContext) => {
           imLoginResponse: { userId: account.imId, token: imToken(account.id, body.clientId, body.platform) },
         })
       },
-      { open: true, slow: true },
-    ),
+    },
 
     refreshToken: {
       slow: true,

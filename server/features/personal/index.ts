@@ -1,9 +1,8 @@
-import { z } from 'zod'
 import { personnelApi, userApi } from '~/model/api'
+import { userBodies } from '~/model/bodies/people'
 import type { Firm } from '~/model/records/firm'
 import { versionCode, versionName } from '~/model/version'
 import type { FeatureContext } from '../../core/featureContext'
-import { checked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { hearFaults } from './faults'
@@ -34,18 +33,15 @@ export default (context: FeatureContext) => {
     },
   })
 
-  serve(userApi, {
-    putImage: checked(
-      z.object({ avarter: z.string().max(3000).startsWith('/files/', '请重新上传图片') }),
-      ({ body, user }) => {
-        const picture = office.files.attachments.first({ key: body.avarter.split('/')[2] })
-        if (picture?.userId !== user.id || picture.secret || !picture.contentType.startsWith('image/'))
-          return refuse('请重新上传图片')
-        accounts.change(user.id, { avatar: office.files.address(picture) })
-        office.after(() => office.staff.renamed(user.id))
-        return done('修改成功')
-      },
-    ),
+  serve(userApi, userBodies, {
+    putImage: ({ body, user }) => {
+      const picture = office.files.attachments.first({ key: body.avarter.split('/')[2] })
+      if (picture?.userId !== user.id || picture.secret || !picture.contentType.startsWith('image/'))
+        return refuse('请重新上传图片')
+      accounts.change(user.id, { avatar: office.files.address(picture) })
+      office.after(() => office.staff.renamed(user.id))
+      return done('修改成功')
+    },
   })
 
   hearFaults(context)

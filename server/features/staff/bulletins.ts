@@ -1,10 +1,9 @@
-import { z } from 'zod'
 import { noticeApi } from '~/model/api'
-import { files, ids, maybeId, text } from '~/model/records/wire'
+import { noticeBodies } from '~/model/bodies/staff'
 import { getDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Store } from '../../core/data/database'
-import { type Asked, checked } from '../../core/requests/http'
+import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { type Kind, kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -84,7 +83,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
     return done(on ? '点赞成功' : '取消点赞成功')
   }
 
-  serve(noticeApi, {
+  serve(noticeApi, noticeBodies, {
     querybulletin({ query, user, here }) {
       const organizationId = here()
       const { records, total } = bulletins.page(
@@ -112,16 +111,9 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
       notices.withdraw(bulletin.id)
       return done('删除成功！')
     },
-    fbulletin: checked(
-      z.object({
-        organizationId: maybeId,
-        title: text(200, '请输入标题'),
-        authorName: text(100, '请输入作者'),
-        content: text(50_000, '请输入公告内容'),
-        visibleUserIds: ids,
-        annexs: files,
-      }),
-      ({ body, user, here }) => {
+    fbulletin: {
+      role: manager,
+      run: ({ body, user, here }) => {
         const organizationId = here()
         const { title, authorName, content, visibleUserIds, annexs } = body
         const attachments = kept.taken(annexs, user.id)
@@ -148,8 +140,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
         })
         return done('发布成功', { id: made.id })
       },
-      { role: manager },
-    ),
+    },
   })
   return { bulletins, readings }
 }

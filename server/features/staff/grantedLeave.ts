@@ -1,10 +1,9 @@
-import { z } from 'zod'
 import { personnelProfileApi } from '~/model/api'
-import { figure, flag, id, many, maybeId, text } from '~/model/records/wire'
+import { profileBodies } from '~/model/bodies/staff'
 import { options } from '~/model/rules/applications'
 import { quotaState } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
-import { type Asked, checked } from '../../core/requests/http'
+import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { derivedCache } from '../../core/data/derivedCache'
 import { kind } from '../../core/data/records'
@@ -40,7 +39,7 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
       return { name, isLimit, leaveUnit, duration }
     })
 
-  serve(personnelProfileApi, {
+  serve(personnelProfileApi, profileBodies, {
     getLeaveMemberList: {
       role: manager,
       run(asked) {
@@ -73,27 +72,10 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
       const [organizationId, year] = [asked.here(), yearOf(asked)]
       return rowsOf(quotas.find({ userId: asked.user.id, organizationId, year: { to: year } }, 'year'))
     },
-    setLeaveMemberList: checked(
-      z.object({
-        organizationId: maybeId,
-        members: many(
-          z.object({
-            userId: id,
-            year: z.coerce.number().int().min(2000).max(2100),
-            leaveType: z.coerce
-              .number()
-              .int()
-              .min(0)
-              .max(names.length - 1),
-            isLimit: flag,
-            leaveUnit: flag,
-            duration: figure(0, 10_000, '时长填写有误'),
-            seen: text(40),
-          }),
-          100,
-        ),
-      }),
-      ({ body, here }) => {
+    setLeaveMemberList: {
+      role: manager,
+      sets: true,
+      run: ({ body, here }) => {
         const organizationId = here()
         for (const { userId, year, leaveType, seen, ...limits } of body.members) {
           if (!staff.membership(userId, organizationId)) refuse('该员工不在组织机构中')
@@ -108,7 +90,6 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
         }
         return done('设置成功')
       },
-      { role: manager, sets: true },
-    ),
+    },
   })
 }

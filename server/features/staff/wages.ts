@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { personnelApi } from '~/model/api'
-import { count, id, many, maybeId, text } from '~/model/records/wire'
+import { personnelBodies } from '~/model/bodies/staff'
+import { count, id, maybeId } from '~/model/records/wire'
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { wageFields } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
@@ -128,7 +129,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
     },
   )
 
-  serve(personnelApi, {
+  serve(personnelApi, personnelBodies, {
     queryuser: {
       role: manager,
       secret: true,
@@ -191,15 +192,9 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
       },
       { role: manager },
     ),
-    sendwages: checked(
-      z.object({
-        title: text(60, '请输入工资条标题！'),
-        personWagesDtos: many(z.looseObject({ userId: id, organizationId: maybeId }), 10_000, {
-          least: 1,
-          need: '请选择发放成员！',
-        }),
-      }),
-      asked => {
+    sendwages: {
+      role: manager,
+      run: asked => {
         const { title, personWagesDtos } = asked.body
         const wanted = new Set(personWagesDtos.map(entry => entry.userId))
         // Next year's December has the same title.
@@ -222,8 +217,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
         release(nextId(store), released, { title, organizationId, by: asked.user.id, releaseTime: getDate() })
         return done('发送成功！')
       },
-      { role: manager },
-    ),
+    },
 
     delwages: {
       role: manager,

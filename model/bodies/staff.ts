@@ -1,0 +1,47 @@
+import { z } from 'zod'
+import { figure, files, flag, id, ids, many, maybeId, text } from '~/model/records/wire'
+import { options } from '~/model/rules/applications'
+
+const number = z.coerce.number<number | string>().int()
+
+/** What the requests of `personnelApi` take; figures of pay are checked by their fields. */
+export const personnelBodies = {
+  sendwages: z.object({
+    title: text(60, '请输入工资条标题！'),
+    personWagesDtos: many(z.looseObject({ userId: id, organizationId: maybeId }), 10_000, {
+      least: 1,
+      need: '请选择发放成员！',
+    }),
+  }),
+}
+
+/** Of `personnelProfileApi`. */
+export const profileBodies = {
+  setLeaveMemberList: z.object({
+    organizationId: maybeId,
+    members: many(
+      z.object({
+        userId: id,
+        year: number.min(2000).max(2100),
+        leaveType: number.min(0).max(options['请假类型'].length - 1),
+        isLimit: flag,
+        leaveUnit: flag,
+        duration: figure(0, 10_000, '时长填写有误'),
+        seen: text(40),
+      }),
+      100,
+    ),
+  }),
+}
+
+/** Of `noticeApi`. */
+export const noticeBodies = {
+  fbulletin: z.object({
+    organizationId: maybeId,
+    title: text(200, '请输入标题'),
+    authorName: text(100, '请输入作者'),
+    content: text(50_000, '请输入公告内容'),
+    visibleUserIds: ids,
+    annexs: files,
+  }),
+}
