@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { type Envelope, type Id, post, service } from '~/model/api/service'
+import { type Envelope, type Id, post, service, type Untyped } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
 import { longestWait, offlineDays } from '~/model/rules/offline'
 import { showLoading, toast } from '~/app/frame/dialogs'
@@ -18,7 +18,7 @@ import { takePress } from './request'
  * What must not wait for a network: it is kept first, then sent, and goes out by itself later. The office takes each
  * `key` once, and judges it by the moment when it was pressed.
  */
-const ways = service({ loading: false, toast: false })({
+const ways = service<object, Untyped<'log' | 'fault' | 'learned'>>({ loading: false, toast: false })({
   log: post('py/inspect-point-logs/user', 'body'),
   fault: post('py/inspect-faults', 'body'),
   learned: post('py/trainings/user/progress', 'body'),

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { post, service } from '~/model/api/service'
+import { post, service, type Untyped } from '~/model/api/service'
 import { phoneStorage } from '~/tests/phoneStorage'
 
 const names: unknown[] = []
@@ -16,7 +16,7 @@ vi.mock('~/app/frame/http', () => ({
 }))
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 const { pressAs, takePress } = await import('./request')
-const { add } = service()({ add: post('note', 'body') })
+const { add } = service<object, Untyped<'add'>>()({ add: post('note', 'body') })
 
 test.each([
   { it: 'asks at once', work: () => add({}), sent: ['mine'], faults: 0 },

@@ -12,7 +12,7 @@ import type {
   DeviceType,
   PassengerFlow,
 } from '~/model/records/equipment'
-import { get, type Page, post, put, remove, service } from './service'
+import { get, type Page, post, put, remove, service, type Untyped } from './service'
 
 interface Replies {
   getdevicetypelist: Page<DeviceType>
@@ -33,7 +33,9 @@ interface Replies {
 }
 
 /** Devices, groups, regions, rules, alarms, operations and cameras. */
-export const deviceApi = service<Replies, typeof equipmentBodies>({ organization: false })({
+export const deviceApi = service<Replies, typeof equipmentBodies & Untyped<'cameraPreviewUrl'>>({
+  organization: false,
+})({
   getdevicetypelist: get('device/type/list', 'query'),
   getdevicelist: get('device/screen/list', 'query', { loading: false, toast: false }),
   adddevice: post('device', 'body'),

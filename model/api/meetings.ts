@@ -8,7 +8,7 @@ import type {
   MeetingRoom,
   RoomSchedule,
 } from '~/model/records/meetings'
-import { get, type Page, post, put, remove, service } from './service'
+import { get, type Page, post, put, remove, service, type Untyped } from './service'
 
 interface Replies {
   getmeetList: MeetingRoom[]
@@ -25,7 +25,10 @@ interface Replies {
 }
 
 /** Meeting rooms, bookings, participants and invitations. */
-export const meetingApi = service<Replies, typeof meetingBodies>({ loading: false, organization: false })({
+export const meetingApi = service<Replies, typeof meetingBodies & Untyped<'addschedule'>>({
+  loading: false,
+  organization: false,
+})({
   getmeetList: get('meeting/room', 'query'),
   getmeetById: get('meeting/room/params', 'query'),
   createmeet: post('meeting/room', 'body'),

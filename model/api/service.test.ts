@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { get, type Line, put, type Query, remove, sendWith, service } from './service'
+import { get, type Line, put, type Query, remove, sendWith, service, type Untyped } from './service'
 
-const api = service({ loading: false, organization: false })({
+const api = service<object, Untyped<'change' | 'rename'>>({ loading: false, organization: false })({
   list: get('meeting/room', 'query'),
   change: put('meeting/room/{id}', 'body'),
   accept: put('department/join/{id}/audit:pass', { loading: true }),

@@ -142,6 +142,17 @@ const request = (line: Line) => {
   return Object.assign(call, { line })
 }
 
+/** Bodies that no schema in `model/bodies` describes: each new one has to be named. */
+export type Untyped<Name extends string> = Record<Name, unknown>
+
+type Known<Lines, Bodies> = {
+  [Name in keyof Lines]: Lines[Name] extends { more: ['body', ...unknown[]] }
+    ? Name extends keyof Bodies
+      ? Lines[Name]
+      : 'needs a schema in model/bodies'
+    : Lines[Name]
+}
+
 /**
  * A table of requests, one a line. `Replies` names what `data` holds, member by member; a member that isn't named there
  * answers unknown. `Bodies` is the type of the schemas by which the server checks what a member sends: a misspelt field
@@ -149,7 +160,7 @@ const request = (line: Line) => {
  */
 export const service =
   <Replies = object, Bodies = object>(common: Switches = {}) =>
-  <Lines extends Record<string, Described>>(lines: Lines) =>
+  <Lines extends Record<string, Described>>(lines: Lines & Known<Lines, Bodies>) =>
     Object.fromEntries(
       Object.entries(lines).map(([name, line]) => [name, request(lineOf(line, common))]),
     ) as unknown as {

@@ -9,7 +9,7 @@ import type {
   StaffApplication,
   WageUser,
 } from '~/model/records/staff'
-import { get, type Page, post, put, remove, service } from './service'
+import { get, type Page, post, put, remove, service, type Untyped } from './service'
 
 interface PersonnelReplies {
   queryperson: PersonRecord
@@ -28,7 +28,10 @@ interface ProfileReplies {
 }
 
 /** Personal data, roster, HR lists and wages. */
-export const personnelApi = service<PersonnelReplies, typeof personnelBodies>({ loading: false, organization: false })({
+export const personnelApi = service<PersonnelReplies, typeof personnelBodies & Untyped<'addwages' | 'putwages'>>({
+  loading: false,
+  organization: false,
+})({
   queryperson: get('user/person'),
   queryroster: get('employee/roster', 'query'),
   queryrosterlist: get('employee/list', 'query'),
@@ -45,7 +48,7 @@ export const personnelApi = service<PersonnelReplies, typeof personnelBodies>({ 
 })
 
 /** Personnel profile, payslips and leave quotas. */
-export const personnelProfileApi = service<ProfileReplies, typeof profileBodies>({
+export const personnelProfileApi = service<ProfileReplies, typeof profileBodies & Untyped<'qrpayslin' | 'becomehead'>>({
   loading: false,
   organization: false,
 })({

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { formPress } from '~/model/api/presses'
-import { get, post, put, service } from '~/model/api/service'
+import { get, post, put, service, type Untyped } from '~/model/api/service'
 import { count, id, text } from '~/model/records/wire'
 import { openTestOffice } from '~/tests/office'
 import { file } from './replies'
@@ -15,7 +15,7 @@ import { codes } from '../refusal'
 
 const note = z.object({ title: text(5, '请输入标题'), owner: id })
 const bodies = { addNote: note, putNote: note, changeNote: note, notes: z.object({ owner: count() }) }
-const noteApi = service<object, typeof bodies>()({
+const noteApi = service<object, typeof bodies & Untyped<'drop'>>()({
   addNote: post('note', 'body'),
   putNote: put('note/{id}', 'body'),
   changeNote: post('note/{id}', 'body'),
