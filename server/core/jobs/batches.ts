@@ -8,6 +8,8 @@ export const inBatches = <T>(all: T[], size: number, work: (one: T) => void) => 
       try {
         work(one)
       } catch (error) {
+        // The office has closed meanwhile.
+        if (error instanceof TypeError && error.message === 'The database connection is not open') return
         // Nobody else would catch it, and the office would end.
         console.error('could not finish one part of a longer task; the others go on:', error)
       }
