@@ -61,6 +61,8 @@ const transferOnce = (
   { method = 'GET', headers = {}, body, silence = 60_000, onProgress, signal, answer = 'text' }: Sending,
 ) =>
   new Promise<XMLHttpRequest>((resolve, reject) => {
+    // Given up while its line died: it mustn't go out again.
+    if (signal?.aborted) return reject(new TransferError('cancelled'))
     const request = new XMLHttpRequest()
     const isLarge = typeof body === 'object' || answer === 'blob'
     let timer: ReturnType<typeof setTimeout>
