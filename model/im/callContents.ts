@@ -1,5 +1,5 @@
 import { MessageContentType as Type } from './constants'
-import { MessageContent, type MessagePayload, NotificationMessageContent } from './content'
+import { type InConversation, MessageContent, type MessagePayload, NotificationMessageContent } from './content'
 import { anything, type Field, flag, list, number, record, text } from './fields'
 import {
   _patchToJavaLong,
@@ -12,8 +12,7 @@ import {
   unpackText,
   utf8_to_b64,
 } from './long'
-import type { Message } from './message'
-import type { Names } from './names'
+import type { Names } from './people'
 
 /** How a field travels when it isn't written as it is; `read` also sees the whole record. */
 interface Form {
@@ -101,7 +100,7 @@ const call = <Fields extends object>(
         if (given[at] !== undefined) fieldsOf(this)[name] = given[at] as never
       })
     }
-    override digest(message: Message | undefined, names: Names) {
+    override digest(message: InConversation | undefined, names: Names) {
       return digest ?? super.digest(message, names)
     }
     override encode() {
@@ -228,7 +227,7 @@ export class CallAddParticipantNotification extends call<{
   built: [],
   notification: true,
 }) {
-  formatNotification(message: Message | undefined, names: Names) {
+  formatNotification(message: InConversation | undefined, names: Names) {
     const nameOf = (id = '') => names.getGroupMemberDisplayName(message?.conversation.target ?? '', id)
     const added = (this.participants ?? []).map(id => ` ${id === names.getUserId() ? '您' : nameOf(id)}`)
     return `${this.fromSelf ? '您' : nameOf(this.initiator)}邀请${added.join('')} 加入了通话`
@@ -339,7 +338,7 @@ export class MultiCallOngoingMessageContent extends call<{
   keys: { initiator: 'initiator', audioOnly: 'audioOnly', targets: 'targets' },
   built: ['callId', 'initiator', 'audioOnly', 'targets'],
 }) {
-  override digest(message: Message | undefined, names: Names) {
+  override digest(message: InConversation | undefined, names: Names) {
     return `${names.getGroupMemberDisplayName(message?.conversation.target ?? '', this.initiator ?? '')} 发起的通话`
   }
 }

@@ -5,7 +5,7 @@ import { LinkMessageContent, MediaMessageContent } from './contents'
 import { anything, list, number, record, text } from './fields'
 import { _patchToJavaLong, b64_to_utf8, compare, longValue, pack, stringValue, unpack, unpackText } from './long'
 import { Message } from './message'
-import { Conversation } from './records'
+import { Conversation } from './conversation'
 import { messageContentFromMessagePayload } from './registry'
 
 /** One message of a chat record, as it travels. */

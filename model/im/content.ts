@@ -1,5 +1,10 @@
-import type { Message } from './message'
-import type { Names } from './names'
+import type { Conversation } from './conversation'
+import type { Names } from './people'
+
+/** All that a text needs to know of its message. */
+export interface InConversation {
+  conversation: Conversation
+}
 
 /** A content's wire form; unset fields stay out of its JSON. */
 export class MessagePayload {
@@ -29,7 +34,7 @@ export class MessageContent {
   ) {}
 
   /** One line that lists, quotes and search results show. */
-  digest(_message: Message | undefined, _names: Names): string {
+  digest(_message: InConversation | undefined, _names: Names): string {
     return '...digest...'
   }
 
@@ -82,8 +87,8 @@ export class GenericMessageContent extends MessageContent {
 export abstract class NotificationMessageContent extends MessageContent {
   /** The current user did it. */
   fromSelf = false
-  abstract formatNotification(message: Message | undefined, names: Names): string
-  override digest(message: Message | undefined, names: Names) {
+  abstract formatNotification(message: InConversation | undefined, names: Names): string
+  override digest(message: InConversation | undefined, names: Names) {
     return this.formatNotification(message, names)
   }
 }

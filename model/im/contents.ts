@@ -4,7 +4,7 @@ import { MessageContent, type MessagePayload } from './content'
 import { type Field, number, record, text } from './fields'
 import { longValue, type Long, pack, stringValue, unpack } from './long'
 import type { Message } from './message'
-import type { Names } from './names'
+import type { Names } from './people'
 
 /** A file that the user picked on this device. */
 export interface PickedFile {

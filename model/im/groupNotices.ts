@@ -1,8 +1,7 @@
-import { GroupNotificationContent, type MessagePayload } from './content'
+import { type InConversation, GroupNotificationContent, type MessagePayload } from './content'
 import { anything, list, record, text } from './fields'
 import { pack, unpack } from './long'
-import type { Message } from './message'
-import type { Names } from './names'
+import type { Names } from './people'
 
 /**
  * What happened in a group. Each kind is a row: its type, the fields in the order in which it is
@@ -75,7 +74,7 @@ const notice = <Fields extends object>(
       for (const [key, name] of Object.entries(keys))
         fields[name] = numbers.includes(name) ? parseInt(given[key] as string, 10) : (given[key] ?? fields[name])
     }
-    formatNotification(_message: Message | undefined, names: Names) {
+    formatNotification(_message: InConversation | undefined, names: Names) {
       return says(this as unknown as Notice<Fields>, wordsOf(this, names))
     }
   }

@@ -1,9 +1,8 @@
 import { ConversationType, MessageContentMediaType, MessageContentType as Type, SecretChatState } from './constants'
-import { MessageContent, type MessagePayload, NotificationMessageContent } from './content'
+import { type InConversation, MessageContent, type MessagePayload, NotificationMessageContent } from './content'
 import { anything, number, record, text } from './fields'
 import { b64_to_utf8, longValue, type Long, pack, stringValue, unpack, utf8_to_b64 } from './long'
-import type { Message } from './message'
-import type { Names } from './names'
+import type { Names } from './people'
 
 const recalled = record({ s: text, t: number, sc: text, c: text, e: text, ts: anything })
 
@@ -21,7 +20,7 @@ export class RecallMessageNotification extends NotificationMessageContent {
   ) {
     super(Type.RecallMessage_Notification)
   }
-  formatNotification(message: Message | undefined, names: Names) {
+  formatNotification(message: InConversation | undefined, names: Names) {
     if (this.operatorId === names.getUserId()) return '你撤回了一条消息'
     const { type, target } = message?.conversation ?? {}
     const name =
@@ -196,7 +195,7 @@ export class StartSecretChatNotification extends NotificationMessageContent {
   constructor() {
     super(Type.StartSecretChat_Notification)
   }
-  formatNotification(message: Message | undefined, names: Names) {
+  formatNotification(message: InConversation | undefined, names: Names) {
     const state = names.getSecretChatInfo?.(message?.conversation.target ?? '')?.state
     return secretChatTexts[state ?? -1] ?? '密聊会话不可用'
   }

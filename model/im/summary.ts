@@ -1,7 +1,7 @@
 import { ConversationType } from './constants'
 import { NotificationMessageContent } from './content'
 import type { Message } from './message'
-import type { Names } from './names'
+import type { Names } from './people'
 
 /** What lists and notices show of a message: in a group, who said it. */
 export const summaryOf = (
@@ -12,5 +12,5 @@ export const summaryOf = (
   const { conversation, direction, messageContent: content } = message
   const isNamed =
     conversation.type === ConversationType.Group && direction === 1 && !(content instanceof NotificationMessageContent)
-  return (isNamed ? `${sender()}: ` : '') + content!.digest(message as Message, names)
+  return (isNamed ? `${sender()}: ` : '') + content!.digest(message, names)
 }

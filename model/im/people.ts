@@ -1,98 +1,6 @@
-import { ConversationType, GroupType } from './constants'
-import { eq, type Long } from './long'
-import type { Message } from './message'
-import type { Names } from './names'
-import { readMessage } from './registry'
-
-/** The key of a conversation; the plugin reads both copies of the type. */
-export class Conversation {
-  type: number
-  conversationType: number
-  target: string
-  line: number
-  constructor(type: number = ConversationType.Single, target = '', line = 0) {
-    this.type = this.conversationType = type
-    this.target = target
-    this.line = line
-  }
-  equal(other?: Conversation | null) {
-    return !!other && this.type === other.type && this.target === other.target && this.line === other.line
-  }
-}
-
-export class UnreadCount {
-  unread = 0
-  unreadMention = 0
-  unreadMentionAll = 0
-}
+import { GroupType } from './constants'
 
 type Json = Record<string, never>
-
-/** Some entries carry their conversation as flat keys. */
-const conversationOf = (entry: Json) => {
-  const key = (entry.conversation ?? entry) as Json
-  return new Conversation(key.conversationType ?? key.type, key.target, key.line)
-}
-
-export class ConversationInfo {
-  conversation = new Conversation()
-  lastMessage: Message | null = null
-  timestamp = 0
-  draft = ''
-  unreadCount = new UnreadCount()
-  top = 0
-  isSilent = false
-  target?: string
-
-  portrait(names: Names): string {
-    const { type, target } = this.conversation
-    if (type === ConversationType.Single) return names.getUserInfo(target, false).portrait
-    return type === ConversationType.Group ? names.getGroupInfo(target, false).portrait : ''
-  }
-
-  title(names: Names): string {
-    const { type, target } = this.conversation
-    if (type === ConversationType.Single) return names.getUserDisplayName(target)
-    return type === ConversationType.Group ? names.getGroupInfo(target, false).name : target
-  }
-
-  static protoConversationToConversationInfo(entry: Json): ConversationInfo {
-    const { isTop = 0, ...fields } = entry
-    return Object.assign(new ConversationInfo(), fields, {
-      top: isTop,
-      conversation: conversationOf(entry),
-      lastMessage: readMessage(entry.lastMessage) ?? null,
-      timestamp: Number(entry.timestamp ?? 0),
-    })
-  }
-
-  static equals(a?: ConversationInfo | null, b?: ConversationInfo | null): boolean {
-    if (!a || !b || !a.conversation.equal(b.conversation)) return false
-    const counts = ['unread', 'unreadMention', 'unreadMentionAll'] as const
-    return (
-      counts.every(name => a.unreadCount[name] === b.unreadCount[name]) &&
-      a.lastMessage?.messageId === b.lastMessage?.messageId &&
-      eq(a.timestamp, b.timestamp) &&
-      a.draft === b.draft
-    )
-  }
-}
-
-export class ConversationSearchResult {
-  conversation!: Conversation
-  matchMessage?: Message
-  timestamp!: number
-  matchCount!: number
-
-  static fromProtoConversationSearchResult(hit: Json): ConversationSearchResult {
-    return Object.assign(new ConversationSearchResult(), {
-      conversation: conversationOf(hit),
-      matchCount: hit.marchedCount,
-      matchMessage: hit.marchedCount === 1 ? readMessage(hit.marchedMessage) : undefined,
-      timestamp: Number(hit.timestamp),
-    })
-  }
-}
 
 export class UserInfo {
   uid = ''
@@ -145,6 +53,17 @@ export class NullGroupInfo extends GroupInfo {
     super()
     this.target = target
   }
+}
+
+/** Who is called what. Names change, so whoever shows a text hands them in each time; the client of the app has them all. */
+export interface Names {
+  getUserId(): string
+  getUserInfo(userId: string, refresh?: boolean, groupId?: string): UserInfo
+  getUserInfos(userIds: string[], groupId?: string): UserInfo[]
+  getUserDisplayName(userId: string): string
+  getGroupMemberDisplayName(groupId: string, userId: string): string
+  getGroupInfo(groupId: string, refresh?: boolean): GroupInfo
+  getSecretChatInfo?(target: string): { state: number } | undefined
 }
 
 export class GroupMember {
@@ -231,27 +150,11 @@ export class FriendRequest {
   timestamp?: number
 }
 
-export class ReadEntry {
-  userId!: string
-  conversation!: Conversation
-  readTime!: number
-}
-
-export class FileRecord {
-  userId?: string
-  conversation?: Conversation
-  messageUid?: Long
-  name?: string
-  url?: string
-  size?: number
-  downloadCount?: number
-  timestamp?: number
-}
-
 export interface UserCustomState {
   state: number
   text: string
 }
+
 export interface UserClientState {
   platform: number
   /** 0: online */
