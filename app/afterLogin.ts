@@ -34,7 +34,7 @@ const fetchAhead = async () => {
   fetchPictures(fileIcons)
   for (const path of [chat, ...tabs.map(({ route }) => route)]) await fetchPage(path).catch(reportFault)
   // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
-  if (storage.get<{ rows: unknown[] }>('patrolTasks')?.rows.length)
+  if (storage.get('patrolTasks')?.rows.length)
     await import('./features/inspection/walk/prepareOffline').then(it => it.fetchParts()).catch(reportFault)
 }
 watch(

@@ -17,7 +17,7 @@ import { describePages, startPages, tell, topPage } from './frame/pages'
 import { afterPaint } from './frame/afterPaint'
 import Screen from './frame/Screen.vue'
 import { wakeSound } from './frame/sound'
-import { storage } from './frame/storage'
+import { storage, tabStorage } from './frame/storage'
 import { dropDoubleTaps } from './frame/doubleTaps'
 
 const home = '/pages/index/index'
@@ -40,6 +40,11 @@ describePages(
   { others: enter },
 )
 
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    windowWidth: number
+  }
+}
 const keepWidth = () => storage.set('windowWidth', innerWidth)
 const hideMessages = (hidden: boolean) => void messaging().then(client => client.setHidden(hidden))
 watchVisibility(
@@ -87,7 +92,7 @@ const start = async () => {
   }
   countOpening()
   // A notice names its chat; only after a reload the tab knows better.
-  if (!history.state) sessionStorage.removeItem('conversation')
+  if (!history.state) tabStorage.remove('conversation')
   void startPages(login.path, home, settled)
   const app = createApp(Screen)
   app.config.errorHandler = reportFault

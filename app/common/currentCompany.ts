@@ -1,6 +1,5 @@
-import type { Id } from '~/model/api/service'
 import { appProjectId } from '~/app/common/buildSettings'
 import { storage } from '~/app/frame/storage'
 
 /** Where the user is at work: most requests say so. */
-export const currentCompany = () => ({ projectId: appProjectId, organizationId: storage.get<Id>('OrganizingId') })
+export const currentCompany = () => ({ projectId: appProjectId, organizationId: storage.get('OrganizingId') })

@@ -9,9 +9,16 @@ import { takeChangeSignal, whenChanged } from './changeSignals'
 import { isLoggedIn, refreshed } from './session'
 import { refreshToken } from './refreshToken'
 
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    /** As they were last, for a bad line. */
+    userdata: PersonRecord
+  }
+}
+
 /** Who uses this phone; asked for when no page has done so since the login. */
 export const useCurrentUser = () => {
-  const me = shallowRef(storage.get<PersonRecord>('userdata'))
+  const me = shallowRef(storage.get('userdata'))
   const read = async () => {
     const { code, data } = await personnelApi.queryperson()
     if (!code) storage.set('userdata', (me.value = data))

@@ -7,6 +7,13 @@ import { lasting } from '~/app/frame/storage'
 import { officeTime } from './officeTime'
 import { isOwnOffice } from './request'
 
+declare module '~/app/frame/storage' {
+  interface LastingKeys {
+    /** Those of a day that the office has heard of. */
+    faults: { day: string; told: string[] }
+  }
+}
+
 const mostOfDay = 5
 const plain = (text: string, most: number) => text.replace(/[^ -~]+/g, '~').slice(0, most)
 
@@ -22,7 +29,7 @@ const codeAt = async (stack = '') => {
 /** Each once a day, and not too many. */
 const isNews = (fault: string) => {
   const today = officeTime.today()
-  const { day, told } = lasting.get<{ day: string; told: string[] }>('faults') ?? { day: '', told: [] }
+  const { day, told } = lasting.get('faults') ?? { day: '', told: [] }
   const before = day === today ? told : []
   if (before.length >= mostOfDay || before.includes(fault)) return false
   lasting.set('faults', { day: today, told: [...before, fault] })

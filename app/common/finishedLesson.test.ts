@@ -13,8 +13,8 @@ const { sendFinishedLesson } = await import('./finishedLesson')
 
 const waiting = () =>
   lasting
-    .keys('outbox')
-    .map(key => lasting.get<{ userId: number; body: { sectionId: number } }>(key)!)
+    .keys('outbox ')
+    .map(key => lasting.get(key)!)
     .map(({ userId, body }) => [userId, body.sectionId])
     .sort()
 

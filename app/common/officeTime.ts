@@ -2,9 +2,14 @@ import { formatDate, officeClock } from '~/model/rules/dates'
 import { lasting } from '~/app/frame/storage'
 
 type Difference = [ahead: number, minutes?: number, zone?: string]
+declare module '~/app/frame/storage' {
+  interface LastingKeys {
+    officeClock: Difference
+  }
+}
 const name = 'officeClock'
 /** From the phone's clock to the office's, in ms, and the office's zone: after a start as they were last, until the first reply. */
-let known: Difference = (globalThis.localStorage && lasting.get<Difference>(name)) ?? [0]
+let known: Difference = (globalThis.localStorage && lasting.get(name)) ?? [0]
 let ahead = known[0]
 
 type Offset = (moment: number) => number

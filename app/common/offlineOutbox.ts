@@ -42,16 +42,23 @@ export interface Waiting {
   refused?: string
 }
 
+declare module '~/app/frame/storage' {
+  interface LastingKeys {
+    [each: `outbox ${string}`]: Waiting
+    /** Of an earlier version. */
+    outbox: Waiting[]
+  }
+}
+
 /** Each lies by itself: what one window writes takes nothing of another's away. */
-const place = (key: string) => `outbox ${key}`
-const read = (key: string) => lasting.get<Waiting>(place(key))
+const place = (key: string) => `outbox ${key}` as const
+const read = (key: string) => lasting.get(place(key))
 const readAll = () =>
   lasting
     .keys(place(''))
-    .map(key => lasting.get<Waiting>(key)!)
+    .map(key => lasting.get(key)!)
     .sort((a, b) => a.at - b.at)
-// Of an earlier version.
-for (const waiting of lasting.get<Waiting[]>('outbox') ?? []) lasting.set(place(waiting.key), waiting)
+for (const waiting of lasting.get('outbox') ?? []) lasting.set(place(waiting.key), waiting)
 lasting.remove('outbox')
 
 const all = shallowRef(readAll())
@@ -220,7 +227,7 @@ export const offlineOutbox = {
   },
   /** Nobody waits for an answer. */
   leave(kind: Kind, body: Record<string, unknown>) {
-    write({ key: newKey(), kind, userId: storage.get<Id>('userId')!, at: Date.now(), body, pictures: [] })
+    write({ key: newKey(), kind, userId: storage.get('userId')!, at: Date.now(), body, pictures: [] })
     void sendWaiting()
   },
   /** The office's answer if it comes at once; else it is kept, unless the phone knows better by itself. */
@@ -244,7 +251,7 @@ export const offlineOutbox = {
     if (!pictures) return refuse('部分照片已丢失，请删除后重新添加')
     // Nothing names them before they lie there: until then the form still has all.
     const areKept = await Promise.all(pictures.map(({ localUrl }) => !localUrl || isKept(localUrl)))
-    const waiting: Waiting = { key, kind, userId: storage.get<Id>('userId')!, name, at, body, pictures }
+    const waiting: Waiting = { key, kind, userId: storage.get('userId')!, name, at, body, pictures }
     const isSafe = write(waiting) && areKept.every(Boolean)
     const reply = await soon(deliver(waiting))
     if (isAnswer(reply)) {

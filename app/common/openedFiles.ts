@@ -26,11 +26,15 @@ interface OpenedBy {
 const caches = ['micFileList', 'recordFileList', 'partyBuildingFile', 'partyFormFile', 'courseStudyList'] as const
 /** Each part of the office remembers its own. */
 export type Cache = (typeof caches)[number]
+type Caches = Record<Cache, OpenedBy[]>
+declare module '~/app/frame/storage' {
+  interface StorageKeys extends Caches {}
+}
 
 const same = (a: Id, b: Id) => String(a) === String(b)
 const mine = (cache: Cache) => {
-  const all = storage.get<OpenedBy[]>(cache) ?? []
-  const userId = storage.get<Id>('userId') ?? -1
+  const all = storage.get(cache) ?? []
+  const userId = storage.get('userId') ?? -1
   return { userId, all, list: all.find(by => same(by.userId, userId))?.list ?? [] }
 }
 const write = (cache: Cache, list: Opened[]) => {
@@ -51,9 +55,7 @@ const makeRoom = async (size: number) => {
   const { quota = Infinity } = (await navigator.storage?.estimate?.()) ?? {}
   const room = Math.min(most, quota / 5)
   const dates = new Map(
-    caches
-      .flatMap(cache => storage.get<OpenedBy[]>(cache) ?? [])
-      .flatMap(({ list }) => list.map(({ url, date }) => [url, date])),
+    caches.flatMap(cache => storage.get(cache) ?? []).flatMap(({ list }) => list.map(({ url, date }) => [url, date])),
   )
   const opened = (path: string) => dates.get(path) ?? ''
   let used = copies.reduce((sum, copy) => sum + copy.size, size)

@@ -1,11 +1,11 @@
 import { reload } from '~/app/frame/history'
 import { relaunch } from '~/app/frame/pages'
-import { lasting } from '~/app/frame/storage'
+import { lasting, storage } from '~/app/frame/storage'
 import { dropDrafts } from './form/drafts'
 import { lastUser } from './session'
 
 /** Whose session it is, and for which company. */
-const keys = ['office.userId', 'office.OrganizingId']
+const keys = [storage.nameOf('userId'), storage.nameOf('OrganizingId')]
 const before = new Map<string, string | null>()
 
 const settle = async () => {

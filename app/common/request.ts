@@ -51,8 +51,8 @@ const explain = (code: number, token: string | undefined, fromLogin: boolean, sa
 }
 
 const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {
-  const token = storage.get<string>('token')
-  const organization = storage.get<number>('OrganizingId')
+  const token = storage.get('token')
+  const organization = storage.get('OrganizingId')
   return {
     ...(line.bearer && token ? { authorization: `Bearer ${token}` } : {}),
     ...(line.organization && organization ? { id: String(organization) } : {}),
@@ -110,13 +110,13 @@ const offline = (error: unknown, says: boolean): never => {
 }
 
 /** An answer for whoever was here before must not reach the next one; who has just logged in is nobody else. */
-const whose = () => ['userId', 'OrganizingId'].map(key => storage.get(key))
+const whose = () => [storage.get('userId'), storage.get('OrganizingId')]
 const isForOthers = (before: unknown[]) => before.some((it, at) => it !== undefined && it !== whose()[at])
 
 /** Resolves with the server's envelope whatever its code; rejects when no reply arrives, or nothing was read: that isn't an empty answer. */
 export const request = async (line: Line, path: string, data?: Query): Promise<Envelope> => {
   const hide = line.loading ? showLoading() : () => {}
-  const token = storage.get<string>('token')
+  const token = storage.get('token')
   const fromLogin = onLogin()
   const query = line.takes === 'query' && data ? queryText(data) : ''
   const url = serverUrl + path + (query && (path.includes('?') ? '&' : '?') + query)
@@ -168,7 +168,7 @@ export const upload = async <T>(
   fields: Record<string, unknown>,
   { waits, ...transfer }: Transfer = {},
 ): Promise<Envelope<T>> => {
-  const token = storage.get<string>('token')
+  const token = storage.get('token')
   const reply = envelope<T>(
     await sendFile(serverUrl + path, file, {
       fields,
@@ -188,7 +188,7 @@ export const part = async <T>(
   body: Blob | string,
   transfer: Transfer & { silence: number },
 ): Promise<Envelope<T>> => {
-  const token = storage.get<string>('token')
+  const token = storage.get('token')
   const sending = {
     method,
     headers: { ...headers({ bearer: true, organization: false }), 'content-type': type },
@@ -204,7 +204,7 @@ export const part = async <T>(
 export const download = async (address: string, transfer: Transfer = {}) => {
   const url = new URL(address, new URL(serverUrl, location.href))
   const own = url.origin === new URL(serverUrl, location.href).origin
-  const token = storage.get<string>('token')
+  const token = storage.get('token')
   const reply = await fetchFile(url.href, {
     headers: own ? headers({ bearer: true, organization: true }) : {},
     ...transfer,

@@ -1,11 +1,30 @@
 import { ask, type Question } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/faults'
 import { dropUnnamed } from '~/app/frame/files'
-import { lasting, ownId, storage } from '~/app/frame/storage'
+import { lasting, ownId, storage, type StorageKeys } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
 import { dropDrafts } from './form/drafts'
 import type { Id } from '~/model/api/service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
+
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    token: string
+    imLoginResponse: LoginReply['imLoginResponse']
+    /** Under it pushes reach this phone. */
+    deviceToken: string
+    userId: Id
+    /** The office tells it as 0 or 1. */
+    isRealName: boolean | number
+    ifBelongToEnterprise: boolean
+    roles: string[]
+    OrganizingId: Id
+    Organizing: OrganizationRecord
+  }
+  interface LastingKeys {
+    userId: Id
+  }
+}
 
 /** How a session begins on this phone, goes on for another company, and ends; `refreshToken` renews its token. */
 
@@ -15,16 +34,14 @@ export const messaging = () => import('~/app/im').then(it => it.client)
 export const isLoggedIn = () => !!storage.get('token')
 
 /** Until one is entered or chosen anew. */
-export const forgetOrganization = () => {
-  for (const key of ['OrganizingId', 'Organizing']) storage.remove(key)
-}
+export const forgetOrganization = () => storage.remove('OrganizingId', 'Organizing')
 
 /** Whose drafts and chats lie here, also while another phone has logged them out. */
 export const lastUser = 'userId'
 export const seenFilms = 'courseSeen'
 
 /** Messages, patrols and the like that the office doesn't have yet. */
-const unsent = () => ['unsent ', 'outbox '].flatMap(start => lasting.keys(start))
+const unsent = () => [...lasting.keys('unsent '), ...lasting.keys('outbox ')]
 
 /** What has been made is never lost without a word: whoever says no stays. */
 export const mayDropUnsent = async (question: Question) => {
@@ -33,10 +50,8 @@ export const mayDropUnsent = async (question: Question) => {
 }
 
 /** Of whoever was here only what still waits to be sent for them stays, with what is in `kept` and the files that it names. */
-const forgetUser = (kept: string[]) => {
-  const left = kept.map(key => [key, storage.get(key)] as const)
-  storage.clear()
-  for (const [key, value] of left) storage.set(key, value)
+const forgetUser = (kept: (keyof StorageKeys)[]) => {
+  storage.clear({ except: kept })
   lasting.remove(lastUser)
   dropDrafts()
   sessionStorage.clear()
@@ -44,8 +59,8 @@ const forgetUser = (kept: string[]) => {
 }
 
 /** They have left this phone for good, or to somebody else: nothing waits for them any more. */
-export const forgetAll = (kept: string[]) => {
-  for (const key of [...unsent(), seenFilms]) lasting.remove(key)
+export const forgetAll = (kept: (keyof StorageKeys)[]) => {
+  lasting.remove(...unsent(), seenFilms)
   forgetUser(kept)
 }
 
@@ -64,7 +79,6 @@ export const loggedIn = (reply: LoginReply): boolean => {
   storage.set('isRealName', reply.isRealName)
   storage.set('ifBelongToEnterprise', reply.ifBelongToEnterprise)
   storage.set('roles', reply.roles)
-  // Under it pushes reach this phone.
   storage.set('deviceToken', ownId('pushId'))
   return other
 }
@@ -87,9 +101,7 @@ export const switched = (
   organizationId: Id,
   organization?: OrganizationRecord,
 ) => {
-  const kept = ['token', 'imLoginResponse', 'deviceToken'].map(key => [key, storage.get(key)] as const)
-  storage.clear()
-  for (const [key, value] of kept) storage.set(key, value)
+  storage.clear({ except: ['token', 'imLoginResponse', 'deviceToken'] })
   storage.set('userId', reply.userId)
   storage.set('isRealName', true)
   storage.set('ifBelongToEnterprise', true)
@@ -98,7 +110,7 @@ export const switched = (
 }
 
 export const connectMessages = () => {
-  const login = storage.get<LoginReply['imLoginResponse']>('imLoginResponse')
+  const login = storage.get('imLoginResponse')
   if (login) void messaging().then(client => client.connect(login.userId, login.token))
 }
 

@@ -3,6 +3,14 @@ import { isOA } from './buildSettings'
 
 type Theme = 'themeoa' | 'themeproject'
 
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    /** Its colours, as a style. */
+    primarycolor: string
+    primarytype: Theme
+  }
+}
+
 const colours: Record<Theme, string> = {
   themeoa:
     '--primary-color: #C49D62;--color-bg1: #C09A62;--color-bg2: #F0CE9D;--color-bg3: #FFF4E5;--color-bg4: #FFFCF8;--color-bg5: #FFF2DE;--color-bg6: #FFF2DE;',
@@ -17,7 +25,7 @@ export const setTheme = (theme: Theme = isOA ? 'themeoa' : 'themeproject') => {
 }
 
 /** The colour variables for a page's root element. */
-export const themeStyle = () => storage.get<string>('primarycolor') ?? colours.themeoa
+export const themeStyle = () => storage.get('primarycolor') ?? colours.themeoa
 
 /** The bar of a page that follows the theme. */
 export const themeBar = () => ({

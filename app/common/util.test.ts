@@ -40,7 +40,7 @@ test('a new token is asked for the session, or for the organization and the join
 test('a token that was replaced buys no other: whoever asks meanwhile does so with the next one', async () => {
   const asked: unknown[][] = []
   sendWith(async (_line, _path, data) => {
-    const token = storage.get<string>('token')
+    const token = storage.get('token')
     asked.push([token, (data as { organizationId: number }).organizationId])
     await new Promise(resolve => setTimeout(resolve, 5))
     return { code: 0, msg: '', data: { token: `${token}+` } }

@@ -1,23 +1,37 @@
+/** What lies under each key until the logout: every feature names its own, as an older version may have left it, too. */
+// eslint-disable-next-line @typescript-eslint/no-empty-object-type
+export interface StorageKeys {}
+/** The same for what outlives every logout. */
+export interface LastingKeys {
+  /** Others know this installation by them. */
+  clientId: string
+  pushId: string
+}
+/** The same for what only this tab remembers, through its reloads. */
+// eslint-disable-next-line @typescript-eslint/no-empty-object-type
+export interface TabKeys {}
+
 /**
  * The app's key-value store: synchronous, values keep their type, an absent key answers undefined.
- * `clear` empties it, but touches nothing that other drawers of the browser's storage hold.
+ * `clear` touches nothing that other drawers of the browser's storage hold.
  */
-const drawer = (prefix: string) => {
+const drawer = <Keys extends object>(prefix: string) => {
+  type Key = keyof Keys & string
   const cache = new Map<string, unknown>()
   globalThis.addEventListener?.('storage', event => {
     if (event.key === null) cache.clear()
     else if (event.key.startsWith(prefix)) cache.delete(event.key.slice(prefix.length))
   })
   return {
-    get<T>(key: string): T | undefined {
+    get<K extends Key>(key: K): Keys[K] | undefined {
       if (!cache.has(key)) {
         const text = localStorage.getItem(prefix + key)
         cache.set(key, text === null ? undefined : JSON.parse(text))
       }
-      return cache.get(key) as T | undefined
+      return cache.get(key) as Keys[K] | undefined
     },
     /** False on a full phone: it holds until the app closes. Then no older value comes back, unless it is better than none. */
-    set(key: string, value: unknown, { olderStays = false } = {}): boolean {
+    set<K extends Key>(key: K, value: Keys[K] | undefined, { olderStays = false } = {}): boolean {
       if (value === undefined) {
         this.remove(key)
         return true
@@ -35,32 +49,55 @@ const drawer = (prefix: string) => {
       }
     },
     /** Those that begin so. */
-    keys(start: string): string[] {
+    keys<Start extends string>(start: Start) {
       const written = Object.keys(localStorage).flatMap(key => (key.startsWith(prefix) ? key.slice(prefix.length) : []))
-      return [...new Set([...written, ...cache.keys()])].filter(
-        key => key.startsWith(start) && this.get(key) !== undefined,
+      return ([...new Set([...written, ...cache.keys()])] as Key[]).filter(
+        (key): key is Key & `${Start}${string}` => key.startsWith(start) && this.get(key) !== undefined,
       )
     },
-    remove(key: string) {
-      cache.delete(key)
-      localStorage.removeItem(prefix + key)
+    remove(...keys: Key[]) {
+      for (const key of keys) {
+        cache.delete(key)
+        localStorage.removeItem(prefix + key)
+      }
     },
-    clear() {
+    clear({ except = [] as Key[] } = {}) {
+      const left = except.map(key => [key, this.get(key)] as const)
       for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key)
       cache.clear()
+      for (const [key, value] of left) this.set(key, value)
     },
+    /** As the browser knows it. */
+    nameOf: (key: Key) => prefix + key,
   }
 }
 
-export const storage = drawer('office.')
+export const storage = drawer<StorageKeys>('office.')
 /** What outlives every logout: consent, the installation's own id. */
-export const lasting = drawer('device.')
+export const lasting = drawer<LastingKeys>('device.')
 
 /** An id of this installation that a server knows it by: made once, never changed. */
-export const ownId = (name: string) => {
-  const known = lasting.get<string>(name)
+export const ownId = (name: 'clientId' | 'pushId') => {
+  const known = lasting.get(name)
   if (known) return known
   const made = crypto.getRandomValues(new Uint32Array(4)).join('')
   lasting.set(name, made)
   return made
+}
+
+const inTab = () => globalThis.sessionStorage as Storage | undefined
+/** Phones end the browser behind other apps: whoever comes back finds these where they left them. */
+export const tabStorage = {
+  get<K extends keyof TabKeys & string>(key: K): TabKeys[K] | undefined {
+    const text = inTab()?.getItem(key)
+    if (!text) return
+    try {
+      return JSON.parse(text)
+    } catch {
+      // An earlier version left it bare.
+      return text as TabKeys[K]
+    }
+  },
+  set: <K extends keyof TabKeys & string>(key: K, value: TabKeys[K]) => inTab()?.setItem(key, JSON.stringify(value)),
+  remove: (key: keyof TabKeys & string) => inTab()?.removeItem(key),
 }

@@ -1,6 +1,5 @@
 import { loginApi } from '~/model/api'
 import { Config } from '~/model/im'
-import type { LoginReply } from '~/model/records/people'
 import { reportFault } from '~/app/frame/faults'
 import { storage } from '~/app/frame/storage'
 import qln from './client'
@@ -11,7 +10,7 @@ import { createPlugin } from './plugin'
 import store from './store'
 import { resetState } from './store/state'
 
-const session = () => (storage.get('token') ? storage.get<LoginReply['imLoginResponse']>('imLoginResponse') : undefined)
+const session = () => (storage.get('token') ? storage.get('imLoginResponse') : undefined)
 
 /** A fresh token of the messages, for as long as somebody is logged in. */
 const renew = async () => {

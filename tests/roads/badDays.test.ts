@@ -139,7 +139,9 @@ const days: Record<string, (day: Day) => Promise<void>> = {
   async 'a notice opens its own chat in a window that the phone had emptied, whatever was open there'({ behind }) {
     const page = await behind('13900000019')
     await chatWith(page, '谢天宇')
-    const [type, target, line] = await page.evaluate(() => sessionStorage.getItem('conversation')!.split('\n'))
+    const [type, target, line] = await page.evaluate(() =>
+      JSON.parse(sessionStorage.getItem('conversation')!).split('\n'),
+    )
     await page.goto('/')
     await chatWith(page, '董婉清')
     await page.reload()

@@ -1,6 +1,6 @@
 import { effectScope, nextTick } from 'vue'
 import { expect, test, vi } from 'vitest'
-import type { LoginReply } from '~/model/records/people'
+import type { LoginReply, PersonRecord } from '~/model/records/people'
 import type { Field, Values } from '~/model/rules/formFields'
 import type { Page } from '~/app/frame/pages'
 import { phoneStorage } from '~/tests/phoneStorage'
@@ -65,7 +65,7 @@ test('what somebody typed waits for them in the same company, and the next one o
   logIn(1)
   expect(visit('leave', '回家')).toBe('回家')
   storage.remove('token')
-  storage.set('chats', [{ text: '回家了吗' }])
+  storage.set('userdata', { name: '回家了吗' } as PersonRecord)
   logIn(2)
   expect(JSON.stringify([{ ...localStorage }, { ...sessionStorage }])).not.toContain('回家')
   work(10)

@@ -2,7 +2,15 @@ import { computed, ref, watch } from 'vue'
 import type { Envelope, Page } from '~/model/api/service'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { usePage } from '~/app/frame/pages'
+import { tabStorage } from '~/app/frame/storage'
 import { type PageAsked, type PagedListOf, usePagedList } from './pagedList'
+
+declare module '~/app/frame/storage' {
+  interface TabKeys {
+    /** Which was chosen, by the id of its page. */
+    [each: `tab.${number}` | `foot.${number}`]: number
+  }
+}
 
 type Options = Parameters<typeof usePagedList>[1]
 type Ask<T> = (page: PageAsked) => Promise<Envelope<Page<T>>>
@@ -17,11 +25,10 @@ export const useListTabs = <const Tabs extends Record<number, readonly [label: s
   tabs: Tabs,
 ) => {
   type Row = Tabs[keyof Tabs] extends readonly [string, Ask<infer T>] ? T : never
-  // Phones end the browser behind other apps: the user comes back to the tab that they left.
-  const key = `tab.${usePage().id}`
-  const chosen = Number(sessionStorage.getItem(key) ?? first)
+  const key = `tab.${usePage().id}` as const
+  const chosen = Number(tabStorage.get(key) ?? first)
   const at = ref(chosen in tabs ? chosen : Number(Object.keys(tabs)[0]))
-  watch(at, code => sessionStorage.setItem(key, String(code)))
+  watch(at, code => tabStorage.set(key, code))
   const lists = Object.fromEntries(
     Object.entries(tabs).map(([code, [, ask]]) => [code, usePagedList(ask, options)]),
   ) as Record<number, PagedListOf<Row>>

@@ -7,12 +7,18 @@ import { reportFault } from '~/app/frame/faults'
 import { storage } from '~/app/frame/storage'
 import { type Person, personOf } from './person'
 
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    colleagues: { place: string; people: EmployeeRecord[] }
+  }
+}
+
 const drawer = 'colleagues'
 /** The phone has no room for more. */
 const most = 1000
 const place = () => `${storage.get('userId')} ${storage.get('OrganizingId')}`
 const known = () => {
-  const kept = storage.get<{ place: string; people: EmployeeRecord[] }>(drawer)
+  const kept = storage.get(drawer)
   return kept?.place === place() ? kept.people : undefined
 }
 

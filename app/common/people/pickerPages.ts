@@ -1,6 +1,7 @@
 import type { Id } from '~/model/api/service'
 import type { AddressBookNode, OrganizationRecord } from '~/model/records/people'
 import { storage } from '~/app/frame/storage'
+import type { Person } from './person'
 
 const people = '/subpkgApprove/pages/selectPeople/selectPeople'
 const fields = '/subpkgApprove/pages/selectPeople/selectAll'
@@ -53,7 +54,7 @@ export interface Pick {
   on: Picker
   query?: Marks
   /** Under which the choice lies, when it isn't the name. */
-  key?: string
+  key?: 'dirselectPeople'
   /** A tap picks one: it joins those there, or takes their place. */
   tap?: 'adds' | 'replaces'
   /** The refusal of somebody who is there already. */
@@ -119,6 +120,8 @@ export const pickerPages = {
 } satisfies Record<string, Pick>
 
 export type PickName = keyof typeof pickerPages
+export type Picked = Person & Record<string, unknown>
+type Choices = Record<PickName, Picked[]>
 export const lineOf = (name: PickName): Pick => pickerPages[name]
 export const queryOf = (name: PickName): PickerQuery => ({ ...lineOf(name).query, picker: name })
 export const keyOf = (name: PickName) => lineOf(name).key ?? name
@@ -131,26 +134,35 @@ export const pickerAt = (path: string, query: Record<string, unknown>): PickName
   return here.find(name => name === query.picker) ?? here.find(fits) ?? here[0]
 }
 
+declare module '~/app/frame/storage' {
+  interface StorageKeys extends Choices {
+    /** Ticked in an open picker. */
+    dirselectList: Picked[]
+    clcokRule: Picked[]
+    /** Names the choice that was just confirmed: without it a caller changes nothing, wherever the user comes back from. */
+    picked: PickName
+  }
+}
+
 /** Where the levels of an open picker share what is ticked. */
 const workingKey = ({ on }: Pick) => (on === directory ? 'dirselectList' : 'clcokRule')
-/** Names the choice that was just confirmed: without it a caller changes nothing, wherever the user comes back from. */
 const mark = 'picked'
 
 export const picking = {
-  ticked: <T>(name: PickName) => storage.get<T[]>(workingKey(lineOf(name))) ?? [],
-  tick: (name: PickName, now: unknown[]) => storage.set(workingKey(lineOf(name)), now),
-  done(name: PickName, chosen: unknown[]) {
-    storage.set(keyOf(name), chosen)
+  ticked: (name: PickName) => storage.get(workingKey(lineOf(name))) ?? [],
+  tick: (name: PickName, now: Person[]) => storage.set(workingKey(lineOf(name)), now as Picked[]),
+  done(name: PickName, chosen: Person[]) {
+    storage.set(keyOf(name), chosen as Picked[])
     storage.set(mark, name)
     storage.remove(workingKey(lineOf(name)))
   },
   /** Confirmed, and not yet taken. */
   awaits: (name: PickName) => storage.get(mark) === name,
   /** Answers the choice once, to whoever asked for it. */
-  take<T>(name: PickName): T[] | undefined {
+  take(name: PickName): Picked[] | undefined {
     if (!picking.awaits(name)) return
     storage.remove(mark)
-    const found = storage.get<T[]>(keyOf(name)) ?? []
+    const found = storage.get(keyOf(name)) ?? []
     if (!lineOf(name).stays) storage.remove(keyOf(name))
     return found
   },

@@ -6,10 +6,8 @@ import { openPage, topPage, usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { stillHere } from './colleagues'
 import type { PickedMember } from './pickedMembers'
-import { type Person, personOf } from './person'
-import { keyOf, lineOf, members, type PickerQuery, type PickName, picking, queryOf } from './pickerPages'
-
-export type Picked = Person & Record<string, unknown>
+import { personOf } from './person'
+import { keyOf, lineOf, members, type Picked, type PickerQuery, type PickName, picking, queryOf } from './pickerPages'
 
 /**
  * People or departments that a page asks for. A result counts once, and only after a confirmed pick; the present
@@ -46,7 +44,7 @@ export const usePick = (name: PickName) => {
   })
 
   onPageShow(() => {
-    const found = picking.take<Picked>(name)
+    const found = picking.take(name)
     if (!found) return
     if (line.refusesDepartments && found.some(({ type }) => type === 3)) {
       toast('重新选择，请勿选择部门！')

@@ -1,3 +1,4 @@
+import type { OwnRule } from '~/model/records/attendance'
 import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf, Tool } from '~/app/pages'
 
@@ -7,6 +8,14 @@ interface Queries {
 }
 declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}
+}
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    /** By which its user clocked last. */
+    currentRule: OwnRule
+    /** Of an earlier version. */
+    putClockTempleat: unknown
+  }
 }
 
 export default {

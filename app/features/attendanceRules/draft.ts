@@ -12,6 +12,13 @@ export type Draft = Omit<ClockRule, 'id' | 'clockShifts'> & {
   /** The editor's page. */ page?: number
 }
 
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    clockTempleat: Draft
+    clockOpened: ClockRule
+  }
+}
+
 /**
  * The rule in the editor, as far as it has come. A new one lies here whole until it is made. Of a saved one most parts
  * are changed at the office at once; the rest waits here for the editor's button.
@@ -19,7 +26,7 @@ export type Draft = Omit<ClockRule, 'id' | 'clockShifts'> & {
 const key = 'clockTempleat'
 const openedKey = 'clockOpened'
 export const draft = {
-  get: () => storage.get<Draft>(key) ?? draft.empty(),
+  get: () => storage.get(key) ?? draft.empty(),
   change: (parts: Partial<Draft>) => storage.set(key, { ...draft.get(), ...parts }),
   empty: (): Draft => {
     const { overtimes, ...template } = ruleTemplate()
@@ -33,12 +40,12 @@ export const draft = {
   /** False where a reload broke the same editor off: it goes on. */
   begin(page: number) {
     if (draft.get().page === page) return false
-    for (const old of ['selectRulePeople', 'whiteList', openedKey]) storage.remove(old)
+    storage.remove('selectRulePeople', 'whiteList', openedKey)
     storage.set(key, { ...draft.empty(), page })
     return true
   },
   /** The saved rule as the office had it when the editor began, also after a reload. */
-  opened: () => storage.get<ClockRule>(openedKey),
+  opened: () => storage.get(openedKey),
   open: (rule: ClockRule) => storage.set(openedKey, rule),
 }
 
@@ -83,7 +90,7 @@ export const askedOf = ({ id, ruleType }: RuleQuery) => ({
   ruleId: id!,
   clockType: ruleType,
   projectId: 1,
-  organizationId: storage.get<Id>('OrganizingId'),
+  organizationId: storage.get('OrganizingId'),
 })
 
 export const shiftsOf = (rule: RuleQuery): Part<Shift> =>

@@ -1,15 +1,22 @@
 import type { UserInfo } from '~/model/im'
+import { tabStorage } from '~/app/frame/storage'
 
 type Picked = Pick<UserInfo, 'uid' | 'displayName'>
 
+declare module '~/app/frame/storage' {
+  interface TabKeys {
+    [each: `draft.mentions ${string}`]: Picked[]
+  }
+}
+
 /** An unsent text holds names alone: whom they mean is kept beside it, and goes with all drafts at a logout. */
-const place = (chat: string) => `draft.mentions ${chat}`
+const place = (chat: string) => `draft.mentions ${chat}` as const
 export const keepMentions = (chat: string, picked: Picked[]) => {
   const people = picked.map(({ uid, displayName }) => ({ uid, displayName }))
-  if (people.length) sessionStorage.setItem(place(chat), JSON.stringify(people))
-  else sessionStorage.removeItem(place(chat))
+  if (people.length) tabStorage.set(place(chat), people)
+  else tabStorage.remove(place(chat))
 }
-export const keptMentions = (chat: string) => JSON.parse(sessionStorage.getItem(place(chat)) ?? '[]') as Picked[]
+export const keptMentions = (chat: string) => tabStorage.get(place(chat)) ?? []
 
 /** Puts the picked name in the place of the "@" before the cursor. */
 export const addMention = (text: string, cursor: number, { displayName }: Pick<Picked, 'displayName'>) =>

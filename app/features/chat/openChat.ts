@@ -3,6 +3,7 @@ import { Conversation, ConversationType, type Message, type UserInfo } from '~/m
 import type { ConversationKey } from '~/model/im/wire'
 import { $go2ConversationPage } from '~/app/common/pageHelpers'
 import { backPages, openPage, switchTab, usePageQuery } from '~/app/frame/pages'
+import { tabStorage } from '~/app/frame/storage'
 import { qln } from '~/app/im'
 import { type ShownTarget, store } from '~/app/im/store'
 
@@ -25,9 +26,15 @@ export const showUser = (user: UserInfo) => {
   void openPage('/pages/contact/UserDetailPage', { uid: user.uid })
 }
 
+declare module '~/app/frame/storage' {
+  interface TabKeys {
+    /** Type, target and line, each in a line. */
+    conversation: string
+  }
+}
 const kept = 'conversation'
 export const keepConversation = ({ type, target, line }: Conversation) =>
-  sessionStorage.setItem(kept, [type, target, line].join('\n'))
+  tabStorage.set(kept, [type, target, line].join('\n'))
 
 /**
  * The conversation that the page is about. After a reload nobody has chosen one: the address names it.
@@ -37,7 +44,7 @@ export const useConversation = (goesOn = false) => {
   if (!chats.currentConversationInfo) {
     const { type, target, line } = usePageQuery<'/pages/conversation/ConversationPage'>()
     const named = target && [type, target, line]
-    const last = sessionStorage.getItem(kept)?.split('\n')
+    const last = tabStorage.get(kept)?.split('\n')
     const found = goesOn ? last || named : named || last
     if (found) store.setCurrentConversation(new Conversation(Number(found[0]), found[1]!, Number(found[2])))
     else if (goesOn) onMounted(() => backPages())

@@ -27,6 +27,12 @@ interface Queries {
 declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}
 }
+declare module '~/app/frame/storage' {
+  interface LastingKeys {
+    /** The stickers take as much room. */
+    keyboardHeight: number
+  }
+}
 
 export default {
   '/pages/index/index': () => import('./MessagesPage.vue'),

@@ -19,12 +19,17 @@ export interface ChatRow {
   text: string
 }
 
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    chats: ChatRow[]
+  }
+}
 const name = 'chats'
 
 /** The next start shows these at once, before the messages are read. */
 export const saveChatRows = (lines: ChatRow[]) => storage.set(name, lines)
 export const savedChatRows = () =>
-  (storage.get<ChatRow[]>(name) ?? []).map(line => ({
+  (storage.get(name) ?? []).map(line => ({
     ...line,
     time: line.timestamp ? formatUtil.dateFormat(line.timestamp) : '',
   }))

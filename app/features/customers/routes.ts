@@ -1,3 +1,4 @@
+import type { Id } from '~/model/api/service'
 import type { OwnCustom } from '~/model/records/customers'
 import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf, Tool } from '~/app/pages'
@@ -6,8 +7,8 @@ interface Queries {
   '/subpkgRoomClient/pages/customerContact/customerContact': Tool
   '/subpkgRoomClient/pages/customerContact/myclient': NoQuery
   '/subpkgRoomClient/pages/customerContact/addclient': { custom?: OwnCustom }
-  '/subpkgRoomClient/pages/resignInheritance/resignInheritance': Tool & { OrganizingId?: number }
-  '/subpkgRoomClient/pages/resignInheritance/ClientAssignment': { allocatenum: number; OrganizingId: number | null }
+  '/subpkgRoomClient/pages/resignInheritance/resignInheritance': Tool & { OrganizingId?: Id }
+  '/subpkgRoomClient/pages/resignInheritance/ClientAssignment': { allocatenum: number; OrganizingId: Id | null }
   '/subpkgRoomClient/pages/resignInheritance/AllocationRecords': NoQuery
   '/subpkgRoomClient/pages/resignInheritance/InheritDetail': NoQuery
   '/subpkgRoomClient/pages/resignInheritance/SelectOrganize': NoQuery

@@ -8,6 +8,12 @@ declare module '~/app/frame/pages' {
     '/pages/login/login': { type?: 'goback' }
   }
 }
+declare module '~/app/frame/storage' {
+  interface TabKeys {
+    /** The code that is on its way by SMS. */
+    'login.asked': { mobile: string; ticket: string; until: number }
+  }
+}
 
 export default {
   '/pages/login/blank': () => import('./BlankPage.vue'),

@@ -1,11 +1,10 @@
-import type { Id } from '~/model/api/service'
 import type { Material } from '~/model/records/materials'
 import { moneyText } from '~/model/rules/formFields'
 import { currentCompany } from '~/app/common/currentCompany'
 import { storage } from '~/app/frame/storage'
 
 /** Whose things are meant: two spellings on the wire. */
-export const warehouse = () => ({ ...currentCompany(), organizationiId: storage.get<Id>('OrganizingId') })
+export const warehouse = () => ({ ...currentCompany(), organizationiId: storage.get('OrganizingId') })
 
 /** What a card says of a thing; nothing reads "-". */
 export const factsOf = ({

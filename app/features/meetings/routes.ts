@@ -34,6 +34,12 @@ interface Queries {
 declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}
 }
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    /** The half hours that were chosen for an application. */
+    approverMeetTime: MeetTimeSelection
+  }
+}
 
 export default {
   '/subpkgRoomClient/pages/boardroom/boardroom': () => import('./rooms/RoomsPage.vue'),

@@ -34,6 +34,16 @@ export interface VersionInfo {
 
 const isOn = (flag: Flag) => Number(flag) === 1
 
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    appVersion: string
+  }
+  interface LastingKeys {
+    /** The edition for which the app was last sent to reload. */
+    installed: string
+  }
+}
+
 /** The app is its own package: a reload brings the newest build. Nobody is sent there twice, since the office may not have it yet. */
 export const install = (edition: Flag) => {
   lasting.set('installed', String(edition))

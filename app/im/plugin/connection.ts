@@ -30,6 +30,11 @@ interface Parts {
   renew(): Promise<string | undefined>
 }
 
+declare module '~/app/frame/storage' {
+  interface LastingKeys {
+    imUser: string
+  }
+}
 const lastUser = 'imUser'
 /** Logins and tokens name it too. */
 const clientId = () => ownId('clientId')
@@ -290,7 +295,7 @@ export const createConnection = ({
 
     /** The last user's messages are there before anybody has connected. */
     openLast: async () => {
-      const userId = lasting.get<string>(lastUser)
+      const userId = lasting.get(lastUser)
       if (!userId || local.userId) return localDatabase.opened()
       await Promise.all([localDatabase.open(userId), activeWindow.claim()])
     },
@@ -299,7 +304,7 @@ export const createConnection = ({
       isWanted = true
       if (local.userId !== userId) {
         hangUp(-1)
-        const before = lasting.get<string>(lastUser)
+        const before = lasting.get(lastUser)
         lasting.set(lastUser, userId)
         void localDatabase.open(userId)
         // Another phone had logged them out: their chats waited here for their return.

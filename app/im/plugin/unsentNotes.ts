@@ -2,6 +2,12 @@ import { dropFile } from '~/app/frame/files'
 import { lasting } from '~/app/frame/storage'
 import type { KeptMessage, LocalRecords } from './localRecords'
 
+declare module '~/app/frame/storage' {
+  interface LastingKeys {
+    [each: `unsent ${string}`]: KeptMessage
+  }
+}
+
 const prefix = 'unsent '
 /** Whoever hasn't come back by then won't. */
 const longest = 30 * 86_400_000
@@ -11,10 +17,10 @@ const longest = 30 * 86_400_000
  * and a logout leaves nothing else of the chats.
  */
 export const createUnsentNotes = (local: LocalRecords) => {
-  const placeOf = (key: string) => `${prefix}${local.userId} ${key}`
+  const placeOf = (key: string) => `${prefix}${local.userId} ${key}` as const
   const own = new Set<string>()
   const drop = (key: string) => {
-    const path = lasting.get<KeptMessage>(placeOf(key))?.content.localMediaPath
+    const path = lasting.get(placeOf(key))?.content.localMediaPath
     own.delete(key)
     lasting.remove(placeOf(key))
     if (path && ![...local.unsent.values()].some(({ content }) => content.localMediaPath === path)) dropFile(path)
@@ -36,10 +42,10 @@ export const createUnsentNotes = (local: LocalRecords) => {
     /** What the database has lost. */
     missing() {
       for (const place of lasting.keys(prefix))
-        if (lasting.get<KeptMessage>(place)!.time < Date.now() - longest) lasting.remove(place)
+        if (lasting.get(place)!.time < Date.now() - longest) lasting.remove(place)
       return lasting
         .keys(placeOf(''))
-        .map(place => lasting.get<KeptMessage>(place)!)
+        .map(place => lasting.get(place)!)
         .filter(({ key }) => !local.unsent.has(key!))
     },
   }

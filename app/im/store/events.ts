@@ -17,12 +17,13 @@ import {
 } from '~/model/im'
 import { toast } from '~/app/frame/dialogs'
 import { relaunch } from '~/app/frame/pages'
+import { storage } from '~/app/frame/storage'
 import qln from '../client'
 import { groupChat, isOpen, reloadEntry, _loadConversationList, reloadEntries, reloadEntryOf } from './conversations'
 import { byPlace, isSame, arrange, reloadMessages, dropMessages, setCurrentConversationInfo } from './openChat'
 import { getUserOnlineState, takeOnline, loadFriends, loadFavContacts, loadFavGroups, loadSelf } from './people'
 import { pinyinReady } from './pinyin'
-import { localStore, resetState, state } from './state'
+import { resetState, state } from './state'
 
 // What the message client tells, and what becomes of it on the screens.
 
@@ -106,7 +107,13 @@ const onRecall = (_operator: string, uid: Long) => {
     arrange([recalled])
 }
 
-const isSwitchedOn = (name: string) => [null, '1'].includes(localStore.getItem(`${qln.getUserId()}-${name}`) as string)
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    [ofUser: `${string}-notification` | `${string}-notificationDetail`]: string
+  }
+}
+const isSwitchedOn = (name: 'notification' | 'notificationDetail') =>
+  (storage.get(`${qln.getUserId()}-${name}`) ?? '1') === '1'
 
 const loadDefaults = () => {
   _loadConversationList()
@@ -124,7 +131,7 @@ const loadDefaults = () => {
 const forceOut = (status: number) => {
   if (status !== Status.ConnectionStatusLogout)
     toast(status === Status.ConnectionStatusKickedOff ? '账号已在其他设备登录' : '登录过期，请重新登录')
-  localStore.clear()
+  storage.clear()
   if (status === Status.ConnectionStatusKickedOff) qln.disconnect()
   resetState()
   void relaunch('/pages/login/login')

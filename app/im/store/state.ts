@@ -1,12 +1,5 @@
 import { shallowReactive } from 'vue'
 import type { Conversation, ConversationInfo, GroupInfo, Long, Message, UserInfo, UserOnlineState } from '~/model/im'
-import { storage } from '~/app/frame/storage'
-
-export const localStore = {
-  getItem: (key: string) => storage.get(key) ?? null,
-  setItem: (key: string, value: unknown) => storage.set(key, value),
-  clear: () => storage.clear(),
-}
 
 /** A user as pages show them. */
 export interface ShownUser extends UserInfo {

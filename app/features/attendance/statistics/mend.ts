@@ -1,6 +1,6 @@
 import { applicationApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
-import type { AttendanceDetail, ClockRule, CommutingDayRecord } from '~/model/records/attendance'
+import type { AttendanceDetail, CommutingDayRecord } from '~/model/records/attendance'
 import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
 import { absences, overtime, reclock } from '~/model/rules/applicationTypes'
 import { kindOf } from '~/model/rules/applications'
@@ -41,7 +41,7 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
     const filed = (data?.records ?? []).filter(
       it => it.applicationType === reclock && dayOf(it).startsWith(date.slice(0, 7)),
     )
-    const rule = storage.get<ClockRule>('currentRule')
+    const rule = storage.get('currentRule')
     // Days of another rule, or of one that is gone, may still be mended: the office knows them.
     const refused =
       rule &&

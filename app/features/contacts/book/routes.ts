@@ -30,6 +30,12 @@ interface Queries {
 declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}
 }
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    addressList: AddressBookNode[]
+    addressListAll: AddressBookNode[]
+  }
+}
 
 export default {
   '/pages/addressList/addressList': () => import('./AddressBookPage.vue'),

@@ -1,14 +1,15 @@
 import { computed, shallowRef } from 'vue'
+import type { Person } from '~/app/common/people/person'
 import { type PickName, pickerAt, picking, lineOf } from '~/app/common/people/pickerPages'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { backPages, type Route, usePage } from '~/app/frame/pages'
 
 /** The choice that this page serves, with what is ticked on all its levels. */
-export const usePicking = <T>() => {
+export const usePicking = <T extends Person>() => {
   const { route, query } = usePage()
   const name: PickName = pickerAt(route.path, query)
-  const selection = shallowRef<T[]>(picking.ticked(name))
-  onPageShow(() => (selection.value = picking.ticked(name)))
+  const selection = shallowRef(picking.ticked(name) as T[])
+  onPageShow(() => (selection.value = picking.ticked(name) as T[]))
   return {
     name,
     line: lineOf(name),

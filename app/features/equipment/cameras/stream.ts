@@ -40,7 +40,7 @@ export const playStream = (video: HTMLVideoElement, path: string, { isLive, ende
     // Only iPhones lack it.
     if (!MediaSource) return fail('查看监控画面需要iOS 17.1或以上版本')
     const reply = await fetch(serverUrl + path, {
-      headers: { authorization: `Bearer ${storage.get<string>('token')}` },
+      headers: { authorization: `Bearer ${storage.get('token')}` },
       signal: abort.signal,
     })
     const type = reply.headers.get('content-type') ?? ''

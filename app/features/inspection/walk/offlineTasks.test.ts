@@ -50,7 +50,8 @@ const shown = () => {
 }
 
 test('a phone far away, without a network, shows the walk as the office will have it', async () => {
-  Object.entries({ token: 'a', userId: 1 }).map(([key, value]) => storage.set(key, value))
+  storage.set('token', 'a')
+  storage.set('userId', 1)
   sendWith(() => Promise.reject(new Error('no network')))
   // Here it is 03:15, in the office 08:15.
   officeTime.hear(`${Date.now()} ${300 - new Date().getTimezoneOffset()}`, Date.now())

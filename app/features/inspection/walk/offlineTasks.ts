@@ -11,9 +11,18 @@ export interface Kept {
   points: TaskPoint[]
   patrol: Patrol
 }
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    /** The second is of an earlier version: its points are known, not how the walk stands. */
+    [each: `patrol ${string}`]: Kept | { task: InspectionTask; points: TaskPoint[] }
+    /** The keys of those, the newest first. */
+    patrols: `patrol ${string}`[]
+    patrolTasks: { place: string; rows: InspectionTask[] }
+  }
+}
 const most = 20
 const list = 'patrols'
-const keyOf = (taskId: Id) => `patrol ${storage.get('userId')} ${taskId}`
+const keyOf = (taskId: Id) => `patrol ${storage.get('userId')} ${taskId}` as const
 
 /** Moments as the office's clock shows them, wherever the phone thinks that it is. */
 const shown = ({ runs, ...more }: PatrolState): PatrolState => {
@@ -39,15 +48,14 @@ export const toKeep = (
 })
 export const keep = (taskId: Id, kept: Kept) => {
   const key = keyOf(taskId)
-  const keys = [key, ...(storage.get<string[]>(list) ?? []).filter(other => other !== key)]
-  for (const old of keys.splice(most)) storage.remove(old)
+  const keys = [key, ...(storage.get(list) ?? []).filter(other => other !== key)]
+  storage.remove(...keys.splice(most))
   storage.set(list, keys)
   storage.set(key, kept)
 }
 
 export const keptOf = (taskId: Id) => {
-  const kept = storage.get<Kept | { task: InspectionTask; points: TaskPoint[] }>(keyOf(taskId))
-  // Of an earlier version: its points are known, not how the walk stands.
+  const kept = storage.get(keyOf(taskId))
   return kept && ('patrol' in kept ? kept : toKeep(kept.task, { records: kept.points }))
 }
 export const keptPoint = (taskId: Id, code: unknown) => keptOf(taskId)?.points.find(point => point.code === code)
@@ -56,7 +64,7 @@ const tasks = 'patrolTasks'
 /** Each company has its own. */
 const place = () => `${storage.get('userId')} ${storage.get('OrganizingId')}`
 export const keptTasks = () => {
-  const kept = storage.get<{ place: string; rows: InspectionTask[] }>(tasks)
+  const kept = storage.get(tasks)
   return kept?.place === place() ? kept.rows : undefined
 }
 export const keepTasks = (rows: InspectionTask[]) => storage.set(tasks, { place: place(), rows })
@@ -74,7 +82,7 @@ offlineOutbox.onSent(sent => {
 
 /** A patrolman's points as the office told them last, with what waits here: placed as the office will place it. */
 export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
-  const [me, now] = [storage.get<Id>('userId')!, officeTime.now()]
+  const [me, now] = [storage.get('userId')!, officeTime.now()]
   const waiting = new Map<Visit | undefined, Waiting>()
   for (const own of offlineOutbox.mine()) {
     const point =

@@ -7,12 +7,17 @@ import { lasting, storage } from '~/app/frame/storage'
 
 const most = 50
 type Seen = Record<string, Span[]>
+declare module '~/app/frame/storage' {
+  interface LastingKeys {
+    courseSeen: Seen
+  }
+}
 
 /** What this user has seen of the film of a section, on this phone and on others. */
 export const seenOf = ({ id: trainingId }: Training, { id: sectionId, resource }: Section) => {
   const [film] = resource.resource
   const key = [storage.get('userId'), trainingId, sectionId, film?.url].join(' ')
-  const all = () => lasting.get<Seen>(seenFilms) ?? {}
+  const all = () => lasting.get(seenFilms) ?? {}
   const others = () => Object.entries(all()).filter(([other]) => other !== key)
   return {
     spans: all()[key] ?? [],

@@ -29,6 +29,13 @@ export interface DownloadGroup {
   updateTime?: number
 }
 
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    fileList: DownloadGroup[]
+    accomplishList: DownloadGroup[]
+  }
+}
+
 /** Groups of one project become one: the earlier one takes the entries. */
 const arrMerge = (...lists: DownloadGroup[][]): DownloadGroup[] => {
   const found: DownloadGroup[] = []
@@ -57,7 +64,7 @@ const write = () => {
 }
 /** Another user, or another start: what their storage holds counts. */
 const read = () => {
-  const now = storage.get<Id>('userId')
+  const now = storage.get('userId')
   if (owner === now && storage.get('fileList')) return
   owner = now
   state.queue = storage.get('fileList') ?? []
@@ -82,7 +89,7 @@ const fetchOne = async (key: string) => {
   const reply = await download(url, { onProgress }).catch(reportFault)
   running.delete(key)
   // Somebody else has logged in.
-  if (mine !== storage.get<Id>('userId')) return
+  if (mine !== storage.get('userId')) return
   // Removed meanwhile: another one has its place.
   if (!find(key)) return next()
   if (reply?.status === 200) {

@@ -1,7 +1,13 @@
+import type { PmPerformDetail } from '~/model/records/finance'
 import type { Field } from '~/model/rules/formFields'
 import { businessTypes, performTypes } from '~/model/rules/projects'
 
 export const path = '/subpkgProject2/pages/LogManagement/'
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    performanceList: PmPerformDetail[]
+  }
+}
 /** Where the performances of the log being written lie. */
 export const written = 'performanceList'
 

@@ -5,7 +5,7 @@ import type { PmProject, ProjectEntry } from '~/model/records/projects'
 import type { Check, Field, Values } from '~/model/rules/formFields'
 import { businessTypes, projectStates, roles } from '~/model/rules/projects'
 import { currentCompany } from '~/app/common/currentCompany'
-import type { Picked } from '~/app/common/people/usePick'
+import type { Picked } from '~/app/common/people/pickerPages'
 import { useReply } from '~/app/common/useReply'
 import { fact, projectFiles } from '../common/fields'
 

@@ -2,6 +2,12 @@ import type { ReportRule } from '~/model/records/reports'
 import type { Field, Values } from '~/model/rules/formFields'
 import { ruleValue, wayCodes } from '~/model/rules/reports'
 
+declare module '~/app/frame/storage' {
+  interface StorageKeys {
+    reportRule: ReportRule[]
+  }
+}
+
 /** The key under which the way page hands its rules back. */
 export const handedBack = 'reportRule'
 

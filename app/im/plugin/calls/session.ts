@@ -1,4 +1,5 @@
 import type { ConversationKey } from '~/model/im/wire'
+import { tabStorage } from '~/app/frame/storage'
 
 /** A call of this device, as its page is told of it. */
 export interface Session {
@@ -32,16 +33,21 @@ export const newSession = (
 /** Who is silent for so long is gone. */
 export const goneAfter = 20_000
 
+declare module '~/app/frame/storage' {
+  interface TabKeys {
+    call: Session & { at: number }
+  }
+}
 const place = 'call'
 /** A reload ends no call: the page comes back into it. */
 export const savedSession = {
-  put: (session: Session) => sessionStorage.setItem(place, JSON.stringify({ ...session, at: Date.now() })),
+  put: (session: Session) => tabStorage.set(place, { ...session, at: Date.now() }),
   take(): Session | undefined {
-    const saved = globalThis.sessionStorage?.getItem(place)
+    const saved = tabStorage.get(place)
     if (!saved) return
     savedSession.drop()
-    const { at, startTime: _, state, ...session } = JSON.parse(saved) as Session & { at: number }
+    const { at, startTime: _, state, ...session } = saved
     return Date.now() - at > goneAfter ? undefined : newSession({ ...session, state: Math.min(state, 3) })
   },
-  drop: () => globalThis.sessionStorage?.removeItem(place),
+  drop: () => tabStorage.remove(place),
 }
