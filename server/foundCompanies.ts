@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import type { Office } from './core/office'
 import { kind } from './core/data/records'
 import { hashPassword } from './core/people/passwords'
@@ -14,7 +15,7 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
     name => !founded.first({ name }) && !organizations.first({ name }),
   )
   // Whom the operator locks out for some days stays manager.
-  const isThere = (userId: number) => staff.isActive(userId) || !!staff.accounts.get(userId)?.isLocked
+  const isThere = (userId: UserId) => staff.isActive(userId) || !!staff.accounts.get(userId)?.isLocked
   // Without a manager a company lets nobody in, and nobody there can name one: the operator does.
   const lost = organizations
     .find()

@@ -1,3 +1,4 @@
+import type { OrganizationId } from '~/model/records/ids'
 import type { Office } from '../core/office'
 import { kind } from '../core/data/records'
 import { hashPassword } from '../core/people/passwords'
@@ -57,7 +58,7 @@ const groupOfCompanies = ({ staff }: Office, password: string) => {
   const all = [holding, ...members]
 
   const rooms = new Map<string, number>()
-  const open = (organizationId: number, path: string): number => {
+  const open = (organizationId: OrganizationId, path: string): number => {
     const key = `${organizationId}/${path}`
     const known = rooms.get(key)
     if (known) return known

@@ -1,5 +1,6 @@
 import { MessageContentType as Type } from '~/model/im/constants'
 import { type ConversationKey, type Question, refusal, type Say, type Welcome, type WirePayload } from '~/model/im/wire'
+import type { UserId } from '~/model/records/ids'
 import type { Store } from '../core/data/database'
 import type { Files } from '../core/data/files'
 import type { ReadThread } from '../core/jobs/readThread'
@@ -201,9 +202,9 @@ export const openService = ({
     messageFiles,
     send,
     /** Tells all devices of somebody. */
-    say: (userId: number, frame: Say) => devices.tellPerson(staff.accounts.get(userId)?.imId ?? '', frame),
+    say: (userId: UserId, frame: Say) => devices.tellPerson(staff.accounts.get(userId)?.imId ?? '', frame),
     /** Ends somebody's messaging, on one device or on all. */
-    end(userId: number, clientId?: string) {
+    end(userId: UserId, clientId?: string) {
       tokens.end(userId, clientId)
       const person = staff.accounts.get(userId)?.imId ?? ''
       for (const device of devices.of(person))

@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import type { Step, Store } from './database'
 
 /** Links of this list lead from a file's key to the records that show it, if only by a text: that keeps it. */
@@ -51,7 +52,7 @@ export const showsFiles = (store: Store, id: number, text: string) => {
 }
 
 /** The bytes of somebody's files that nothing shows, each at least so large. */
-export const unshownBy = (store: Store, table: string, userId: number, smallest: number) =>
+export const unshownBy = (store: Store, table: string, userId: UserId, smallest: number) =>
   store
     .query<{ bytes: number }>(
       `SELECT coalesce(sum(max(data ->> 'size', ?)), 0) bytes FROM ${table} WHERE data ->> 'userId' = ? AND NOT EXISTS (SELECT 1 FROM link WHERE list = ? AND value = data ->> 'key')`,

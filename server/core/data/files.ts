@@ -8,6 +8,7 @@ import { pipeline } from 'node:stream/promises'
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { mostDots } from '~/model/rules/fileKinds'
 import type { Store } from './database'
 import type { AccountLimits } from '../requests/accountLimits'
@@ -27,8 +28,8 @@ export interface Attachment {
   size: number
   bizCode: string
   bizId: string
-  organizationId: number | null
-  userId: number
+  organizationId: OrganizationId | null
+  userId: UserId
   /** Opens only by a signed address that expires. */
   secret?: boolean
   /** By which a phone asks for it again when the answer to its upload was lost. */
@@ -112,7 +113,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     void rm(path, { force: true }).catch(error => console.error('could not delete an unused file:', error))
 
   const flows = new Map<number, { left: number; at: number }>()
-  const pace = async (userId: number, bytes: number) => {
+  const pace = async (userId: UserId, bytes: number) => {
     const now = performance.now()
     const flow = flows.get(userId) ?? { left: atOnce, at: now }
     flow.left = Math.min(atOnce, flow.left + (now - flow.at) * perMs) - bytes
@@ -121,12 +122,12 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     if (flow.left < 0) await sleep(-flow.left / perMs)
   }
 
-  const isStranger = (userId: number) => !staff.memberships.first({ userId })
+  const isStranger = (userId: UserId) => !staff.memberships.first({ userId })
   /** Bytes that are on their way. */
   const underWay = new Map<number, number>()
   const looked = new Map<number, { room: number; at: number }>()
   /** How much more an account may keep here: without a company of all that it has sent, with one of what nothing shows yet. */
-  const roomOf = (userId: number) => {
+  const roomOf = (userId: UserId) => {
     const known = looked.get(userId)
     // Whoever has sent or deleted some, as they were told, goes on at once.
     if (known && performance.now() < known.at + 3000) return known.room
@@ -146,7 +147,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     /** Whom the cookies that a browser sends along name. */
     visitor: (_cookies: string): number | undefined => undefined,
     /** By the business of a secret file: who else may open it. */
-    doors: {} as Record<string, (file: Stored<Attachment>, userId: number) => boolean>,
+    doors: {} as Record<string, (file: Stored<Attachment>, userId: UserId) => boolean>,
     /** Businesses whose files open by their door alone, and last as long as a record shows them. */
     guarded: new Set<string>(),
     /** Whether a file that no record shows is still needed elsewhere. */
@@ -154,9 +155,9 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     /** Portraits are for everybody. */
     isPortrait: ({ key }: Pick<Attachment, 'key'>) => isFileIn(store, key, staff.accounts.table, 'avatar'),
     /** Who has a part in the work of a company without working for it, such as in its projects. */
-    guests: [] as ((userId: number, organizationId: number) => boolean)[],
+    guests: [] as ((userId: UserId, organizationId: OrganizationId) => boolean)[],
     /** What a company's records hold is nothing any more for whoever has left it. */
-    hasLeft({ key, organizationId }: Stored<Attachment>, userId: number) {
+    hasLeft({ key, organizationId }: Stored<Attachment>, userId: UserId) {
       const left = staff.leftBy(userId)
       if (!left.length) return false
       const holders = [...companiesHolding(store, key)]
@@ -167,9 +168,9 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       )
     },
     /** Whether somebody reads a record that isn't for every colleague of a sister company; undefined for all others. */
-    readers: [] as ((id: number, userId: number) => boolean | undefined)[],
+    readers: [] as ((id: number, userId: UserId) => boolean | undefined)[],
     /** Only such records hold it, and none of them to this person. */
-    isClosed({ key, organizationId }: Stored<Attachment>, userId: number) {
+    isClosed({ key, organizationId }: Stored<Attachment>, userId: UserId) {
       if (organizationId && staff.membership(userId, organizationId)) return false
       const ids = holding(store, key)
       return !!ids.length && ids.every(id => files.readers.some(reads => reads(id, userId) === false))
@@ -207,7 +208,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     },
 
     /** The bytes at the pace that one account may have. */
-    async *paced(userId: number, stream: AsyncIterable<Buffer>) {
+    async *paced(userId: UserId, stream: AsyncIterable<Buffer>) {
       const room = roomOf(userId)
       let [mine, come] = [0, 0]
       const weigh = (bytes: number) => {
@@ -289,7 +290,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     /** What a record keeps of files that its form names: one's own uploads, or those that the record has already. */
     taken: (
       wanted: { id: number; name?: string }[],
-      userId: number,
+      userId: UserId,
       known: { id: number; fileName: string }[] = [],
     ): Taken[] =>
       wanted.map(({ id, name }) => {

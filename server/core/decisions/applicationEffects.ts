@@ -1,4 +1,5 @@
 import type { ApplicationDetails } from '~/model/records/applications'
+import type { UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import type { Param } from '~/model/rules/templateFields'
 import type { Decided } from './whoDecides'
@@ -33,7 +34,7 @@ interface Effect {
   /** Those who agreed may not grant it: a manager has to agree, too. */
   awaits?(application: Filed): boolean
   /** In the transaction of the last approval: a refusal undoes that, and the approver reads why. */
-  apply?(application: Stored<Filed>, by: number): void
+  apply?(application: Stored<Filed>, by: UserId): void
   /** Its day isn't over yet: it takes effect later. */
   isUnderWay?(application: Stored<Filed>): boolean
   /** How the applicant takes back what has been agreed, as long as it hasn't happened. */
@@ -56,7 +57,7 @@ export const openApplicationEffects = () => {
       of(application.applicationType).some(({ until }) => until && until(application) <= getDate()),
     check: (application: Filed) => of(application.applicationType).forEach(({ check }) => check?.(application)),
     awaits: (application: Filed) => of(application.applicationType).some(({ awaits }) => awaits?.(application)),
-    apply: (application: Stored<Filed>, by: number) =>
+    apply: (application: Stored<Filed>, by: UserId) =>
       of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
     isUnderWay: (application: Stored<Filed>) =>
       of(application.applicationType).some(({ isUnderWay }) => isUnderWay?.(application)),

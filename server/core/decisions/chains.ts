@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import type { Store } from '../data/database'
 import { kind, type Stored, type Where } from '../data/records'
@@ -22,8 +23,8 @@ export interface Subject<T> {
   /** Refuses what can't be; asked when it is filed and once more before it takes effect. */
   check?(record: T & Decided): void
   /** In the transaction of the last approval; a refusal undoes that, and the approver reads why. */
-  passed?(record: Stored<T & Decided>, by: number, decision: Decision): void
-  rejected?(record: Stored<T & Decided>, by: number): void
+  passed?(record: Stored<T & Decided>, by: UserId, decision: Decision): void
+  rejected?(record: Stored<T & Decided>, by: UserId): void
   /** This step can't agree yet, such as without a signature. */
   lacks?(record: Stored<T & Decided>, step: Step): string | undefined
   /** The office's own matter, such as a project's: it stays there when who filed it leaves. Who hears how it was decided, them or whoever has taken over. */
@@ -39,7 +40,7 @@ export interface Subject<T> {
 /** Records that a chain of people decides, one after the other or all together. */
 export const openChains = ({ store, staff, notices }: { store: Store; staff: Staff; notices: Notices }) => {
   const { atomic } = store
-  const chains: { concerning(userId: number): (() => void)[]; waitingFor(userIds: number[]): (() => void)[] }[] = []
+  const chains: { concerning(userId: UserId): (() => void)[]; waitingFor(userIds: UserId[]): (() => void)[] }[] = []
   // An office that loses an approver mustn't keep anybody waiting for ever; who comes back finds what waits for them.
   staff.onMove(userId =>
     inBatches(
@@ -51,7 +52,7 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
 
   return {
     /** What asks again, one by one, whoever may act by now on what waits for these. */
-    renewals: (userIds: number[]) => chains.flatMap(({ waitingFor }) => waitingFor(userIds)),
+    renewals: (userIds: UserId[]) => chains.flatMap(({ waitingFor }) => waitingFor(userIds)),
 
     chain<T extends object>(name: string, indexed: string[], subject: Subject<T>) {
       type Record_ = Stored<T & Decided>
@@ -70,19 +71,19 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
         records.change(record.id, fields as Partial<T & Decided>)
       const find = (id: unknown) => records.get(id) ?? refuse('审批不存在', codes.notFound)
       /** One that waits, for who filed it. */
-      const findOwn = (id: unknown, userId: number) => {
+      const findOwn = (id: unknown, userId: UserId) => {
         const record = find(id)
         if (record.userId !== userId) refuse('权限不足', codes.noRight)
         if (record.status !== pending) refuse('该申请已处理')
         return record
       }
 
-      const tell = (userIds: number[], record: Record_, event: ChainEvent) => {
+      const tell = (userIds: UserId[], record: Record_, event: ChainEvent) => {
         const said = userIds.length ? says(record, event) : undefined
         if (!said) return
         const telling = { asks: event === 'asked' || event === 'urged', ...said }
         // Who works elsewhere reads it wherever they are.
-        const isHere = (userId: number) =>
+        const isHere = (userId: UserId) =>
           !telling.organizationId || !!staff.membership(userId, Number(telling.organizationId))
         const way = event === 'urged' ? 'remind' : 'send'
         notices[way](userIds.filter(isHere), { linkId: record.id, ...telling })
@@ -118,7 +119,7 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
         const record = records.get(id)
         if (record?.status === pending) atomic(() => renew(record))
       }
-      const concerning = (userId: number) => {
+      const concerning = (userId: UserId) => {
         // A new manager takes over what others stand in for.
         const peers = staff
           .organizationsOf(userId)
@@ -143,7 +144,7 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
       )
 
       /** The last answer. */
-      const close = (record: Record_, answer: Answer, userId: number, decision: Decision) => {
+      const close = (record: Record_, answer: Answer, userId: UserId, decision: Decision) => {
         // Who has left since it was filed reads nothing of it.
         const reads = (step: Step) => !!step.isCopy && answer === passed && isThere(step)
         const copied = record.steps.filter(reads).map(step => step.userId)
@@ -176,7 +177,7 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
             advance(records.change(record.id, { ...changes, ...newTrail(chain, record) } as Partial<T & Decided>)),
           ),
 
-        decide: (id: unknown, userId: number, answer: Answer, decision: Decision = {}): Record_ =>
+        decide: (id: unknown, userId: UserId, answer: Answer, decision: Decision = {}): Record_ =>
           atomic(() => {
             const record = find(id)
             const { auditProcessId, auditOpinion } = decision
@@ -225,14 +226,14 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
         },
 
         /** Keeps what a step has to bring before it can agree. */
-        prove(id: unknown, userId: number, proof: number) {
+        prove(id: unknown, userId: UserId, proof: number) {
           const record = find(id)
           if (record.status !== pending) refuse('该申请已处理')
           const step = stepOpenTo(userId, record) ?? refuse('尚未轮到您审批')
           change(record, { steps: record.steps.map(it => (it === step ? { ...it, proof } : it)) })
         },
 
-        withdraw: (id: unknown, userId: number): Record_ =>
+        withdraw: (id: unknown, userId: UserId): Record_ =>
           atomic(() => {
             const record = findOwn(id, userId)
             notices.touch(record.id)
@@ -241,7 +242,7 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
 
         end,
 
-        urge(id: unknown, userId: number) {
+        urge(id: unknown, userId: UserId) {
           const record = findOwn(id, userId)
           tell(record.turn, record, 'urged')
         },

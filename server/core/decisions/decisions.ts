@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
 import { inBatches } from '../jobs/batches'
 import type { Notices } from '../notices/notices'
@@ -24,7 +25,7 @@ export const openDecisions = (parts: { store: Store; staff: Staff; notices: Noti
     },
 
     /** Others stand in for who has left, or decide as managers, than these did until now. */
-    handOver(organizationId: number, before: number[]) {
+    handOver(organizationId: OrganizationId, before: UserId[]) {
       const now = [...staff.deciders(organizationId).userIds, ...staff.overseers(organizationId).userIds]
       const deciders = [...new Set([...before, ...now])]
       inBatches([...chains.renewals(deciders), ...questions.renewals()], 10, renew => renew())

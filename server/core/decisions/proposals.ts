@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import type { Store } from '../data/database'
 import { type Kind, kind, type Stored, type Where } from '../data/records'
@@ -26,7 +27,7 @@ export const openProposals = <T extends object, Proposal extends object>(
   how: Proposing<T, Proposal>,
 ) => {
   type Change = Proposal & { objectId: number }
-  const versions = kind<{ objectId: number; userId: number; time: string; content: T }>(store, `${name} version`, [
+  const versions = kind<{ objectId: number; userId: UserId; time: string; content: T }>(store, `${name} version`, [
     'objectId',
   ])
   const proposals = chain<Change>(`${name} change`, ['objectId status', 'organizationId', 'pmProjectId'], {

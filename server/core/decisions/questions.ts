@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
 import type { Kind, Stored, Where } from '../data/records'
 import type { Notices, Telling } from '../notices/notices'
@@ -9,12 +10,12 @@ interface Question<T> {
   /** The same that is asked again: it waits once. */
   same(record: T): Where<T>
   /** Whom it is asked now, and how; they may have changed since the last time. */
-  asks(record: Stored<T>): { userIds: number[]; says: Telling }
+  asks(record: Stored<T>): { userIds: UserId[]; says: Telling }
   nobody?: string
-  mayDecide(record: Stored<T>, userId: number): boolean
-  passed(record: Stored<T>, userId: number): void
+  mayDecide(record: Stored<T>, userId: UserId): boolean
+  passed(record: Stored<T>, userId: UserId): void
   /** What who asked for it reads. */
-  tells?(record: Stored<T>, status: Answer): { userIds: number[]; says: Telling } | undefined
+  tells?(record: Stored<T>, status: Answer): { userIds: UserId[]; says: Telling } | undefined
   /** Who asked these waits for the answer, even if the notice was deleted or its reader has left. */
   waits?: Where<T>
 }
@@ -78,7 +79,7 @@ export const openQuestions = ({
             tell(asked, true)
             return asked
           }),
-        decide: (id: unknown, userId: number, status: Answer, changes: Partial<T> = {}): Stored<T> =>
+        decide: (id: unknown, userId: UserId, status: Answer, changes: Partial<T> = {}): Stored<T> =>
           atomic(() => {
             const record = records.get(id) ?? refuse('申请不存在', codes.notFound)
             if (!mayDecide(record, userId)) refuse('权限不足', codes.noRight)

@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
 import { nextId } from '../data/records'
 import { managers, type Staff } from '../people/staff'
@@ -7,8 +8,8 @@ import { ended, passed, pending, rejected } from './status'
 /** A person in a chain; 0 waits, 3 may act now, 1 agreed, 2 rejected. */
 export interface Step {
   id: number
-  userId: number
-  organizationId: number | null
+  userId: UserId
+  organizationId: OrganizationId | null
   isCopy?: boolean
   result: 0 | 1 | 2 | 3
   opinion?: string
@@ -22,28 +23,28 @@ const nobodyYet = 0
 
 /** What a chain keeps in its record. */
 export interface Decided {
-  userId: number
-  organizationId: number | null
+  userId: UserId
+  organizationId: OrganizationId | null
   status: number
   /** Another one for each start: an answer to an earlier trail counts nothing. */
   auditProcessId: number
   isSequence: 0 | 1
   steps: Step[]
   /** Who may act now, for lists; as `acted` and `copied` are. */
-  turn: number[]
-  acted: number[]
-  copied: number[]
+  turn: UserId[]
+  acted: UserId[]
+  copied: UserId[]
   /** Another one when a change passes, or something in it is finished: what was written over an earlier one may undo that. */
   revision?: number
 }
 /** Is it up to them now? */
-export const isNext = ({ turn }: Pick<Decided, 'turn'>, userId: number) => turn.includes(userId)
+export const isNext = ({ turn }: Pick<Decided, 'turn'>, userId: UserId) => turn.includes(userId)
 
 type Filer = Pick<Decided, 'userId' | 'organizationId'>
 
 export interface Person {
   id: number
-  organizationId?: number | null
+  organizationId?: OrganizationId | null
 }
 
 export interface Chain {
@@ -65,13 +66,13 @@ interface Rules {
 /** Who may act in a chain, and in which order. */
 export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { byOthers, isOffices }: Rules) => {
   /** Whose people step in for an approver who has left. */
-  const standIns = (organizationId: number | null) =>
+  const standIns = (organizationId: OrganizationId | null) =>
     organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers)
   /** Still in the company for which they act; another one may employ them, too. */
   const isThere = ({ userId, organizationId }: Filer) =>
     staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
 
-  const decidersFor = ({ userId }: Pick<Filer, 'userId'>, organizationId: number | null) => {
+  const decidersFor = ({ userId }: Pick<Filer, 'userId'>, organizationId: OrganizationId | null) => {
     const found = standIns(organizationId)
     const others = byOthers ? found.filter(id => id !== userId) : []
     return others.length ? others : found
@@ -80,7 +81,11 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
   const officeOf = (step: Step, { organizationId }: Filer) =>
     isOffices ? organizationId : (step.organizationId ?? organizationId)
 
-  const stepOf = ({ id, organizationId: home }: Person, organizationId: number | null, isCopy = false): Step => {
+  const stepOf = (
+    { id, organizationId: home }: Person,
+    organizationId: OrganizationId | null,
+    isCopy = false,
+  ): Step => {
     const place = [home, organizationId].find(place => place && staff.membership(id, place)) ?? null
     return { id: nextId(store), userId: id, organizationId: place, result: 0, ...(isCopy ? { isCopy } : {}) }
   }
@@ -106,7 +111,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     },
 
     /** The step of each; without anybody the managers decide. */
-    stepsFor: (people: Person[], organizationId: number | null) =>
+    stepsFor: (people: Person[], organizationId: OrganizationId | null) =>
       (people.length ? people : [{ id: nobodyYet }]).map(person => stepOf(person, organizationId)),
 
     /** What a record keeps at the start of a chain. */
@@ -142,7 +147,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     },
 
     /** The step by which this person may act now: their own, or that of somebody who has left. */
-    stepOpenTo(userId: number, record: Pick<Decided, 'steps' | 'turn'>) {
+    stepOpenTo(userId: UserId, record: Pick<Decided, 'steps' | 'turn'>) {
       const open = record.steps.filter(step => step.result === 3)
       return (
         open.find(step => step.userId === userId && isThere(step)) ??
@@ -151,7 +156,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     },
 
     /** Who filed it, decides or reads along; the managers of its organization. The office's own matters stay there when somebody leaves. */
-    maySee: (record: Decided, userId: number) =>
+    maySee: (record: Decided, userId: UserId) =>
       (record.userId === userId && !(isOffices && staff.leftBy(userId).includes(record.organizationId!))) ||
       record.steps.some(
         step => step.userId === userId && isThere(step) && (!step.isCopy || record.status === passed),
@@ -161,7 +166,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
         staff.rolesOf(userId, record.organizationId).some(role => managers.includes(role))),
 
     /** How this person stands to it, for cards and buttons: as they decided, or others for them; 4 when nothing is left to them. */
-    standing(record: Decided, userId: number) {
+    standing(record: Decided, userId: UserId) {
       if (record.status === pending && it.stepOpenTo(userId, record)) return pending
       const own = record.steps.findLast(
         step => step.userId === userId && !step.isCopy && (step.result === 1 || step.result === 2),
@@ -170,7 +175,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     },
 
     /** The trail as pages read it. */
-    trail: (record: Decided, userId: number) => ({
+    trail: (record: Decided, userId: UserId) => ({
       id: record.auditProcessId,
       isSequence: record.isSequence,
       auditProcessDetails: record.steps.map(step => {

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
+import type { UserId } from '~/model/records/ids'
 import { isSound, openStore, type Store } from '../data/database'
 import { nowWorkingFor } from './slowWork'
 import type { AccountLimits } from '../requests/accountLimits'
@@ -102,7 +103,7 @@ export const openReadThread = (store: Store, folder: string, measure: AccountLim
   const run = async <Asked, Found>(
     { name, thread, work }: LargeRead<Asked, Found>,
     asked: Asked,
-    userId?: number,
+    userId?: UserId,
   ): Promise<Found> => {
     if (folder === ':memory:' || !existsSync(program)) return work(store, asked)
     const ask = threads.get(thread) ?? openThread(folder)
@@ -117,7 +118,7 @@ export const openReadThread = (store: Store, folder: string, measure: AccountLim
    * Rights are checked before: the work asks nobody. For whom it is done: each person's reads wait for one another, so
    * that they never hold up those of the others.
    */
-  return <Asked, Found>(read: LargeRead<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
+  return <Asked, Found>(read: LargeRead<Asked, Found>, asked: Asked, userId?: UserId): Promise<Found> => {
     if (!userId) return run(read, asked)
     const who = `${userId} ${read.thread}`
     const go = () => {

@@ -1,11 +1,12 @@
 import type { Say } from '~/model/im/wire'
+import type { UserId } from '~/model/records/ids'
 import { nowWorkingFor } from '../jobs/slowWork'
 
 const joined = 300
 const many = 500
 
 /** Tells phones what has changed of what they may show: names, no data. Changes close together are told once. */
-export const openChangeSignals = (after: (tell: () => void) => void, say: (userId: number, frame: Say) => void) => {
+export const openChangeSignals = (after: (tell: () => void) => void, say: (userId: UserId, frame: Say) => void) => {
   const waiting = new Map<number, Set<string>>()
 
   const flush = () => {
@@ -16,7 +17,7 @@ export const openChangeSignals = (after: (tell: () => void) => void, say: (userI
     waiting.clear()
   }
 
-  return (userIds: Iterable<number>, what: string) => {
+  return (userIds: Iterable<UserId>, what: string) => {
     const told = [...userIds]
     after(() => {
       if (!waiting.size && told.length) setTimeout(flush, joined).unref()

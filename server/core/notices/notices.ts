@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { NoticeRecord } from '~/model/records/notices'
 import { getDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
@@ -45,7 +46,7 @@ export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode
 export type Telling = Pick<Said, 'typeCode' | 'name'> & Partial<Said>
 export interface Notice extends Said {
   id: number
-  userId: number
+  userId: UserId
 }
 
 /** Wants something of its readers: the others inform, which makes no sound. */
@@ -59,7 +60,7 @@ export const asksSomething = ({
 
 interface Row {
   id: number
-  userId: number
+  userId: UserId
   category: number
   said: string
   params: string
@@ -83,13 +84,13 @@ type Place = string | number | null | undefined
  */
 export const openNotices = (
   store: Store,
-  changes: (userIds: Iterable<number>) => void = () => {},
-  told: (userIds: Iterable<number>, said: Said, id: number) => void = () => {},
+  changes: (userIds: Iterable<UserId>) => void = () => {},
+  told: (userIds: Iterable<UserId>, said: Said, id: number) => void = () => {},
   atomic = store.atomic,
 ) => {
   const { query } = store
   const rung = openRateLimits()
-  const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
+  const rows = kind<{ userId: UserId; code: Category }>(store, 'notice category', ['userId'])
   store.steps([
     {
       name: 'notices',
@@ -121,7 +122,7 @@ export const openNotices = (
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
-  const remembered = <T>(userId: number, question: string, ask: () => T): T => {
+  const remembered = <T>(userId: UserId, question: string, ask: () => T): T => {
     const own = answers.get(userId) ?? new Map<string, unknown>()
     if (own.has(question)) return own.get(question) as T
     const found = ask()
@@ -132,7 +133,7 @@ export const openNotices = (
     answers.set(userId, own.set(question, found))
     return found
   }
-  const changed = (userIds: Iterable<number>) => {
+  const changed = (userIds: Iterable<UserId>) => {
     for (const userId of userIds) answers.delete(userId)
     changes(userIds)
   }
@@ -148,7 +149,7 @@ export const openNotices = (
   })
   /** Most pages are read far more often than they change: a notice is put together once, and again when it says more. */
   const cards = new Map<number, { text: number; notice: Notice; record: NoticeRecord }>()
-  const card = (id: number, userId: number, text: number) => {
+  const card = (id: number, userId: UserId, text: number) => {
     const known = cards.get(id)
     if (known?.text === text) return known
     const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, id)!
@@ -167,7 +168,7 @@ export const openNotices = (
   }
 
   /** Conditions and values for what somebody reads in a place. */
-  const mine = (userId: number, organizationId: Place, code?: Category) => {
+  const mine = (userId: UserId, organizationId: Place, code?: Category) => {
     const inPlace = organizationId ? ' AND (n.organizationId = ? OR n.organizationId IS NULL)' : ''
     return {
       text: `n.userId = ?${inPlace}${code ? ' AND n.category = ?' : ''}`,
@@ -196,7 +197,7 @@ export const openNotices = (
   }
   const remove = (condition: string, values: unknown[]) =>
     atomic(() => {
-      const gone = query<{ text: number; userId: number }>(
+      const gone = query<{ text: number; userId: UserId }>(
         `DELETE FROM notice AS n WHERE ${condition} RETURNING text, userId`,
       ).all(...values)
       dropUnheld(gone.map(({ text }) => text))
@@ -208,7 +209,7 @@ export const openNotices = (
     `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
 
   const inPortions = openResumableWork(store, atomic)
-  const deliver = inPortions('a notice to many', portion, (userIds: number[], { text, said, replaces }: Delivery) => {
+  const deliver = inPortions('a notice to many', portion, (userIds: UserId[], { text, said, replaces }: Delivery) => {
     const all = JSON.stringify(userIds)
     const category = codes.indexOf(said.typeCode)
     if (replaces) {
@@ -241,7 +242,7 @@ export const openNotices = (
     },
   ])
   /** Each by whose it is and its id: what they are told of the same meanwhile stays. */
-  const callOff = inPortions('notices that are withdrawn', portion, (some: [userId: number, id: number][]) =>
+  const callOff = inPortions('notices that are withdrawn', portion, (some: [userId: UserId, id: number][]) =>
     remove('(n.userId, n.id) IN (SELECT value ->> 0, value ->> 1 FROM json_each(?))', [JSON.stringify(some)]),
   )
   const textsOf = (linkId: number) =>
@@ -261,7 +262,7 @@ export const openNotices = (
     withState: (state: (typeof states)[number]) => void states.push(state),
 
     /** Tells each receiver once. A reminder `replaces` the last one of the same kind and link that they hold. */
-    send(userIds: Iterable<number>, about: Telling, replaces = false) {
+    send(userIds: Iterable<UserId>, about: Telling, replaces = false) {
       const said: Said = {
         linkId: null,
         approvalType: null,
@@ -284,8 +285,8 @@ export const openNotices = (
     },
 
     /** At somebody's press: nobody is rung of the same again within an hour, unless they hold nothing of it any more. */
-    remind(userIds: Iterable<number>, about: Telling) {
-      const keyOf = (userId: number) => `${userId} ${about.linkId} ${about.typeCode} ${about.name}`
+    remind(userIds: Iterable<UserId>, about: Telling) {
+      const keyOf = (userId: UserId) => `${userId} ${about.linkId} ${about.typeCode} ${about.name}`
       const hold = new Set(about.linkId ? holders(Number(about.linkId)) : userIds)
       const others = [...new Set(userIds)].filter(userId => !hold.has(userId) || !rung.isReached(keyOf(userId), 1))
       if (others.length) rung.count(hour, ...others.map(keyOf))
@@ -293,7 +294,7 @@ export const openNotices = (
     },
 
     /** One that this user received. */
-    get(id: unknown, userId: number): Notice | undefined {
+    get(id: unknown, userId: UserId): Notice | undefined {
       const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, Number(id))
       return row && whole(row)
     },
@@ -320,7 +321,7 @@ export const openNotices = (
     holders,
 
     /** With a place in a company its notices go. */
-    leave(userId: number, organizationIds: number[]) {
+    leave(userId: UserId, organizationIds: OrganizationId[]) {
       if (!organizationIds.length) return
       const placeOf = query<number>(`SELECT said ->> 'organizationId' FROM notice_text WHERE id = ?`).pluck()
       const theirs = deliver.due().filter(text => organizationIds.includes(placeOf.get(text) as number))
@@ -332,10 +333,10 @@ export const openNotices = (
     },
 
     /** What they tell of is gone, and they with it; or it concerns these no more. */
-    withdraw(linkId: number, userIds: number[] = holders(linkId)) {
+    withdraw(linkId: number, userIds: UserId[] = holders(linkId)) {
       atomic(() => {
         deliver.cancel(textsOf(linkId), new Set(userIds))
-        const theirs = query<{ userId: number; id: number }>(
+        const theirs = query<{ userId: UserId; id: number }>(
           `SELECT n.userId, n.id FROM notice n WHERE ${ofSubject('linkId = ?')}`,
         ).all(linkId, JSON.stringify(userIds))
         callOff(
@@ -347,7 +348,7 @@ export const openNotices = (
     },
 
     /** Each category that holds something: its newest, and how many are unread. */
-    categories(userId: number, organizationId: Place) {
+    categories(userId: UserId, organizationId: Place) {
       const { text, values } = mine(userId, organizationId)
       const found = query<{ category: number; id: number; unread: number }>(
         `SELECT category, max(id) id, sum(unread) unread FROM notice n WHERE ${text} GROUP BY category ORDER BY category`,
@@ -355,7 +356,7 @@ export const openNotices = (
       return found.map(({ category, id, unread }) => ({ code: codes[category], latest: this.get(id, userId)!, unread }))
     },
 
-    page(asked: Asked, userId: number, organizationId: Place, code: Category) {
+    page(asked: Asked, userId: UserId, organizationId: Place, code: Category) {
       const { size, from } = partOf(asked, mostOfPage)
       const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => {
         const { text, values } = mine(userId, organizationId, code)
@@ -369,7 +370,7 @@ export const openNotices = (
       return { records: found.map(it => now(card(it.id, userId, it.text))), total }
     },
 
-    unread(userId: number, organizationId: Place, only = codes) {
+    unread(userId: UserId, organizationId: Place, only = codes) {
       const { text, values } = mine(userId, organizationId)
       const wanted = JSON.stringify(only.map(code => codes.indexOf(code)))
       const question = `SELECT count(*) n, max(id) id FROM notice n WHERE ${text} AND unread AND +category IN (SELECT value FROM json_each(?))`
@@ -378,7 +379,7 @@ export const openNotices = (
       )
     },
 
-    markRead(userId: number, organizationId: Place, code: Category) {
+    markRead(userId: UserId, organizationId: Place, code: Category) {
       const isNews = remembered(userId, `news ${code} ${organizationId}`, () => {
         const { text, values } = mine(userId, organizationId, code)
         return !!query(`SELECT 1 FROM notice n WHERE ${text} AND unread LIMIT 1`).get(...values)
@@ -391,14 +392,14 @@ export const openNotices = (
       })
     },
 
-    remove: (id: unknown, userId: number) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),
-    removeAll(userId: number, organizationId: Place, code: Category) {
+    remove: (id: unknown, userId: UserId) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),
+    removeAll(userId: UserId, organizationId: Place, code: Category) {
       const { text, values } = mine(userId, organizationId, code)
       remove(text, values)
     },
 
     /** The id under which a category's notices are deleted together. */
-    rowOf(userId: number, code: Category) {
+    rowOf(userId: UserId, code: Category) {
       return rows.first({ userId, code }) ?? atomic(() => rows.add({ userId, code }))
     },
     row: (id: unknown) => rows.get(id),

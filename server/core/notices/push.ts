@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { type Agent, request } from 'node:https'
 import { generateRequestDetails, generateVAPIDKeys, getVapidHeaders, type RequestDetails } from 'web-push'
 import { z } from 'zod'
+import type { UserId } from '~/model/records/ids'
 import { readJson } from '~/model/records/json'
 import type { Store } from '../data/database'
 import { type Notice, openPushLine, type Waiting } from './pushLine'
@@ -18,7 +19,7 @@ export interface PushSettings {
 
 interface Owner {
   clientId: string
-  userId: number
+  userId: UserId
   kind: string
 }
 interface Phone extends Omit<Owner, 'kind'> {
@@ -155,14 +156,14 @@ export const openPush = (
       change('DELETE FROM push WHERE clientId = ? AND userId <> ?', clientId, userId)
       change('DELETE FROM push WHERE userId = ? AND kind = ? AND clientId <> ?', userId, kind, clientId)
     },
-    reaches: (userId: number) =>
+    reaches: (userId: UserId) =>
       (reached ??= new Set(
-        query<{ userId: number }>('SELECT userId FROM push')
+        query<{ userId: UserId }>('SELECT userId FROM push')
           .all()
           .map(it => it.userId),
       )).has(userId),
     /** On one device, or on all. */
-    forget: (userId: number, clientId?: string) =>
+    forget: (userId: UserId, clientId?: string) =>
       change(
         'DELETE FROM push WHERE userId = ? AND (? IS NULL OR clientId = ?)',
         userId,
@@ -170,7 +171,7 @@ export const openPush = (
         clientId ?? null,
       ),
     /** Tells the devices that are wanted, and answers which. */
-    tell(userId: number, notice: Notice, isWanted: (clientId: string) => boolean = () => true): string[] {
+    tell(userId: UserId, notice: Notice, isWanted: (clientId: string) => boolean = () => true): string[] {
       const phones = query<{ clientId: string; subscription: string }>(
         'SELECT clientId, subscription FROM push WHERE userId = ?',
       ).all(userId)

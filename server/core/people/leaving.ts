@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
 import { kind, type Stored } from '../data/records'
 import type { Membership } from './staff'
@@ -10,7 +11,7 @@ interface Left extends Membership {
 }
 
 /** Whoever leaves a company leaves what they held there, too. */
-export const openLeaving = (store: Store, worksFor: (userId: number, organizationId: number) => boolean) => {
+export const openLeaving = (store: Store, worksFor: (userId: UserId, organizationId: OrganizationId) => boolean) => {
   const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone'])
   const fates = new Map<string, (place: Membership) => void>()
   /** Each by itself: what fails keeps nobody in a company that they leave. */

@@ -1,7 +1,8 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Employee, Staff } from './staff'
 
 export interface Named {
-  userId: number
+  userId: UserId
   name: string
   avatar: string
   departmentName: string
@@ -13,16 +14,16 @@ type Book = Pick<Staff, 'accounts' | 'people' | 'membership' | 'left' | 'placeNa
 /** Worked out once for the same people: the staff hands out the same list until one of them changes. */
 const known = new WeakMap<
   readonly Employee[],
-  { here: Map<number, Employee>; placeName?: ReturnType<Staff['placeNames']> }
+  { here: Map<UserId, Employee>; placeName?: ReturnType<Staff['placeNames']> }
 >()
 
 /** Who works somewhere today, and how people are told apart there: two may share a name, and one of them may have left. */
-export const peopleAt = (staff: Book, organizationId: number) => {
+export const peopleAt = (staff: Book, organizationId: OrganizationId) => {
   const people = staff.people(organizationId)
   const company = known.get(people) ?? { here: new Map(people.map(person => [person.userId, person])) }
   known.set(people, company)
   const { here } = company
-  const absent = (userId: number): Employee | undefined => {
+  const absent = (userId: UserId): Employee | undefined => {
     const account = staff.accounts.get(userId)
     const place = staff.membership(userId, organizationId) ?? staff.left.first({ userId, organizationId }, '-id')
     return (
@@ -43,12 +44,12 @@ export const peopleAt = (staff: Book, organizationId: number) => {
   return {
     here,
     /** Whom a form means: who has left drops out, unless they were asked before; who is locked out can't be seen there, and stays. */
-    meant(chosen: number[], before: number[]) {
+    meant(chosen: UserId[], before: UserId[]) {
       const [now, old] = [new Set(chosen), new Set(before)]
       const hidden = before.filter(id => !now.has(id) && !here.has(id) && staff.membership(id, organizationId))
       return [...chosen.filter(id => here.has(id) || old.has(id)), ...hidden]
     },
-    named(userIds: Iterable<number>): Named[] {
+    named(userIds: Iterable<UserId>): Named[] {
       const found = [...userIds].flatMap(userId => here.get(userId) ?? absent(userId) ?? [])
       const others = found.filter(({ userId }) => !here.has(userId))
       const placeName = others.length
@@ -71,8 +72,8 @@ export const peopleAt = (staff: Book, organizationId: number) => {
 /** What tells people of one list apart, by their ids: their department, and the company of guests from elsewhere in the group. */
 export const workplaces = (
   staff: Book & Pick<Staff, 'memberships' | 'organizations'>,
-  organizationId: number | null,
-  userIds: number[],
+  organizationId: OrganizationId | null,
+  userIds: UserId[],
 ) => {
   const { here, named } = peopleAt(staff, organizationId ?? 0)
   const guests = userIds.flatMap(userId => {
@@ -81,7 +82,7 @@ export const workplaces = (
     return account ? [{ ...place, account }] : []
   })
   const nameOf = staff.placeNames(guests)
-  const places = new Map<number, { departmentName: string; organizationName?: string }>()
+  const places = new Map<UserId, { departmentName: string; organizationName?: string }>()
   for (const { userId, departmentName } of named(userIds.filter(id => here.has(id))))
     places.set(userId, { departmentName })
   for (const guest of guests)
@@ -89,5 +90,5 @@ export const workplaces = (
       departmentName: nameOf(guest),
       organizationName: staff.organizations.get(guest.organizationId)?.name,
     })
-  return (userId: number) => places.get(userId)
+  return (userId: UserId) => places.get(userId)
 }

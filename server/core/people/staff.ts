@@ -1,9 +1,11 @@
+import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
 import { derivedCache } from '../data/derivedCache'
 import { kind, type Stored } from '../data/records'
 import { openLeaving } from './leaving'
 
 export interface Account {
+  id?: UserId
   /** Also the account name; 11 characters. */
   mobile: string
   password?: string
@@ -20,29 +22,31 @@ export interface Account {
 }
 
 export interface Organization {
+  id?: OrganizationId
   name: string
-  parentId: number | null
+  parentId: OrganizationId | null
   /** Not shown to people who look for an organization to join. */
   unlisted?: boolean
 }
 
 export interface Department {
+  id?: DepartmentId
   name: string
-  organizationId: number
+  organizationId: OrganizationId
   /** The organization itself for a department of the top level. */
-  parentId: number
+  parentId: DepartmentId | OrganizationId
 }
 
 /** Somebody's place in one organization. */
 export interface Membership {
-  userId: number
-  organizationId: number
+  userId: UserId
+  organizationId: OrganizationId
   /** null: directly under the organization. */
-  departmentId: number | null
+  departmentId: DepartmentId | null
   /** The department before this one. */
-  before?: { departmentId: number | null; until: number }
+  before?: { departmentId: DepartmentId | null; until: number }
   /** Heads this department. */
-  heads?: number[]
+  heads?: DepartmentId[]
   roles: string[]
   position?: string
   /** 1 full-time, 2 intern, 3 other */
@@ -54,12 +58,12 @@ export interface Membership {
   firstDay?: string
   /** yyyy-MM-dd */
   lastDay?: string
-  superiorId?: number
+  superiorId?: UserId
 }
 
 /** What people tell of themselves, wherever they work. */
 export interface PersonFile extends Record<string, unknown> {
-  userId: number
+  userId: UserId
 }
 
 export type Employee = Stored<Membership> & { account: Stored<Account> }
@@ -91,7 +95,7 @@ export const openStaff = (store: Store) => {
   const organizations = kind<Organization>(store, 'organization', ['parentId'])
   const existing = kind<Department>(store, 'department', ['organizationId', 'parentId'])
   /** What was filed in their name still says so. */
-  const dissolved = kind<{ departmentId: number; name: string }>(store, 'dissolved department', ['departmentId'])
+  const dissolved = kind<{ departmentId: DepartmentId; name: string }>(store, 'dissolved department', ['departmentId'])
   const dissolutions: ((gone: Stored<Department>[]) => void)[] = []
   const departments = {
     ...existing,
@@ -100,7 +104,7 @@ export const openStaff = (store: Store) => {
       if (gone) dissolved.add({ departmentId: gone.id, name: gone.name })
       existing.remove(id)
     },
-    nameOf: (id: number | null | undefined) =>
+    nameOf: (id: DepartmentId | null | undefined) =>
       id ? ((existing.get(id) ?? dissolved.first({ departmentId: id }))?.name ?? '') : '',
   }
   const places = kind<Membership>(store, 'membership', [
@@ -137,12 +141,12 @@ export const openStaff = (store: Store) => {
       run: `UPDATE ${accounts.table} SET data = json_set(data, '$.state', 'active') WHERE data ->> 'state' = 'left'`,
     },
   ])
-  const [listeners, movers]: ((userId: number) => void)[][] = [[], []]
+  const [listeners, movers]: ((userId: UserId) => void)[][] = [[], []]
   /** Who works where is read by many lists. */
   const keep = derivedCache(accounts, memberships)
-  const placeIds = new Map<number, Map<number, number>>()
+  const placeIds = new Map<OrganizationId, Map<UserId, number>>()
 
-  const membership = (userId: number, organizationId: number) => {
+  const membership = (userId: UserId, organizationId: OrganizationId) => {
     const id = placeIds.get(organizationId)?.get(userId)
     const place = id === undefined ? undefined : memberships.get(id)
     // The id of a place that was undone goes to the next record, perhaps to somebody else's place.
@@ -150,10 +154,10 @@ export const openStaff = (store: Store) => {
       ? place
       : memberships.first({ userId, organizationId })
   }
-  const isActive = (userId: number) => accounts.get(userId)?.state === 'active'
+  const isActive = (userId: UserId) => accounts.get(userId)?.state === 'active'
 
   /** The roles that hold in this organization; those of a super administrator hold everywhere. */
-  const rolesOf = (userId: number, organizationId?: number, own = memberships.find({ userId })): string[] => {
+  const rolesOf = (userId: UserId, organizationId?: OrganizationId, own = memberships.find({ userId })): string[] => {
     const everywhere = own.some(member => member.roles.includes(superAdmin)) ? [superAdmin] : []
     const here = own.find(member => member.organizationId === organizationId)
     const heads = here?.heads?.length ? ['ROLE_DEPARTMENT_MANAGER'] : []
@@ -161,28 +165,28 @@ export const openStaff = (store: Store) => {
   }
 
   /** Holders of one of these roles, in the organization or anywhere. */
-  const holders = (organizationId: number | undefined, ...roles: string[]): number[] => {
+  const holders = (organizationId: OrganizationId | undefined, ...roles: string[]): UserId[] => {
     const found = memberships.find({ organizationId, roles: { has: roles } }).map(({ userId }) => userId)
     return [...new Set(found)].filter(isActive)
   }
 
   interface Deciders {
-    userIds: number[]
-    organizationId: number | null
+    userIds: UserId[]
+    organizationId: OrganizationId | null
   }
   /** Who decides for a company without managers: those of the one above, or else the super administrators, who work elsewhere. */
-  const overseers = (organizationId: number): Deciders => {
+  const overseers = (organizationId: OrganizationId): Deciders => {
     const parentId = organizations.get(organizationId)?.parentId
     return parentId ? deciders(parentId) : { userIds: holders(undefined, superAdmin), organizationId: null }
   }
   /** Who decides on what is asked of an organization, and where they read of it. */
-  const deciders = (organizationId: number): Deciders => {
+  const deciders = (organizationId: OrganizationId): Deciders => {
     const own = holders(organizationId, ...managers)
     return own.length ? { userIds: own, organizationId } : overseers(organizationId)
   }
 
   /** The managers of a holding may do for the companies below what a super administrator may do for all. */
-  const leads = (userId: number, organizationId: number): boolean => {
+  const leads = (userId: UserId, organizationId: OrganizationId): boolean => {
     const parentId = organizations.get(organizationId)?.parentId
     return parentId
       ? leads(userId, parentId)
@@ -190,13 +194,13 @@ export const openStaff = (store: Store) => {
   }
 
   /** Companies where somebody has worked and does no more. */
-  const leftBy = (userId: number) =>
+  const leftBy = (userId: UserId) =>
     [...new Set(left.find({ userId }).map(place => place.organizationId))].filter(
       id => !membership(userId, id) && !rolesOf(userId).includes(superAdmin),
     )
 
   /** The departments that somebody heads, with all below. */
-  const headed = (userId: number, organizationId: number) => {
+  const headed = (userId: UserId, organizationId: OrganizationId) => {
     const heads = membership(userId, organizationId)?.heads ?? []
     const isBelow = (id: number): boolean => {
       const found = heads.length ? departments.get(id) : undefined
@@ -212,8 +216,8 @@ export const openStaff = (store: Store) => {
     memberships,
 
     /** One's own file; changes add to what stands there. */
-    fileOf: (userId: number): PersonFile => files.first({ userId }) ?? { userId },
-    changeFile(userId: number, changes: Record<string, unknown>) {
+    fileOf: (userId: UserId): PersonFile => files.first({ userId }) ?? { userId },
+    changeFile(userId: UserId, changes: Record<string, unknown>) {
       const known = files.first({ userId })
       if (known) files.change(known.id, changes)
       else files.add({ userId, ...changes })
@@ -233,13 +237,13 @@ export const openStaff = (store: Store) => {
     },
 
     /** Name, picture, state or place of somebody has changed: the message service keeps in step. */
-    onChange: (listener: (userId: number) => void) => void listeners.push(listener),
-    onMove: (listener: (userId: number) => void) => void movers.push(listener),
-    changed: (userId: number) => [...listeners, ...movers].forEach(tell => tell(userId)),
+    onChange: (listener: (userId: UserId) => void) => void listeners.push(listener),
+    onMove: (listener: (userId: UserId) => void) => void movers.push(listener),
+    changed: (userId: UserId) => [...listeners, ...movers].forEach(tell => tell(userId)),
     /** Only how they are shown: what they may do, and what waits for them, is as before. */
-    renamed: (userId: number) => listeners.forEach(tell => tell(userId)),
+    renamed: (userId: UserId) => listeners.forEach(tell => tell(userId)),
     /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
-    coming: (_organizationId: number): { userId: number; departmentId: number | null }[] => [],
+    coming: (_organizationId: OrganizationId): { userId: UserId; departmentId: DepartmentId | null }[] => [],
     /** Departments of one company go, and their people are still in them. */
     onDissolve: (listener: (gone: Stored<Department>[]) => void) => void dissolutions.push(listener),
     dissolve: (gone: Stored<Department>[]) => dissolutions.forEach(tell => tell(gone)),
@@ -252,14 +256,14 @@ export const openStaff = (store: Store) => {
     rolesOf,
     holders,
 
-    organizationsOf: (userId: number): Stored<Organization>[] =>
+    organizationsOf: (userId: UserId): Stored<Organization>[] =>
       memberships
         .find({ userId })
         .map(member => organizations.get(member.organizationId))
         .filter(found => found !== undefined),
 
     /** Everybody who works in the organization, with their account. */
-    people(organizationId: number): readonly Employee[] {
+    people(organizationId: OrganizationId): readonly Employee[] {
       return keep(`${organizationId}`, () => {
         const places = memberships.some(memberships.ids({ organizationId }).sort((one, other) => one - other))
         placeIds.set(organizationId, new Map(places.map(({ userId, id }) => [userId, id])))
@@ -272,7 +276,7 @@ export const openStaff = (store: Store) => {
     },
 
     /** Who isn't among the organization's people, though it may still owe them something: who is locked out, or has left since then. */
-    absent(organizationId: number, since: number): (Employee & { time?: number })[] {
+    absent(organizationId: OrganizationId, since: number): (Employee & { time?: number })[] {
       const locked = memberships.some(memberships.ids({ organizationId })).filter(({ userId }) => !isActive(userId))
       const gone = new Map(left.find({ organizationId, time: { from: since } }).map(place => [place.userId, place]))
       return [...locked, ...[...gone.values()].filter(({ userId }) => !membership(userId, organizationId))].flatMap(
@@ -284,7 +288,7 @@ export const openStaff = (store: Store) => {
     },
 
     /** Names the departments of these people; of two who share one and a name, the phone number tells who is who. */
-    placeNames(people: readonly Placed[], nameOf: (id: number | null) => string = departments.nameOf) {
+    placeNames(people: readonly Placed[], nameOf: (id: DepartmentId | null) => string = departments.nameOf) {
       const keyOf = ({ departmentId, account }: Placed) => `${departmentId} ${account.name}`
       const [once, twice] = [new Set<string>(), new Set<string>()]
       for (const key of people.map(keyOf)) (once.has(key) ? twice : once).add(key)
@@ -295,12 +299,12 @@ export const openStaff = (store: Store) => {
     },
 
     /** Whom somebody may name as approver, reader or guest: who works where they do, and there if a place is named. */
-    colleagues(userId: number) {
+    colleagues(userId: UserId) {
       const own = new Set(memberships.find({ userId }).map(place => place.organizationId))
       const everywhere = rolesOf(userId).includes(superAdmin)
       let asked = 0
-      let all: Set<number> | undefined
-      return (id: number, at?: number | null) => {
+      let all: Set<UserId> | undefined
+      return (id: UserId, at?: OrganizationId | null) => {
         // Of thousands each would be a question of its own.
         if (!at && !everywhere && ++asked > 100)
           return (all ??= new Set([...own].flatMap(place => this.people(place).map(({ userId }) => userId)))).has(id)
@@ -320,7 +324,11 @@ export const openStaff = (store: Store) => {
      * Approvers and readers may work elsewhere: a company's list leaves out only what concerns somebody in another one of
      * theirs, and what is over in one that they have left.
      */
-    heardIn(userId: number, organizationId: number | undefined, isOver = true): { organizationId?: (number | null)[] } {
+    heardIn(
+      userId: UserId,
+      organizationId: OrganizationId | undefined,
+      isOver = true,
+    ): { organizationId?: (number | null)[] } {
       const others = organizationId
         ? memberships
             .find({ userId })
@@ -347,7 +355,7 @@ export const openStaff = (store: Store) => {
     leads,
 
     /** Makes somebody a manager of these companies, with every function. */
-    manage(userId: number, organizationIds: number[]) {
+    manage(userId: UserId, organizationIds: OrganizationId[]) {
       for (const organizationId of organizationIds) {
         const place = membership(userId, organizationId)
         const roles = [...new Set([...(place?.roles ?? []), ...Object.keys(functions)])]
@@ -366,19 +374,19 @@ export const openStaff = (store: Store) => {
     },
 
     /** Which departments somebody may run: those that they head, or as a manager every one. */
-    runs(userId: number, organizationId: number) {
+    runs(userId: UserId, organizationId: OrganizationId) {
       const manages =
         rolesOf(userId, organizationId).some(role => managers.includes(role)) ||
         deciders(organizationId).userIds.includes(userId)
       const heads = headed(userId, organizationId)
-      return (id: number) => manages || heads(id)
+      return (id: DepartmentId | OrganizationId) => manages || heads(id)
     },
 
     /**
      * Whose days and reports somebody follows: everybody's in one of these roles, else those of the departments that they
      * head; who has left from there still has past ones.
      */
-    follows(userId: number, organizationId: number, ...roles: string[]): ((id: number) => boolean) | undefined {
+    follows(userId: UserId, organizationId: OrganizationId, ...roles: string[]): ((id: UserId) => boolean) | undefined {
       if (rolesOf(userId, organizationId).some(role => roles.includes(role))) return () => true
       const heads = headed(userId, organizationId)
       const places = new Map(

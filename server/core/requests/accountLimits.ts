@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { getFormattedDate } from '~/model/rules/dates'
 import { derivedCache } from '../data/derivedCache'
 import { refuse } from '../refusal'
@@ -73,13 +74,13 @@ export const openAccountLimits = ({ memberships }: Staff) => {
   const taken = new Map<string, number>()
   const kinds = derivedCache(memberships)
   /** Asked several times by each request. */
-  const kindOf = (userId: number) => kinds(userId, () => (memberships.first({ userId }) ? 'employee' : 'free'))
+  const kindOf = (userId: UserId) => kinds(userId, () => (memberships.first({ userId }) ? 'employee' : 'free'))
 
   const it = {
-    of: (userId: number) => allowances[kindOf(userId)],
+    of: (userId: UserId) => allowances[kindOf(userId)],
     text: (what: Daily) => texts[what],
     /** What is left of it after that, below 0 when it was too much. */
-    take(userId: number, what: Daily, amount: number): number {
+    take(userId: UserId, what: Daily, amount: number): number {
       const now = Math.floor(Date.now() / 60_000)
       if (now !== minute) {
         minute = now
@@ -95,11 +96,11 @@ export const openAccountLimits = ({ memberships }: Staff) => {
       return allowances[kind][what] - sum
     },
     /** For ms of the office's thread; answers how many times longer they rest. */
-    pay(userId: number, ms: number) {
+    pay(userId: UserId, ms: number) {
       it.take(userId, 'busy', Math.min(ms, longest))
       return it.of(userId).rest
     },
-    needs(userId: number, what: Daily, amount = 0) {
+    needs(userId: UserId, what: Daily, amount = 0) {
       if (it.take(userId, what, amount) < 0) refuse(texts[what])
     },
   }

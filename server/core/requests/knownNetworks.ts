@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
 import type { Staff } from '../people/staff'
 
@@ -26,7 +27,7 @@ export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
   /** Written down since last night. */
   const seen = new Set<string>()
   /** In the morning thousands come: each by itself would reach the disk before the next is answered. */
-  const due: [userId: number, network: string][] = []
+  const due: [userId: UserId, network: string][] = []
   const write = () => {
     const all = due.splice(0)
     if (!all.length || !store.sql.open) return
@@ -38,7 +39,7 @@ export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
   }
 
   const it = {
-    isKnown(userId: number | undefined, network: string) {
+    isKnown(userId: UserId | undefined, network: string) {
       write()
       return !!userId && !!query('SELECT 1 FROM login_network WHERE userId = ? AND network = ?').get(userId, network)
     },
@@ -50,10 +51,10 @@ export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
         `SELECT 1 FROM login_network n JOIN ${memberships.table} m ON m.data ->> 'userId' = +n.userId WHERE n.network = ? LIMIT 1`,
       ).get(network)
     },
-    came: (userId: number, network: string) =>
+    came: (userId: UserId, network: string) =>
       void query('INSERT OR REPLACE INTO login_network VALUES (?, ?, ?)').run(userId, network, Date.now()),
     /** Phones stay logged in for months, and whoever has set up the office at home works here. */
-    works(userId: number, address: string) {
+    works(userId: UserId, address: string) {
       const key = `${userId} ${address}`
       if (seen.has(key)) return
       seen.add(key)

@@ -1,11 +1,12 @@
 import { createHmac, hash as digest, randomBytes } from 'node:crypto'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
 import { codes, refuse } from '../refusal'
 
 export interface Session {
-  userId: number
+  userId: UserId
   /** The organization that the session was opened for by the last refresh. */
-  organizationId: number | null
+  organizationId: OrganizationId | null
   /** The device's push id. */
   deviceToken: string | null
   clientId: string | null
@@ -148,7 +149,7 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
     },
 
     /** All of a user's, such as after leaving the company. */
-    endAll(userId: number) {
+    endAll(userId: UserId) {
       store.query('DELETE FROM session WHERE userId = ?').run(userId)
       known.clear()
     },

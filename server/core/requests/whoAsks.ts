@@ -1,4 +1,5 @@
 import type { FastifyRequest } from 'fastify'
+import type { OrganizationId } from '~/model/records/ids'
 import { versionOf } from '../data/derivedCache'
 import type { Stored } from '../data/records'
 import type { Office } from '../office'
@@ -22,15 +23,15 @@ export const bearer = (request: Pick<FastifyRequest, 'headers'>) =>
 
 interface Standing {
   version: number | undefined
-  named: number | undefined
+  named: OrganizationId | undefined
   user: Stored<Account>
-  organizationId: number | undefined
+  organizationId: OrganizationId | undefined
   roles: string[]
 }
 const standings = new WeakMap<Session, Standing>()
 
 /** Who a session's user is in an organization; worked out anew when anybody's account or place has changed. */
-const standing = ({ staff }: Office, session: Session, named: number | undefined): Standing => {
+const standing = ({ staff }: Office, session: Session, named: OrganizationId | undefined): Standing => {
   const version = versionOf(staff.accounts, staff.memberships)
   const known = standings.get(session)
   if (known && known.version === version && known.named === named) return known
@@ -38,7 +39,8 @@ const standing = ({ staff }: Office, session: Session, named: number | undefined
   if (user.state === 'disabled') refuse('账号已被禁用', codes.disabled)
   const places = staff.memberships.find({ userId: user.id })
   const isEverywhere = staff.rolesOf(user.id, undefined, places).includes(superAdmin)
-  const worksFor = (id: number | null | undefined) => isEverywhere || places.some(place => place.organizationId === id)
+  const worksFor = (id: OrganizationId | null | undefined) =>
+    isEverywhere || places.some(place => place.organizationId === id)
   // Whoever has left one of their companies would find every page of it empty.
   if (session.organizationId && !worksFor(session.organizationId)) refuse('您已离职请重新登录', codes.left)
   const organizationId = worksFor(named) ? named : undefined
@@ -58,15 +60,15 @@ export interface Asker {
   session: Session
   token: string
   /** The organization that the request is for: only ever one that the user belongs to. */
-  organizationId: number | undefined
+  organizationId: OrganizationId | undefined
   /** The user's roles in that organization. */
   roles: string[]
   /** Refuses everybody who holds none of the roles. */
   needs(...roles: string[]): void
   /** The organization, refused when there is none or a foreign one was named. */
-  here(): number
+  here(): OrganizationId
   /** The same for an organization named in the body or the path. */
-  belongs(organizationId: unknown): number
+  belongs(organizationId: unknown): OrganizationId
 }
 
 /** Who asks, for what organization, with what rights; refused when the session or the membership has ended. */
@@ -83,7 +85,7 @@ export const whoAsks = (
   const header = textsOf({ id: request.headers.id }).id
   const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined
   const { user, organizationId, roles } = standing(office, session, named)
-  const isMember = (id: number) =>
+  const isMember = (id: OrganizationId) =>
     !!office.staff.membership(user.id, id) || office.staff.rolesOf(user.id).includes(superAdmin)
   const belongs = (id: unknown) => (isMember(Number(id)) ? Number(id) : refuse('您不属于该组织机构', codes.noRight))
   const needs = (...wanted: string[]) => {

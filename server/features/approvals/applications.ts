@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { kindOf, noticeParamsOf } from '~/model/rules/applications'
 import {
   car,
@@ -21,7 +22,7 @@ const forOneself = new Set([meetingRoom, requisition, car, supplies, carAccess, 
 
 /** The chains of all applications. */
 export const openApplications = ({ staff, decisions, applicationEffects, notices }: Office) => {
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
   const results: Record<number, string> = {
     [passed]: '已通过',
     [rejected]: '被驳回',

@@ -16,6 +16,7 @@ import type { Stored, Where } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { receiveOne } from '../files'
 import { applicationBodies } from '~/model/bodies/applications'
+import type { UserId } from '~/model/records/ids'
 import { furnishApplications } from './demo'
 import { openApplications } from './applications'
 
@@ -53,7 +54,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
     return record && { status: notice.params.personType === 1 ? chain.standing(record, notice.userId) : record.status }
   })
 
-  const shown = (record: Stored<Filed>, userId: number): ApplicationRecord => {
+  const shown = (record: Stored<Filed>, userId: UserId): ApplicationRecord => {
     const { turn: _, acted: __, copied: ___, steps, auditProcessId: ____, isSequence: _____, ...fields } = record
     const applicant = staff.accounts.get(record.userId)
     const own = steps.findLast((step: Step) => step.userId === userId && !step.isCopy)
@@ -143,7 +144,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
     status: number[]
     startDate?: string
     endDate?: string
-    applicationUserIds: number[]
+    applicationUserIds: UserId[]
     keyword: string
   }
   /** `list` says what is in it at all. */
@@ -159,7 +160,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
     ...list,
   })
 
-  const list = (query: Parameters<typeof records.page>[0], where: Where<Filed>, userId: number) => {
+  const list = (query: Parameters<typeof records.page>[0], where: Where<Filed>, userId: UserId) => {
     const { records: found, total } = records.page(query, where, '-id')
     return { records: found.map(record => shown(record, userId)), total }
   }

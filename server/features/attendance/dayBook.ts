@@ -1,4 +1,5 @@
 import type { RuleTerms } from '~/model/records/attendance'
+import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { reclock } from '~/model/rules/applicationTypes'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt, type Duty, settlingMoments } from '~/model/rules/attendance/duty'
@@ -12,8 +13,8 @@ import { openClosures } from '../../core/jobs/closures'
 
 export interface PunchRow {
   id: number
-  organizationId: number
-  userId: number
+  organizationId: OrganizationId
+  userId: UserId
   /** The schedule day, not always that of the moment. */
   date: string
   time: number
@@ -29,8 +30,8 @@ export interface PunchRow {
 }
 export interface ExcuseRow extends Excuse {
   applicationId: number
-  userId: number
-  organizationId: number
+  userId: UserId
+  organizationId: OrganizationId
   /** Of work, as its form counted them. */
   hours: number
 }
@@ -41,7 +42,7 @@ export interface KeptDay {
   /** Days of earlier versions whose rule was gone by then have none. */
   terms?: RuleTerms
   /** Where they worked then: 0 directly under the organization, undefined on days of earlier versions. */
-  departmentId?: number
+  departmentId?: DepartmentId
   isClosed: boolean
 }
 
@@ -156,7 +157,7 @@ export const openDayBook = (store: Store) => {
   interface StoredDay {
     dutyId: number
     termsId: number | null
-    departmentId: number | null
+    departmentId: DepartmentId | null
   }
   const keptOf = ({ date, dutyId, termsId, departmentId }: StoredDay & { date: string }) => ({
     duty: { ...dutyOf(dutyId), date },
@@ -169,7 +170,7 @@ export const openDayBook = (store: Store) => {
   }
 
   // One person's rows are few: the plus keeps indexes of the organization from leading away from them.
-  const punchesOf = (userId: number, organizationId: number, from: string, to = from) =>
+  const punchesOf = (userId: UserId, organizationId: OrganizationId, from: string, to = from) =>
     query<PunchRow>(
       'SELECT * FROM punch WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY time, id',
     ).all(userId, from, to, organizationId)
@@ -189,7 +190,7 @@ export const openDayBook = (store: Store) => {
   })
 
   /** Passed applications that touch these days. */
-  const excusesOf = (userId: number, organizationId: number, from: string, to = from): ExcuseRow[] =>
+  const excusesOf = (userId: UserId, organizationId: OrganizationId, from: string, to = from): ExcuseRow[] =>
     query<StoredExcuse>(
       'SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? AND +organizationId = ? ORDER BY applicationId',
     )
@@ -212,16 +213,16 @@ export const openDayBook = (store: Store) => {
   return {
     punchesOf,
     /** Who was there, if only elsewhere. */
-    clockedOn: (organizationId: number, date: string) =>
+    clockedOn: (organizationId: OrganizationId, date: string) =>
       new Set(
-        query<{ userId: number }>('SELECT DISTINCT userId FROM punch WHERE organizationId = ? AND date = ?')
+        query<{ userId: UserId }>('SELECT DISTINCT userId FROM punch WHERE organizationId = ? AND date = ?')
           .all(organizationId, date)
           .map(({ userId }) => userId),
       ),
     excusesOf,
     judged,
 
-    day(userId: number, organizationId: number, date: string): KeptDay | undefined {
+    day(userId: UserId, organizationId: OrganizationId, date: string): KeptDay | undefined {
       const found = query<StoredDay & { next: number | null }>(
         'SELECT dutyId, termsId, departmentId, next FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
       ).get(userId, date, organizationId)
@@ -229,8 +230,8 @@ export const openDayBook = (store: Store) => {
     },
     /** Without a result the day asked nothing. */
     keepDay(
-      userId: number,
-      organizationId: number,
+      userId: UserId,
+      organizationId: OrganizationId,
       { date, ...duty }: Duty,
       { terms, departmentId }: Pick<KeptDay, 'terms' | 'departmentId'>,
       day: Day | undefined,
@@ -258,15 +259,15 @@ export const openDayBook = (store: Store) => {
       )
     },
     /** Nobody has clocked yet, and something else is asked of the day. */
-    forget: (userId: number, organizationId: number, date: string) =>
+    forget: (userId: UserId, organizationId: OrganizationId, date: string) =>
       void query('DELETE FROM day WHERE userId = ? AND date = ? AND organizationId = ? AND next IS NOT NULL').run(
         userId,
         date,
         organizationId,
       ),
     /** Whose day is written down. */
-    keptOn: (organizationId: number, date: string) =>
-      query<{ userId: number }>('SELECT userId FROM day WHERE organizationId = ? AND date = ?')
+    keptOn: (organizationId: OrganizationId, date: string) =>
+      query<{ userId: UserId }>('SELECT userId FROM day WHERE organizationId = ? AND date = ?')
         .all(organizationId, date)
         .map(({ userId }) => userId),
     /** What a rule that is gone said last. */
@@ -276,7 +277,7 @@ export const openDayBook = (store: Store) => {
       )
       return found && termsOf(found.id)
     },
-    hasDaysBefore: (userId: number, organizationId: number, date: string) =>
+    hasDaysBefore: (userId: UserId, organizationId: OrganizationId, date: string) =>
       !!query('SELECT 1 FROM day WHERE userId = ? AND date < ? AND organizationId = ? LIMIT 1').get(
         userId,
         date,
@@ -284,7 +285,7 @@ export const openDayBook = (store: Store) => {
       ),
     /** Open days of which something has become certain. */
     due: (now: number, amount: number) =>
-      query<{ userId: number; organizationId: number; date: string }>(
+      query<{ userId: UserId; organizationId: OrganizationId; date: string }>(
         'SELECT userId, organizationId, date FROM day WHERE next <= ? LIMIT ?',
       ).all(now, amount),
 
@@ -299,8 +300,8 @@ export const openDayBook = (store: Store) => {
       for (const table of ['day', 'overtime']) query(`DELETE FROM ${table} WHERE date > ?`).run(today)
       query('DELETE FROM punch WHERE time > ?').run(now + 60_000)
       for (const { userId, organizationId, date, dutyId } of query<{
-        userId: number
-        organizationId: number
+        userId: UserId
+        organizationId: OrganizationId
         date: string
         dutyId: number
       }>('SELECT userId, organizationId, date, dutyId FROM day WHERE date >= ?').all(dayAfter(today, -1))) {
@@ -327,7 +328,7 @@ export const openDayBook = (store: Store) => {
         hours,
       ),
     /** Passed applications with a part in this range. */
-    excusesIn: (organizationId: number, from: string, to: string, userId?: number): ExcuseRow[] =>
+    excusesIn: (organizationId: OrganizationId, from: string, to: string, userId?: UserId): ExcuseRow[] =>
       query<StoredExcuse>(
         `SELECT * FROM excuse WHERE ${userId === undefined ? 'organizationId = ?' : '+organizationId = ? AND userId = ?'} AND until >= ? AND since < ? ORDER BY applicationId`,
       )
@@ -335,7 +336,7 @@ export const openDayBook = (store: Store) => {
         .map(excuse),
 
     /** Minutes by day. */
-    overtimes: (userId: number, organizationId: number, from: string, to = from) =>
+    overtimes: (userId: UserId, organizationId: OrganizationId, from: string, to = from) =>
       new Map(
         query<{ date: string; minutes: number }>(
           'SELECT date, minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?',
@@ -344,8 +345,8 @@ export const openDayBook = (store: Store) => {
           .map(({ date, minutes }) => [date, minutes]),
       ),
     keepOvertime(
-      userId: number,
-      organizationId: number,
+      userId: UserId,
+      organizationId: OrganizationId,
       date: string,
       found: { dateType: number; checkComputation: number; minutes: number } | undefined,
     ) {
@@ -387,7 +388,7 @@ export const openDayBook = (store: Store) => {
       return made
     },
     punch: (id: unknown) => query<PunchRow>('SELECT * FROM punch WHERE id = ?').get(Number(id)),
-    punchesOutside: (organizationId: number, from: string, to: string, userIds?: number[]) =>
+    punchesOutside: (organizationId: OrganizationId, from: string, to: string, userIds?: UserId[]) =>
       query<PunchRow>(
         `SELECT * FROM punch WHERE organizationId = ? AND date >= ? AND date <= ? AND clockType = ${outOfOffice} ORDER BY time DESC`,
       )
@@ -395,7 +396,7 @@ export const openDayBook = (store: Store) => {
         .filter(({ userId }) => !userIds?.length || userIds.includes(userId)),
 
     /** By day: whose went wrong. */
-    faulty: (organizationId: number, from: string, to: string) =>
+    faulty: (organizationId: OrganizationId, from: string, to: string) =>
       query<{ date: string; people: string }>(
         'SELECT date, json_group_array(userId) people FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state = 0 GROUP BY date',
       )
@@ -403,7 +404,7 @@ export const openDayBook = (store: Store) => {
         .map(({ date, people }) => ({ date, userIds: JSON.parse(people) as number[] })),
 
     /** Had something to do or clocked here, whatever has become of them since. */
-    wasThere: (userId: number, organizationId: number, from: string, to: string) =>
+    wasThere: (userId: UserId, organizationId: OrganizationId, from: string, to: string) =>
       [`day WHERE state < ${nothingAsked} AND`, 'overtime WHERE', 'punch WHERE'].some(
         table =>
           !!query(`SELECT 1 FROM ${table} userId = ? AND date >= ? AND date <= ? AND +organizationId = ? LIMIT 1`).get(
@@ -414,8 +415,8 @@ export const openDayBook = (store: Store) => {
           ),
       ),
     /** Whoever had days or overtime here, also those who have left since. */
-    peopleIn: (organizationId: number, from: string, to: string) =>
-      query<{ userId: number }>(
+    peopleIn: (organizationId: OrganizationId, from: string, to: string) =>
+      query<{ userId: UserId }>(
         `SELECT userId FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state < ${nothingAsked} UNION SELECT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?`,
       )
         .all(organizationId, from, to, organizationId, from, to)
@@ -423,12 +424,12 @@ export const openDayBook = (store: Store) => {
 
     /** One person's days that are certain and asked something. */
     *kept(
-      organizationId: number,
+      organizationId: OrganizationId,
       from: string,
       to: string,
-      userId: number,
+      userId: UserId,
       now = Date.now(),
-    ): Generator<{ day: Day; terms?: RuleTerms; departmentId?: number; excuses: ExcuseRow[] }> {
+    ): Generator<{ day: Day; terms?: RuleTerms; departmentId?: DepartmentId; excuses: ExcuseRow[] }> {
       const punches = new Map<string, PunchRow[]>()
       for (const punch of punchesOf(userId, organizationId, from, to))
         punches.set(punch.date, [...(punches.get(punch.date) ?? []), punch])

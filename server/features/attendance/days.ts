@@ -1,4 +1,5 @@
 import type { RuleTerms } from '~/model/records/attendance'
+import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { away, leave, overtime, reclock } from '~/model/rules/applicationTypes'
 import { byShifts, fixedHours, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { beginningOf, overtimeOf } from '~/model/rules/attendance/overtime'
@@ -24,7 +25,7 @@ interface Own {
   commute?: RuleTerms
   since?: number
   isSpared?: boolean
-  departmentId?: number | null
+  departmentId?: DepartmentId | null
   /** Whoever leaves after a night is still there the next morning. */
   lastDay?: string
 }
@@ -51,7 +52,7 @@ export const openDays = (
   const { punchesOf, excusesOf } = book
 
   /** What a rule asks; with several sets of times, those that somebody could clock at this moment. */
-  const asked = (own: Own, userId: number, date: string, now: number): Duty | undefined => {
+  const asked = (own: Own, userId: UserId, date: string, now: number): Duty | undefined => {
     const { commute, since, isSpared, lastDay = date } = own
     if (!commute || date > lastDay) return
     const shiftId =
@@ -73,7 +74,7 @@ export const openDays = (
     [0, 6].includes(readMoment(date).getDay()) &&
     !!dutyOf(date, commute, { ...around, calendar: () => ({ exactDate: date, isHoliday: 0 }) })
   /** A day off is open for overtime that punches measure, for what was approved, and as long as it may be a workday. */
-  const extra = (commute: RuleTerms, userId: number, date: string, around: Parameters<typeof dutyOf>[2]) => {
+  const extra = (commute: RuleTerms, userId: UserId, date: string, around: Parameters<typeof dutyOf>[2]) => {
     const rule = commute.overtimes.find(({ dateType }) => dateType === freeDayType(calendar(date)))
     const isApproved = () =>
       excusesOf(userId, Number(commute.organizationId), date).some(
@@ -91,8 +92,8 @@ export const openDays = (
    */
   const isCalledOff = (
     { duty, terms }: KeptDay,
-    userId: number,
-    organizationId: number,
+    userId: UserId,
+    organizationId: OrganizationId,
     own: Own,
     current: Duty | undefined,
     now: number,
@@ -108,8 +109,8 @@ export const openDays = (
 
   /** The day's state: as it was kept, else as the rule says now. */
   const stateOf = (
-    userId: number,
-    organizationId: number,
+    userId: UserId,
+    organizationId: OrganizationId,
     date: string,
     now: number,
     own: Own,
@@ -130,7 +131,7 @@ export const openDays = (
     return isPast ? {} : { duty: current, terms: own.commute }
   }
 
-  const anew = (userId: number, organizationId: number): Own => ({
+  const anew = (userId: UserId, organizationId: OrganizationId): Own => ({
     ...rules.forPerson(userId, organizationId),
     since: undefined,
   })
@@ -146,8 +147,8 @@ export const openDays = (
 
     /** A day as it stands; undefined where nothing was asked. */
     of(
-      userId: number,
-      organizationId: number,
+      userId: UserId,
+      organizationId: OrganizationId,
       date: string,
       now = Date.now(),
       own: Own = rules.forPerson(userId, organizationId),
@@ -159,8 +160,8 @@ export const openDays = (
 
     /** Judges a day anew and keeps what is certain; `isDue` when its time has just come. */
     refresh(
-      userId: number,
-      organizationId: number,
+      userId: UserId,
+      organizationId: OrganizationId,
       date: string,
       now = Date.now(),
       own: Own = rules.forPerson(userId, organizationId),
@@ -205,7 +206,7 @@ export const openDays = (
     },
 
     /** The calendar says something else of the day: as if it always had, by the rule of then. What people have called off stays. */
-    learn(userId: number, organizationId: number, date: string, now = Date.now()) {
+    learn(userId: UserId, organizationId: OrganizationId, date: string, now = Date.now()) {
       const kept = book.day(userId, organizationId, date)
       if (!kept?.terms || (kept.isClosed && kept.duty.isOff)) return
       const { terms, duty: before } = kept
@@ -239,7 +240,7 @@ export const openDays = (
     },
 
     /** The days that may be clocked today: a night ends on the next one, and work at midnight is clocked the evening before. */
-    around(userId: number, organizationId: number, now = Date.now()): Day[] {
+    around(userId: UserId, organizationId: OrganizationId, now = Date.now()): Day[] {
       const today = formatDate(new Date(now))
       const own = rules.forPerson(userId, organizationId)
       const [yesterday, current, tomorrow] = [-1, 0, 1].map(days =>
@@ -252,22 +253,22 @@ export const openDays = (
       ].filter(day => day !== undefined)
     },
     /** Yesterday's shift isn't over yet. */
-    isOnNightShift(userId: number, organizationId: number, now = Date.now()) {
+    isOnNightShift(userId: UserId, organizationId: OrganizationId, now = Date.now()) {
       const duty = it.of(userId, organizationId, dayAfter(formatDate(new Date(now)), -1), now)?.duty
       return isWork(duty) && now < closesAt(duty)
     },
     /** Where a punch of this moment belongs. */
-    place: (userId: number, organizationId: number, now: number): Place | undefined =>
+    place: (userId: UserId, organizationId: OrganizationId, now: number): Place | undefined =>
       clockAt(it.around(userId, organizationId, now), now),
 
     /** The rule by which somebody clocks on a day: their own of now, until the day is kept. */
-    termsOn: (userId: number, organizationId: number, date: string, now = Date.now()): RuleTerms | undefined =>
+    termsOn: (userId: UserId, organizationId: OrganizationId, date: string, now = Date.now()): RuleTerms | undefined =>
       stateOf(userId, organizationId, date, now, rules.forPerson(userId, organizationId)).terms,
 
     /** Their rule as the phone shows it: a day that has begun goes on with its own places and ways of clocking. */
     clockingRule(
-      userId: number,
-      organizationId: number,
+      userId: UserId,
+      organizationId: OrganizationId,
       current: KeptRule | undefined,
       now = Date.now(),
     ): RuleTerms | undefined {
@@ -286,7 +287,7 @@ export const openDays = (
     },
 
     /** Somebody had no rule on a day gone by: what the one asks that they have now. */
-    lost(userId: number, organizationId: number, date: string, now = Date.now()): Day | undefined {
+    lost(userId: UserId, organizationId: OrganizationId, date: string, now = Date.now()): Day | undefined {
       const joined = rules.employed(userId, organizationId)?.joined ?? Infinity
       if (momentAt(date, 1440) > now || momentAt(date, 1440) <= joined || book.day(userId, organizationId, date)) return
       const duty = asked(anew(userId, organizationId), userId, date, now)
@@ -304,15 +305,15 @@ export const openDays = (
       for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date))
         it.refresh(userId, organizationId, date, now)
     },
-    isAway: (userId: number, organizationId: number, now: number) =>
+    isAway: (userId: UserId, organizationId: OrganizationId, now: number) =>
       excusesOf(userId, organizationId, formatDate(new Date(now))).some(
         ({ type, from, to }) => away.includes(type) && from <= now && now <= to,
       ),
 
     /** What the days between two moments asked or will ask, with the night before, which may reach into the first morning; undefined without a rule. */
     dutiesBetween(
-      userId: number,
-      organizationId: number,
+      userId: UserId,
+      organizationId: OrganizationId,
       from: number,
       to: number,
       now = Date.now(),
@@ -332,12 +333,18 @@ export const openDays = (
       return isKnown ? duties : undefined
     },
     /** Hours of leave between two moments; undefined without a rule. */
-    workHours(userId: number, organizationId: number, from: number, to: number, now = Date.now()): number | undefined {
+    workHours(
+      userId: UserId,
+      organizationId: OrganizationId,
+      from: number,
+      to: number,
+      now = Date.now(),
+    ): number | undefined {
       const duties = it.dutiesBetween(userId, organizationId, from, to, now)
       return duties && leaveBetween(from, to, duties, rules.forPerson(userId, organizationId).commute?.clockType)
     },
     /** No clock says whether they work on this day: it isn't planned yet, or they needn't clock; then it is as the calendar has it. */
-    isUntold(userId: number, organizationId: number, date: string, now = Date.now()) {
+    isUntold(userId: UserId, organizationId: OrganizationId, date: string, now = Date.now()) {
       const { commute, isSpared } = rules.forPerson(userId, organizationId)
       if (!commute || isSpared)
         return (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
@@ -368,8 +375,8 @@ export const openDays = (
   }
 
   const countOvertime = (
-    userId: number,
-    organizationId: number,
+    userId: UserId,
+    organizationId: OrganizationId,
     date: string,
     now: number,
     day: Day | undefined,
@@ -402,12 +409,12 @@ export type Days = ReturnType<typeof openDays>
 /** Judges everybody's day when a window closes, whoever never opened the page too, some at a time. */
 export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days: Days) => {
   interface Due {
-    userId: number
-    organizationId: number
+    userId: UserId
+    organizationId: OrganizationId
     date: string
   }
   let waiting:
-    | { to: number; rounds: { organizationId: number; date: string; userIds: number[] }[]; failed: Set<string> }
+    | { to: number; rounds: { organizationId: OrganizationId; date: string; userIds: UserId[] }[]; failed: Set<string> }
     | undefined
   const keyOf = ({ userId, organizationId, date }: Due) => `${userId} ${organizationId} ${date}`
   scheduledJobs.at(task, {

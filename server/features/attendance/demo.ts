@@ -1,4 +1,5 @@
 import { attendanceBodies } from '~/model/bodies/attendance'
+import type { OrganizationId } from '~/model/records/ids'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { byShifts, fixedHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
@@ -29,7 +30,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
 
   /** As the picker gives a department: itself with everybody below it. */
   const listed = (
-    organizationId: number,
+    organizationId: OrganizationId,
     id: number,
     name: string,
   ): { objectType: number; objectId: number; objectName: string }[] => [
@@ -51,7 +52,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
     reason: '春季团建',
   }
   const make = (
-    organizationId: number,
+    organizationId: OrganizationId,
     name: string,
     clockType: number,
     departments: string[],

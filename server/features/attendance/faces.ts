@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import type { Office } from '../../core/office'
 import { refuse } from '../../core/refusal'
 
@@ -14,19 +15,19 @@ export const openFaces = ({ store, settings }: Pick<Office, 'store' | 'settings'
     { name: 'faces with their model', run: "ALTER TABLE face ADD COLUMN model TEXT NOT NULL DEFAULT 'face-api'" },
   ])
   const { query } = store
-  const known = (userId: number) =>
+  const known = (userId: UserId) =>
     query<{ measure: string }>('SELECT measure FROM face WHERE userId = ?').get(userId)?.measure
 
   return {
-    has: (userId: number) => known(userId) !== undefined,
-    keep: (userId: number, measure: number[] = refuse('照片中未检测到人脸，请重新采集')) =>
+    has: (userId: UserId) => known(userId) !== undefined,
+    keep: (userId: UserId, measure: number[] = refuse('照片中未检测到人脸，请重新采集')) =>
       void query('INSERT OR REPLACE INTO face (userId, measure, model) VALUES (?, ?, ?)').run(
         userId,
         JSON.stringify(measure),
         model,
       ),
     /** Refuses whoever else stands before the camera. */
-    check(userId: number, measure: number[] | undefined) {
+    check(userId: UserId, measure: number[] | undefined) {
       const own = JSON.parse(known(userId) ?? refuse('您还未录入人脸信息')) as number[]
       if (!measure) return refuse('照片中未检测到人脸，请重新拍照')
       if (Math.hypot(...own.map((value, at) => value - measure[at])) > (settings.faceDistance ?? usual))

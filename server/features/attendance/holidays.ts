@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { kind } from '../../core/data/records'
@@ -26,7 +27,7 @@ export const learnHolidays = (
   const judgeAnew = resumableWork(
     'days of another calendar',
     20,
-    (userIds: number[], { organizationId, date }: { organizationId: number; date: string }) => {
+    (userIds: UserId[], { organizationId, date }: { organizationId: OrganizationId; date: string }) => {
       for (const userId of userIds)
         store.attempt(`the day of ${userId} ${organizationId} ${date}`, () => days.learn(userId, organizationId, date))
     },

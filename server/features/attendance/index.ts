@@ -1,6 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { reclock, touchingDays } from '~/model/rules/applicationTypes'
 import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt, dutyOf } from '~/model/rules/attendance/duty'
@@ -54,14 +55,14 @@ export default (context: FeatureContext) => {
     return dates
   }
 
-  const maySee = ({ user, here }: Pick<Asked, 'user' | 'here'>, userIds: number[], dates: string[]) => {
+  const maySee = ({ user, here }: Pick<Asked, 'user' | 'here'>, userIds: UserId[], dates: string[]) => {
     const others = userIds.filter(id => id !== user.id)
     const has = others.length && followedBy(office.staff, days, user.id, here(), [dates[0] ?? '9', dates.at(-1) ?? '9'])
     if (others.length && !(has && others.every(has))) refuse('权限不足', codes.noRight)
   }
 
   /** What still waits excuses nothing, but its days show it. */
-  const waitingOf = (userId: number, organizationId: number) =>
+  const waitingOf = (userId: UserId, organizationId: OrganizationId) =>
     applications
       .find({ userId, status: 0 })
       .filter(other => other.organizationId === organizationId && touchingDays.includes(other.applicationType))
@@ -84,7 +85,12 @@ export default (context: FeatureContext) => {
     })
 
   /** The day as lists show it; undefined where there is nothing to tell. */
-  const rowOf = (userId: number, organizationId: number, date: string, waiting: ReturnType<typeof waitingOf>) => {
+  const rowOf = (
+    userId: UserId,
+    organizationId: OrganizationId,
+    date: string,
+    waiting: ReturnType<typeof waitingOf>,
+  ) => {
     const day = days.of(userId, organizationId, date)
     const isThen = ({ from, to }: { from: number; to: number }) =>
       from < momentAt(date, 1440) && to >= momentAt(date, 0)
@@ -134,8 +140,8 @@ export default (context: FeatureContext) => {
     }
   }
   const rowsOf = (
-    userIds: number[],
-    organizationId: number,
+    userIds: UserId[],
+    organizationId: OrganizationId,
     query: Parameters<typeof datesOf>[0] & Parameters<typeof pageOf>[1],
   ) => {
     const today = getFormattedDate()
@@ -176,7 +182,7 @@ export default (context: FeatureContext) => {
     return { records: records.map(punchRecord), total }
   }
 
-  const hasClocked = (userId: number, organizationId: number, date: string) =>
+  const hasClocked = (userId: UserId, organizationId: OrganizationId, date: string) =>
     days.punchesOf(userId, organizationId, date).some(({ clockType }) => clockType !== outOfOffice)
 
   /** Some shift of tomorrow may be clocked already. */
@@ -191,7 +197,7 @@ export default (context: FeatureContext) => {
       )
     )
   }
-  const mayChoose = ({ id }: { id: number }, userId: number, date: string) =>
+  const mayChoose = ({ id }: { id: number }, userId: UserId, date: string) =>
     rules.schedule.shiftOn(id, userId, date) === undefined || rules.schedule.chosenOn(id, userId, date) !== undefined
 
   const clockOutside = ({ body, user, here }: Asked<{ lat?: number; lon?: number; address: string }>) => {

@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { LeaveQuota } from '~/model/records/staff'
 import { leave } from '~/model/rules/applicationTypes'
 import { options } from '~/model/rules/applications'
@@ -12,7 +13,7 @@ import { type Kind, kind } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import type { Days } from './days'
 
-type Quota = LeaveQuota & { userId: number; organizationId: number; year: number; leaveType: number }
+type Quota = LeaveQuota & { userId: UserId; organizationId: OrganizationId; year: number; leaveType: number }
 const freeDay = 480
 
 /** What a leave takes of a day's work, in hours or in parts of the day. */

@@ -1,5 +1,6 @@
 import type { MemberBody } from '~/model/bodies/attendance'
 import type { RuleMember } from '~/model/records/attendance'
+import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { flatMembers, type Heir } from '~/model/rules/attendance/ruleMembers'
 import type { Office } from '../../core/office'
 import { peopleAt } from '../../core/people/peopleAt'
@@ -16,7 +17,7 @@ export interface Bound {
   /** People of these departments whom the rule doesn't mean. */
   leftOut: number[]
   /** Who came to the rule later than their department did, or off its white list, and when. */
-  arrived?: Record<number, number>
+  arrived?: Record<UserId, number>
 }
 
 const isPerson = ({ objectType }: RuleMember) => Number(objectType) === 4
@@ -31,9 +32,9 @@ export const entriesOf = (members: Member[]) => {
 }
 
 /** Thousands share a few departments: what holds for each of these is worked out once. */
-export const byPlace = <Found>(read: (departmentId: number | null) => Found) => {
+export const byPlace = <Found>(read: (departmentId: DepartmentId | null) => Found) => {
   const known = new Map<number | null, Found>()
-  return (departmentId: number | null) => {
+  return (departmentId: DepartmentId | null) => {
     if (!known.has(departmentId)) known.set(departmentId, read(departmentId))
     return known.get(departmentId)!
   }
@@ -41,15 +42,19 @@ export const byPlace = <Found>(read: (departmentId: number | null) => Found) => 
 
 export const openMembers = (staff: Office['staff']) => {
   /** The nearest first, up to the organization itself. */
-  const departmentsOf = (organizationId: number, departmentId: number | null | undefined) => {
+  const departmentsOf = (organizationId: OrganizationId, departmentId: DepartmentId | null | undefined) => {
     const found: number[] = []
-    for (let at = departmentId ?? undefined; at && at !== organizationId; at = staff.departments.get(at)?.parentId)
+    for (
+      let at: DepartmentId | OrganizationId | undefined = departmentId ?? undefined;
+      at && at !== organizationId;
+      at = staff.departments.get(at)?.parentId
+    )
       found.push(at)
     return [...found, organizationId]
   }
 
   /** Names come from the office's own books; who isn't there can't be bound. */
-  const from = (given: MemberBody[] | null | undefined, organizationId: number, before: Member[] = []) => {
+  const from = (given: MemberBody[] | null | undefined, organizationId: OrganizationId, before: Member[] = []) => {
     const now = Date.now()
     const known = new Map(before.map(member => [keyOf(member), member.since]))
     const found = new Map<string, Member>()
@@ -75,9 +80,9 @@ export const openMembers = (staff: Office['staff']) => {
   }
 
   /** Everybody below the listed departments, with the nearest of these. */
-  const below = (members: Member[], organizationId: number) => {
+  const below = (members: Member[], organizationId: OrganizationId) => {
     const listed = new Map(members.filter(member => !isPerson(member)).map(member => [Number(member.objectId), member]))
-    const found = new Map<number, Member>()
+    const found = new Map<UserId, Member>()
     if (!listed.size) return found
     const nearOf = byPlace(departmentId =>
       listed.get(departmentsOf(organizationId, departmentId).find(id => listed.has(id))!),
@@ -90,12 +95,13 @@ export const openMembers = (staff: Office['staff']) => {
   }
 
   /** Locked out, they are on no list, and will be back. */
-  const isAway = (id: number, organizationId: number) => !staff.isActive(id) && !!staff.membership(id, organizationId)
+  const isAway = (id: UserId, organizationId: OrganizationId) =>
+    !staff.isActive(id) && !!staff.membership(id, organizationId)
 
   /** The list with everybody whom its departments mean. */
   const whole = (
     { ruleMembers, leftOut = [], arrived = {} }: Partial<Bound> & Pick<Bound, 'ruleMembers'>,
-    organizationId: number,
+    organizationId: OrganizationId,
   ) => {
     const without = new Set(leftOut)
     const { here } = peopleAt(staff, organizationId)
@@ -112,7 +118,7 @@ export const openMembers = (staff: Office['staff']) => {
     return [...new Map([...members, ...own].map(member => [keyOf(member), member])).values()]
   }
 
-  const settled = (members: Member[], organizationId: number): Bound => {
+  const settled = (members: Member[], organizationId: OrganizationId): Bound => {
     const inside = below(members, organizationId)
     const named = new Map(members.filter(isPerson).map(({ objectId, since }) => [Number(objectId), since]))
     return {
@@ -124,7 +130,7 @@ export const openMembers = (staff: Office['staff']) => {
     }
   }
 
-  const changed = (before: Member[], { came, went }: MemberChanges, organizationId: number) => {
+  const changed = (before: Member[], { came, went }: MemberChanges, organizationId: OrganizationId) => {
     const gone = new Set(flatMembers(went as RuleMember[]).map(keyOf))
     const all = new Map(
       [...whole({ ruleMembers: from(came, organizationId) }, organizationId), ...before].map(member => [
@@ -138,7 +144,7 @@ export const openMembers = (staff: Office['staff']) => {
   return {
     departmentsOf,
     from,
-    leftOf({ ruleMembers, leftOut = [] }: Pick<Bound, 'ruleMembers'> & Partial<Bound>, organizationId: number) {
+    leftOf({ ruleMembers, leftOut = [] }: Pick<Bound, 'ruleMembers'> & Partial<Bound>, organizationId: OrganizationId) {
       const inside = leftOut.length ? below(ruleMembers, organizationId) : undefined
       return leftOut.filter(id => inside?.has(id) || isAway(id, organizationId))
     },
@@ -146,7 +152,7 @@ export const openMembers = (staff: Office['staff']) => {
     settled,
 
     /** A list that names somebody below its departments means just those, one of departments alone everybody. */
-    bound(given: MemberBody[] | null | undefined, organizationId: number, before?: Member[]): Bound {
+    bound(given: MemberBody[] | null | undefined, organizationId: OrganizationId, before?: Member[]): Bound {
       const members = from(given, organizationId, before)
       const inside = below(members, organizationId)
       return settled(
@@ -156,7 +162,7 @@ export const openMembers = (staff: Office['staff']) => {
         organizationId,
       )
     },
-    rebound(known: Bound, changes: MemberChanges, organizationId: number): Bound {
+    rebound(known: Bound, changes: MemberChanges, organizationId: OrganizationId): Bound {
       const bound = settled(changed(whole(known, organizationId), changes, organizationId), organizationId)
       return {
         ...bound,
@@ -165,7 +171,7 @@ export const openMembers = (staff: Office['staff']) => {
     },
 
     /** A white list leaves nobody out: a department that isn't spared whole gives way to those of it who are. */
-    spared(before: Member[], changes: MemberChanges, organizationId: number) {
+    spared(before: Member[], changes: MemberChanges, organizationId: OrganizationId) {
       const members = changed(whole({ ruleMembers: before }, organizationId), changes, organizationId)
       const named = new Set(members.filter(isPerson).map(({ objectId }) => Number(objectId)))
       const places = new Set(
@@ -178,7 +184,7 @@ export const openMembers = (staff: Office['staff']) => {
       ).ruleMembers
     },
     /** Coming off the white list counts like coming under the rule. */
-    unspared(before: Member[], now: Member[], organizationId: number): Record<number, number> {
+    unspared(before: Member[], now: Member[], organizationId: OrganizationId): Record<UserId, number> {
       const people = (ruleMembers: Member[]) =>
         whole({ ruleMembers }, organizationId)
           .filter(isPerson)

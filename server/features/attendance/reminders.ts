@@ -1,4 +1,5 @@
 import type { ClockInterval } from '~/model/records/attendance'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { fixedHours, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { reclockRefusal } from '~/model/rules/attendance/reclocks'
@@ -29,7 +30,7 @@ export const remind = (
 ) => {
   /** Each replaces the last one of its own kind. */
   const kinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5 }
-  const tell = (kind: keyof typeof kinds, userIds: number[], organizationId: number, name: string) =>
+  const tell = (kind: keyof typeof kinds, userIds: UserId[], organizationId: OrganizationId, name: string) =>
     notices.send(
       userIds,
       { typeCode: 'NOTICE', approvalType: 31, operateType: kinds[kind], name, organizationId },
@@ -121,7 +122,7 @@ export const remind = (
   })
 
   /** Who had no rule when it was last looked. */
-  const unruled = kind<{ organizationId: number; userIds: number[] }>(store, 'people without a clock rule', [
+  const unruled = kind<{ organizationId: OrganizationId; userIds: UserId[] }>(store, 'people without a clock rule', [
     'organizationId',
   ])
   scheduledJobs.at('people without a clock rule', {

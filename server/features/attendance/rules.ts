@@ -1,6 +1,7 @@
 import type { output } from 'zod'
 import type { attendanceBodies, MemberBody } from '~/model/bodies/attendance'
 import type { ClockRule, SpecialDate } from '~/model/records/attendance'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { byShifts, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { type Employed, isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
 import { outsideParams } from '~/model/rules/attendance/clockRules'
@@ -16,7 +17,7 @@ import { openShifts } from './shifts'
 
 export interface KeptRule extends ClockRule, Bound {
   id: number
-  organizationId: number
+  organizationId: OrganizationId
   ruleMembers: Member[]
   ruleWhiteList: Member[]
 }
@@ -53,8 +54,8 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   ])
 
   const employed = (
-    userId: number,
-    organizationId: number,
+    userId: UserId,
+    organizationId: OrganizationId,
   ): (Employed & Pick<Membership, 'joined' | 'before' | 'departmentId' | 'lastDay'>) | undefined => {
     const place = staff.membership(userId, organizationId)
     return place && staff.isActive(userId)
@@ -62,15 +63,15 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       : undefined
   }
 
-  const of = (organizationId: number) => rules.find({ organizationId })
-  const rule = (id: unknown, organizationId: number) => {
+  const of = (organizationId: OrganizationId) => rules.find({ organizationId })
+  const rule = (id: unknown, organizationId: OrganizationId) => {
     const found = rules.get(id)
     return found?.organizationId === organizationId ? found : refuse('打卡规则不存在', codes.notFound)
   }
 
   /** What holds for everybody here: worked out once, until a rule, a person or a department changes. */
   const keep = derivedCache(rules, staff.accounts, staff.memberships, staff.departments)
-  const everybody = (organizationId: number) =>
+  const everybody = (organizationId: OrganizationId) =>
     keep(`${organizationId}`, () => {
       const all = of(organizationId)
       const named = new Set(
@@ -93,7 +94,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       )
     })
 
-  const refuseDoubles = ({ ruleMembers }: Bound, organizationId: number, own?: number) => {
+  const refuseDoubles = ({ ruleMembers }: Bound, organizationId: OrganizationId, own?: number) => {
     const wanted = new Set(ruleMembers.map(keyOf))
     const double = of(organizationId)
       .filter(({ id, clockType }) => id !== own && clockType !== outOfOffice)
@@ -132,7 +133,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     departmentsOf,
 
     /** The office's one rule for punches elsewhere; it is there from the beginning. */
-    outsideRule: (organizationId: number): Stored<KeptRule> =>
+    outsideRule: (organizationId: OrganizationId): Stored<KeptRule> =>
       of(organizationId).find(({ clockType }) => clockType === outOfOffice) ??
       rules.add({
         id: 0,
@@ -153,7 +154,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         overtimes: [],
       }),
 
-    create(body: Body<'addRule'>, organizationId: number) {
+    create(body: Body<'addRule'>, organizationId: OrganizationId) {
       const { clockType } = body
       const bound = members.bound(body.ruleMembers, organizationId)
       if (!bound.ruleMembers.length) refuse('请选择打卡人员')
@@ -252,7 +253,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     // ——— Whom a rule concerns
 
     /** The rules that hold for somebody now, and from when on. */
-    forPerson(userId: number, organizationId: number) {
+    forPerson(userId: UserId, organizationId: OrganizationId) {
       const person = employed(userId, organizationId)
       if (!person) return {}
       const { commute, outside: elsewhere } = ruleFor(person, of(organizationId))
@@ -326,13 +327,13 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         .map(({ userId }) => userId)
     },
     /** Who works here and has no rule; undefined where nobody has one. */
-    alone(organizationId: number) {
+    alone(organizationId: OrganizationId) {
       if (!of(organizationId).some(({ clockType }) => clockType !== outOfOffice)) return
       const now = everybody(organizationId)
       return staff.people(organizationId).filter(({ userId }) => !now.get(userId)?.commute)
     },
     /** Whoever was unticked in a department's rule and has moved away may come back to it. */
-    forgetMoved(organizationId: number) {
+    forgetMoved(organizationId: OrganizationId) {
       for (const rule of of(organizationId)) {
         const leftOut = members.leftOf(rule, organizationId)
         if (leftOut.length < (rule.leftOut ?? []).length) rules.change(rule.id, { leftOut })

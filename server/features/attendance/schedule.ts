@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 
@@ -13,19 +14,19 @@ export const openSchedule = (store: Office['store']) => {
   ])
   const { query } = store
   return {
-    shiftOn: (ruleId: number, userId: number, date: string) =>
+    shiftOn: (ruleId: number, userId: UserId, date: string) =>
       query<{ shiftId: number }>('SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ?').get(
         ruleId,
         userId,
         date,
       )?.shiftId,
-    between: (ruleId: number, from: string, to: string, userId?: number) =>
-      query<{ userId: number; date: string; shiftId: number }>(
+    between: (ruleId: number, from: string, to: string, userId?: UserId) =>
+      query<{ userId: UserId; date: string; shiftId: number }>(
         userId
           ? 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ? AND userId = ?'
           : 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ?',
       ).all(...[ruleId, from, to, ...(userId ? [userId] : [])]),
-    plan: (ruleId: number, userId: number, date: string, shiftId: number, isOwn = false) =>
+    plan: (ruleId: number, userId: UserId, date: string, shiftId: number, isOwn = false) =>
       void query('INSERT OR REPLACE INTO shift_day (ruleId, userId, date, shiftId, isOwn) VALUES (?, ?, ?, ?, ?)').run(
         ruleId,
         userId,
@@ -34,11 +35,11 @@ export const openSchedule = (store: Office['store']) => {
         Number(isOwn),
       ),
     /** Chosen by themselves, where nobody had planned one. */
-    chosenOn: (ruleId: number, userId: number, date: string) =>
+    chosenOn: (ruleId: number, userId: UserId, date: string) =>
       query<{ shiftId: number }>(
         'SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ? AND isOwn = 1',
       ).get(ruleId, userId, date)?.shiftId,
-    clear: (ruleId: number, userId: number, from: string, to: string) =>
+    clear: (ruleId: number, userId: UserId, from: string, to: string) =>
       void query('DELETE FROM shift_day WHERE ruleId = ? AND userId = ? AND date >= ? AND date <= ?').run(
         ruleId,
         userId,

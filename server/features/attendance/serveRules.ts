@@ -1,6 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies, type ShiftBody } from '~/model/bodies/attendance'
 import type { SpecialDate } from '~/model/records/attendance'
+import type { UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { specialRefusal } from '~/model/rules/attendance/specialDates'
@@ -36,7 +37,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
   const openToday = ({ id, organizationId }: Stored<KeptRule>) => {
     const today = getFormattedDate()
     let closed: Set<number> | undefined
-    return (userId: number) =>
+    return (userId: UserId) =>
       !(closed ??= new Set([
         ...rules.schedule.between(id, today, today).map(({ userId }) => userId),
         ...days.clockedOn(organizationId, today),

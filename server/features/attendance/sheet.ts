@@ -1,4 +1,5 @@
 import type { RuleTerms } from '~/model/records/attendance'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { kindOf, options } from '~/model/rules/applications'
 import { leave } from '~/model/rules/applicationTypes'
 import { freeHours } from '~/model/rules/attendance/clockTypes'
@@ -16,10 +17,10 @@ import { type ExcuseRow, openDayBook } from './dayBook'
 import { openRules } from './rules'
 
 export interface SheetAsked {
-  organizationId: number
+  organizationId: OrganizationId
   from: string
   to: string
-  userIds: number[]
+  userIds: UserId[]
   /** 1 all days, 2 normal ones, 3 the others */
   result: number
 }

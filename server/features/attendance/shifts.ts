@@ -1,5 +1,6 @@
 import type { ShiftBody } from '~/model/bodies/attendance'
 import type { ClockInterval, ClockShift, ClockShiftCycle } from '~/model/records/attendance'
+import type { OrganizationId } from '~/model/records/ids'
 import { byShifts, fixedHours, freeHours } from '~/model/rules/attendance/clockTypes'
 import { beginsBefore } from '~/model/rules/attendance/spans'
 import { areInOrder, daysOf } from '~/model/rules/attendance/workTimes'
@@ -97,7 +98,7 @@ export const openShifts = (
   return {
     from,
     check,
-    of: (shiftId: unknown, organizationId: number) => {
+    of: (shiftId: unknown, organizationId: OrganizationId) => {
       const found =
         rules.first({ organizationId, clockShifts: { has: Number(shiftId) } }) ?? refuse('班次不存在', codes.notFound)
       return { rule: found, shift: found.clockShifts.find(({ id }) => Number(id) === Number(shiftId))! }
@@ -131,7 +132,7 @@ export const openShifts = (
       rules.change(known.id, { clockShifts: known.clockShifts.filter(other => other !== shift) })
     },
 
-    ofCycle: (cycleId: unknown, organizationId: number) =>
+    ofCycle: (cycleId: unknown, organizationId: OrganizationId) =>
       rules.first({ organizationId, clockShiftCycles: { has: Number(cycleId) } }) ??
       refuse('排班周期不存在', codes.notFound),
     saveCycle(known: Stored<KeptRule>, body: Body<'addshiftCycle'>, id?: number) {

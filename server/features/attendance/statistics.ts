@@ -2,6 +2,7 @@ import { type output, z } from 'zod'
 import { attendanceApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import { attendanceBodies } from '~/model/bodies/attendance'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { count, ids, moment } from '~/model/records/wire'
 import { countedAsLeave, leave, reclock } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
@@ -44,8 +45,8 @@ const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) => {
 export const followedBy = (
   staff: Staff,
   days: Pick<Days, 'wasThere'>,
-  userId: number,
-  organizationId: number,
+  userId: UserId,
+  organizationId: OrganizationId,
   [from, to]: readonly [from: string, to: string],
 ) => {
   const follows = staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...managers)
@@ -77,13 +78,13 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     return { userId, organizationId: asked.here() }
   }
 
-  const personOf = (clockUserId: number) => {
+  const personOf = (clockUserId: UserId) => {
     const { name = '', avatar = '' } = staff.accounts.get(clockUserId) ?? {}
     return { clockUserId, clockUserName: name, clockUserAvatar: avatar }
   }
 
   /** Everybody's lines say who is meant: two may share a name. */
-  const told = <Row extends { userId: number }>(organizationId: number, rows: Row[]) => {
+  const told = <Row extends { userId: UserId }>(organizationId: OrganizationId, rows: Row[]) => {
     const names = new Map(
       peopleAt(staff, organizationId)
         .named(new Set(rows.map(({ userId }) => userId)))
@@ -93,7 +94,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
   }
 
   /** Many days of many people are read where nobody waits for them. */
-  const teamSums = async (organizationId: number, from: string, to: string) => {
+  const teamSums = async (organizationId: OrganizationId, from: string, to: string) => {
     const amount = (1 + (momentAt(to, 0) - momentAt(from, 0)) / 86_400_000) * staff.people(organizationId).length
     return amount > 10_000
       ? office.inReadThread(daySums, { organizationId, from, to })
@@ -122,10 +123,10 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
   }
 
   const sheet = async (
-    by: number,
-    organizationId: number,
+    by: UserId,
+    organizationId: OrganizationId,
     { result = 1, ...range }: output<typeof sheetQuery>,
-    userIds: number[],
+    userIds: UserId[],
   ) => {
     const [from, to] = rangeOf(range)
     // Five thousand people for a month; more than that the reading thread can't hold.
@@ -284,7 +285,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const { organizationId, has } = team(asked)
       const [from, to] = rangeOf(asked.query)
       const { attendanceType } = asked.query
-      const found = new Map<string, { userId: number; type: number; totalDuration: number; totalTime: number }>()
+      const found = new Map<string, { userId: UserId; type: number; totalDuration: number; totalTime: number }>()
       for (const it of days.excusesIn(organizationId, from, to)) {
         if (
           !has(it.userId) ||
@@ -321,7 +322,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
     getOvertimeTotalAll(asked) {
       const { organizationId, has } = team(asked)
-      const found = sql<{ userId: number }>(
+      const found = sql<{ userId: UserId }>(
         'SELECT DISTINCT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?',
       ).all(organizationId, ...rangeOf(asked.query))
       return { popleNumber: found.filter(({ userId }) => has(userId)).length }
@@ -348,7 +349,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     getOvertimeDetailAll(asked) {
       const { organizationId, has } = team(asked)
       const { dateTypes, checkComputation } = asked.query
-      const found = sql<{ userId: number; dateType: number; minutes: number }>(
+      const found = sql<{ userId: UserId; dateType: number; minutes: number }>(
         `SELECT userId, dateType, sum(minutes) minutes FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?
          AND (? OR dateType IN (SELECT value FROM json_each(?))) AND (? OR checkComputation IN (SELECT value FROM json_each(?))) GROUP BY userId, dateType`,
       )

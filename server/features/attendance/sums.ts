@@ -1,8 +1,9 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 
 interface Sums {
-  userId: number
+  userId: UserId
   ruleId: number
   abnormal: number
   normal: number
@@ -24,10 +25,10 @@ const asked = 'state < 3'
 const counted = `max(ruleId) ruleId, sum(state = 0) abnormal, sum(state = 1) normal, sum(state = 2) running, ${sums}`
 
 interface Asked {
-  organizationId: number
+  organizationId: OrganizationId
   from: string
   to: string
-  userId?: number
+  userId?: UserId
 }
 /** What the days of each person came to. */
 export const sumsOf = (store: Store, { organizationId, from, to, userId }: Asked) =>

@@ -1,4 +1,5 @@
 import { addressBookApi } from '~/model/api'
+import type { OrganizationId } from '~/model/records/ids'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
 import { mostOfPage } from '~/model/rules/listLimits'
 import type { FeatureContext } from '../../core/featureContext'
@@ -35,7 +36,7 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
   /** The book is read far more often than it changes. */
   const keep = derivedCache(accounts, departments, memberships, organizations)
 
-  const read = (organizationId: number) =>
+  const read = (organizationId: OrganizationId) =>
     keep(`${organizationId}`, () => {
       const all = new Map(departments.find({ organizationId }).map(department => [department.id, department]))
       const staff = people(organizationId)
@@ -45,7 +46,7 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
 
   return {
     /** Whole and at once; `runs` tells which departments the asking user may manage. */
-    tree(organizationId: number, runs: (id: number) => boolean): readonly AddressBookNode[] {
+    tree(organizationId: OrganizationId, runs: (id: number) => boolean): readonly AddressBookNode[] {
       const { all, staff } = read(organizationId)
       const own = new Set([...all.keys()].filter(runs))
       return keep(`${organizationId} ${[...own]}`, () => {
@@ -68,12 +69,12 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
     },
 
     /** Whoever and whatever bears the name, people first; departments with all they hold, as in the tree. */
-    search(organizationId: number, name: string, runs: (id: number) => boolean): AddressBookNode[] {
+    search(organizationId: OrganizationId, name: string, runs: (id: number) => boolean): AddressBookNode[] {
       const found = flat([...this.tree(organizationId, runs)]).filter(node => node.name.includes(name))
       return [...found.filter(({ type }) => type === 4), ...found.filter(({ type }) => type !== 4)]
     },
 
-    employees(organizationId: number, name = '', type?: number): EmployeeRecord[] {
+    employees(organizationId: OrganizationId, name = '', type?: number): EmployeeRecord[] {
       const found = keep(`${organizationId} employees`, () => {
         const staff = people(organizationId)
         const [placeName, organizationName] = [placeNames(staff), organizations.get(organizationId)?.name ?? '']

@@ -1,5 +1,6 @@
 import { addressBookApi, userApi } from '~/model/api'
 import { addressBookBodies, userBodies } from '~/model/bodies/people'
+import type { DepartmentId, UserId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { ended, passed, pending, rejected } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
@@ -21,7 +22,7 @@ export const serveDepartments = (
     if (!office.staff.runs(user.id, organizationId)(id)) refuse('仅部门负责人可以操作', codes.noRight)
   }
 
-  const about = (what: PlaceRequest['what'], userId: number, place: Stored<Department>): PlaceRequest => ({
+  const about = (what: PlaceRequest['what'], userId: UserId, place: Stored<Department>): PlaceRequest => ({
     what,
     userId,
     organizationId: place.organizationId,
@@ -31,7 +32,7 @@ export const serveDepartments = (
     status: pending,
     created: Date.now(),
   })
-  const employee = (userId: number, { organizationId }: Department, refusal: string) => {
+  const employee = (userId: UserId, { organizationId }: Department, refusal: string) => {
     const member = membership(userId, organizationId)
     return member && isActive(userId) ? member : refuse(refusal)
   }
@@ -47,7 +48,7 @@ export const serveDepartments = (
   const invite = office.resumableWork(
     'invitations to a department',
     15,
-    (userIds: number[], { departmentId, by }: { departmentId: number; by: number }) => {
+    (userIds: UserId[], { departmentId, by }: { departmentId: DepartmentId; by: UserId }) => {
       const place = departments.get(departmentId)
       for (const userId of place ? userIds : []) {
         const member = membership(userId, place!.organizationId)

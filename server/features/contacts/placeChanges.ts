@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
 import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
@@ -15,8 +16,8 @@ interface Change {
   type: number
   date: string
   applicationId: number
-  userId: number
-  organizationId: number
+  userId: UserId
+  organizationId: OrganizationId
   approvers: number[]
   /** An entry to which somebody agreed who may let people in; they may hold another post on its day. */
   isGranted?: boolean
@@ -61,7 +62,7 @@ export const bindPlaceChanges = ({ office }: Pick<FeatureContext, 'office'>, peo
     },
   ])
 
-  const tell = (organizationId: number, name: string, others: number[] = []) =>
+  const tell = (organizationId: OrganizationId, name: string, others: number[] = []) =>
     notices.send([...staff.deciders(organizationId).userIds, ...others], {
       typeCode: 'NOTICE',
       name,
@@ -110,7 +111,7 @@ export const bindPlaceChanges = ({ office }: Pick<FeatureContext, 'office'>, peo
   }
 
   /** Any colleague may be named as approver: only managers and HR settle who works where. */
-  const letsIn = (organizationId: number) => (id: number) =>
+  const letsIn = (organizationId: OrganizationId) => (id: number) =>
     staff.runs(id, organizationId)(organizationId) || staff.rolesOf(id, organizationId).includes('ROLE_HUMAN_MANAGER')
 
   /** What people tell of themselves stays theirs. */

@@ -1,3 +1,4 @@
+import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending } from '../../core/decisions/status'
 import { kind, type Stored } from '../../core/data/records'
@@ -9,11 +10,11 @@ import type { Membership } from '../../core/people/staff'
 export interface PlaceRequest {
   what: 'organization' | 'invitation' | 'application' | 'head'
   /** Whose place changes when it is passed. */
-  userId: number
-  organizationId: number
-  departmentId: number | null
+  userId: UserId
+  organizationId: OrganizationId
+  departmentId: DepartmentId | null
   /** Who asked last. */
-  by?: number
+  by?: UserId
   /** Names as they were when it was asked. */
   originalName: string
   nowName: string
@@ -37,7 +38,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
     'userId organizationId status',
     'departmentId status',
   ])
-  const nameOf = (userId: number) => accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => accounts.get(userId)?.name ?? ''
 
   notices.withState(notice => {
     const request = notice.params.request ? requests.get(notice.linkId) : undefined
@@ -62,7 +63,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
   }
 
   /** Whoever came before their entry was approved gets their place by it now. */
-  const letIn = (userId: number, organizationId: number, settled: Partial<Membership> = {}) => {
+  const letIn = (userId: UserId, organizationId: OrganizationId, settled: Partial<Membership> = {}) => {
     // The department may have gone since.
     const place = { ...settled, departmentId: departments.get(settled.departmentId)?.id ?? null }
     const known = membership(userId, organizationId)
@@ -81,7 +82,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
   }
 
   /** From such a notice its reader goes to work there. */
-  const leadsTo = (joinOrganizationId: number) => ({
+  const leadsTo = (joinOrganizationId: OrganizationId) => ({
     applicationNoticeType: 1,
     ifJoinApply: 0,
     joinOrganizationId,
@@ -112,17 +113,17 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
     letIn,
 
     /** Not only their colleagues have asked. */
-    hasAsked: (userId: number, organizationId: number) =>
+    hasAsked: (userId: UserId, organizationId: OrganizationId) =>
       requests.find({ what: 'organization', userId, organizationId, status: pending }).some(({ entryId }) => !entryId),
     /** Whether a company may let somebody in: nobody is taken from another one unasked. */
-    isFree: (userId: number, organizationId: number) =>
+    isFree: (userId: UserId, organizationId: OrganizationId) =>
       !!membership(userId, organizationId) || !memberships.first({ userId }) || it.hasAsked(userId, organizationId),
     /** An agreed entry waits for their own request; both are the work of the feature that keeps entries. */
-    offer(_entryId: number, _userId: number) {},
-    offers: (_userId: number, _organizationId: number): (() => void) | undefined => undefined,
+    offer(_entryId: number, _userId: UserId) {},
+    offers: (_userId: UserId, _organizationId: OrganizationId): (() => void) | undefined => undefined,
 
     /** They may work elsewhere, and read it there. */
-    welcome: (userId: number, organizationId: number) =>
+    welcome: (userId: UserId, organizationId: OrganizationId) =>
       notices.send([userId], {
         typeCode: 'NOTICE',
         name: `您已加入${staff.organizations.get(organizationId)!.name}`,
@@ -143,7 +144,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
     },
 
     /** These departments have another head, or none: what waits there is asked anew. */
-    passOn(departmentIds: number[]) {
+    passOn(departmentIds: DepartmentId[]) {
       if (!departmentIds.length) return
       // Once it is certain: who answers for a place is known to all of them then, and nobody waits for the answer.
       office.after(() =>
@@ -156,7 +157,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
     },
 
     /** One's own department, for the card and the request. */
-    placeOf(userId: number, organizationId: number) {
+    placeOf(userId: UserId, organizationId: OrganizationId) {
       const id = membership(userId, organizationId)?.departmentId
       return (id && departments.get(id)?.name) || ''
     },
@@ -260,7 +261,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
     }),
 
     /** Decisions on departments come by the id of the notice that asked for them. */
-    byNotice(noticeId: string, userId: number, what: PlaceRequest['what']) {
+    byNotice(noticeId: string, userId: UserId, what: PlaceRequest['what']) {
       const notice = notices.get(noticeId, userId)
       const request = notice?.params.request ? requests.get(notice.linkId) : undefined
       return request?.what === what ? request.id : refuse('通知不存在', codes.notFound)

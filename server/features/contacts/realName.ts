@@ -1,5 +1,6 @@
 import { userApi } from '~/model/api'
 import { userBodies } from '~/model/bodies/people'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { RealNameRecord } from '~/model/records/people'
 import { mostOfPage } from '~/model/rules/listLimits'
 import type { FeatureContext } from '../../core/featureContext'
@@ -12,13 +13,13 @@ import { type Account, nameless, superAdmin } from '../../core/people/staff'
 import { receiveOne } from '../files'
 
 interface RealName {
-  userId: number
+  userId: UserId
   name: string
   idNo: string
   /** The two pictures, front first. */
   ids: number[]
   /** Whose managers were asked to check it: nobody else's read it, wherever its owner works later. None: those of every company. */
-  organizationIds?: number[]
+  organizationIds?: OrganizationId[]
   status: number
   reason: string
 }
@@ -48,7 +49,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       ? whole(submission)
       : whole({ ...submission, idNo: submission.idNo.replace(/^(.{6}).*(.{4})$/, '$1********$2'), ids: [] })
 
-  const placesOf = (userId: number) => memberships.find({ userId }).map(place => place.organizationId)
+  const placesOf = (userId: UserId) => memberships.find({ userId }).map(place => place.organizationId)
 
   /** Which submissions the user audits, if any; whoever belongs nowhere yet is audited by the managers of every organization. */
   const audits = (user: number) => {

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { many } from '~/model/records/wire'
 import { roleManagerApi } from '~/model/api'
+import type { OrganizationId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
@@ -27,7 +28,7 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
 
   interface Given {
     code: string
-    organizationId: number
+    organizationId: OrganizationId
     /** Who decided until then. */
     before: number[]
   }
@@ -45,7 +46,12 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
       if (isLast && managers.includes(code)) office.after(() => office.decisions.handOver(organizationId, before))
     },
   )
-  const give = (organizationId: number, staff: readonly Stored<Membership>[], code: string, holders: Set<number>) => {
+  const give = (
+    organizationId: OrganizationId,
+    staff: readonly Stored<Membership>[],
+    code: string,
+    holders: Set<number>,
+  ) => {
     const others = staff
       .filter(({ userId, roles }) => roles.includes(code) !== holders.has(userId))
       .map(({ id, userId }): [number, boolean] => [id, holders.has(userId)])

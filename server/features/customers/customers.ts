@@ -1,13 +1,14 @@
 import type { OwnCustom } from '~/model/records/customers'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 
 export interface Customer extends Omit<OwnCustom, 'id' | 'ownerName' | 'originalUserName'> {
-  organizationId: number
+  organizationId: OrganizationId
   /** Who looks after them. */
-  userId: number
+  userId: UserId
   createTime: string
   /** What a search looks through. */
   words: string
@@ -15,17 +16,17 @@ export interface Customer extends Omit<OwnCustom, 'id' | 'ownerName' | 'original
 
 /** Names and number as they were at the hand-over. */
 export interface HandOver {
-  organizationId: number
+  organizationId: OrganizationId
   customerId: number
   name: string
   phone: string
   gender?: number
-  originalUserId: number
+  originalUserId: UserId
   originalUserName: string
-  inheritUserId: number
+  inheritUserId: UserId
   inheritName: string
   /** Who decided it. */
-  userId: number
+  userId: UserId
   createTime: string
 }
 
@@ -50,7 +51,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     'inheritUserId organizationId',
     'customerId',
   ])
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
 
   const written = ({ name, phone, gender, belongCompany, position, comment }: Typed) => ({
     name,
@@ -61,7 +62,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     comment,
     words: `${name} ${phone} ${belongCompany}`,
   })
-  const tell = (userIds: number[], organizationId: number, name: string, inherits: boolean) =>
+  const tell = (userIds: UserId[], organizationId: OrganizationId, name: string, inherits: boolean) =>
     notices.send(userIds, {
       typeCode: 'NOTICE',
       approvalType: customerNotice,
@@ -70,7 +71,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       params: { inherits, createTime: Date.now() },
     })
 
-  const waits = (userId: number, organizationId: number) => {
+  const waits = (userId: UserId, organizationId: OrganizationId) => {
     const count = customers.count({ userId, organizationId })
     if (count)
       tell(
@@ -88,12 +89,12 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     nameOf,
     waits,
     /** Whose customers wait for somebody else: whoever comes back finds those that nobody has taken over. */
-    leavers: (organizationId: number) =>
+    leavers: (organizationId: OrganizationId) =>
       customers
         .sums(['userId'], [], { organizationId })
         .flatMap(({ userId }) => (staff.membership(userId, organizationId) ? [] : userId)),
 
-    add: (typed: Typed, userId: number, organizationId: number, createTime = getDate()) =>
+    add: (typed: Typed, userId: UserId, organizationId: OrganizationId, createTime = getDate()) =>
       customers.add({ ...written(typed), userId, organizationId, createTime }),
     change: (customer: Stored<Customer>, typed: Typed) => customers.change(customer.id, written(typed)),
 
@@ -103,7 +104,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       customers.remove(customer.id)
     },
 
-    handOver(ids: number[], inheritUserId: number, organizationId: number, userId: number) {
+    handOver(ids: number[], inheritUserId: UserId, organizationId: OrganizationId, userId: UserId) {
       if (!staff.isActive(inheritUserId) || !staff.membership(inheritUserId, organizationId))
         refuse('所选人员已不在该组织机构，请重新选择')
       const inheritName = nameOf(inheritUserId)

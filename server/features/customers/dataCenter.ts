@@ -1,5 +1,6 @@
 import { dataCenterApi } from '~/model/api'
 import { dataCenterBodies } from '~/model/bodies/customers'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/people/staff'
@@ -11,11 +12,11 @@ const overseers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER', superAdm
 export const serveDataCenter = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>) => {
   const { staff } = office
 
-  const managed = (userId: number) =>
+  const managed = (userId: UserId) =>
     staff.organizations.find().filter(({ id }) => staff.rolesOf(userId, id).some(role => overseers.includes(role)))
   const asked = (
-    userId: number,
-    { organizationId, startTime, endTime }: { organizationId?: number; startTime?: string; endTime?: string },
+    userId: UserId,
+    { organizationId, startTime, endTime }: { organizationId?: OrganizationId; startTime?: string; endTime?: string },
   ) => {
     const own = managed(userId).map(({ id }) => id)
     const wanted = organizationId ? own.filter(id => id === organizationId) : own

@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import type { Customers } from './customers'
@@ -36,7 +37,7 @@ const left: Row[] = [
 export const furnishCustomers = ({ staff }: Office, { add, waits, handOver }: Customers) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const id = (name: string) => staff.accounts.first({ name })!.id
-  const record = (userId: number, [name, phone, gender, belongCompany, position, comment = '']: Row, days = 90) =>
+  const record = (userId: UserId, [name, phone, gender, belongCompany, position, comment = '']: Row, days = 90) =>
     add(
       { name, phone, gender, belongCompany, position, comment },
       userId,

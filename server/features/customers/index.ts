@@ -1,6 +1,7 @@
 import { ownCustomApi } from '~/model/api'
 import { customerBodies } from '~/model/bodies/customers'
 import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -55,7 +56,7 @@ export default ({ office, serve }: FeatureContext) => {
     gender,
   })
 
-  const manages = (userId: number, organizationId: number) =>
+  const manages = (userId: UserId, organizationId: OrganizationId) =>
     staff.rolesOf(userId, organizationId).some(role => managers.includes(role))
   /** The owner's while they work there, and the managers'. */
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {

@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import type { Office } from '../../core/office'
 import { drawnAsJpeg } from '../../core/data/thumbnails'
 import { pageWith } from '../../demo/paper'
@@ -23,7 +24,7 @@ export const furnishDisk = async ({ staff, files, store }: Office, disk: Disk) =
   const [boss, head, tech, planner] = ['陈立远', '林晓雯', '周子昂', '宋嘉宁'].map(
     name => staff.accounts.first({ name })!.id,
   )
-  const receive = (userId: number, bizCode: string, fileName: string, bytes: Buffer) =>
+  const receive = (userId: UserId, bizCode: string, fileName: string, bytes: Buffer) =>
     files.bring(bytes, { fileName, bizCode, bizId: '', organizationId, userId })
 
   const papers = await Promise.all(

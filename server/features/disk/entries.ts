@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { type Attachment, typeOf } from '../../core/data/files'
@@ -15,8 +16,8 @@ export interface Space {
   spaceType: number
   /** -1, or the branch of the party */
   partyBuildingType: number
-  organizationId: number
-  ownerId: number
+  organizationId: OrganizationId
+  ownerId: UserId
   /** In the order in which they came. */
   members: number[]
   removed?: number
@@ -29,7 +30,7 @@ export interface Entry {
   path: number[]
   isDir: number
   name: string
-  creatorId: number
+  creatorId: UserId
   createTime: string
   attachmentId?: number
   url: string
@@ -43,8 +44,8 @@ export interface Entry {
 
 export interface Share {
   entryId: number
-  userId: number
-  organizationId: number
+  userId: UserId
+  organizationId: OrganizationId
   createTime: string
   members: number[]
   readTimes: Record<string, string>
@@ -89,14 +90,14 @@ export const openDisk = ({ store, staff, files }: Office) => {
       .query('INSERT OR REPLACE INTO disk_name VALUES (?, ?, ?, ?)')
       .run(spaceId, id, name.toLowerCase(), path.join())
 
-  const me = (userId: number, { organizationId }: Pick<Space, 'organizationId'>): Me => ({
+  const me = (userId: UserId, { organizationId }: Pick<Space, 'organizationId'>): Me => ({
     id: userId,
     isManager: staff.rolesOf(userId, organizationId).includes(partyManager),
   })
   const isThere = (space: Stored<Space> | undefined): space is Stored<Space> => !!space && !space.removed
   const pathOf = (entry: Stored<Entry>) => [...entry.path.map(id => entries.get(id)!), entry]
   /** Nobody hands on what they may not read themselves. */
-  const isSharedWith = (userId: number, entry: Stored<Entry>) =>
+  const isSharedWith = (userId: UserId, entry: Stored<Entry>) =>
     shares
       .find({ entryId: entry.id, isCancel: 0 })
       .some(share => share.members.includes(userId) && disk.right(share.userId, entry, false) > 0)
@@ -118,11 +119,11 @@ export const openDisk = ({ store, staff, files }: Office) => {
     shares,
 
     /** At the root of a space. The files of a branch are for everybody in the company. */
-    rightIn: (userId: number, space: Stored<Space>) =>
+    rightIn: (userId: UserId, space: Stored<Space>) =>
       space.partyBuildingType > 0 && !staff.membership(userId, space.organizationId)
         ? 0
         : rightOf(me(userId, space), space),
-    right(userId: number, entry: Stored<Entry>, withShares = true): Right {
+    right(userId: UserId, entry: Stored<Entry>, withShares = true): Right {
       const space = spaces.get(entry.spaceId)
       if (!isThere(space) || entry.removed) return 0
       const isShared = withShares && !entry.isDir && isSharedWith(userId, entry)
@@ -131,25 +132,25 @@ export const openDisk = ({ store, staff, files }: Office) => {
     },
 
     /** Refused for whoever may do less. */
-    space(userId: number, id: unknown, least = 1) {
+    space(userId: UserId, id: unknown, least = 1) {
       const space = spaces.get(id)
       if (!isThere(space)) return refuse('空间不存在或已解散')
       return disk.rightIn(userId, space) >= least ? space : refuse('权限不足')
     },
-    entry(userId: number, id: unknown, least = 1, withShares = false) {
+    entry(userId: UserId, id: unknown, least = 1, withShares = false) {
       const entry = entries.get(id)
       if (!entry || entry.removed) return refuse('文件不存在或已被移除')
       return disk.right(userId, entry, withShares) >= least ? entry : refuse('权限不足')
     },
     /** Where something is put or listed: the root or a folder. */
-    folder(userId: number, space: Stored<Space>, parentId: number, least = 1) {
+    folder(userId: UserId, space: Stored<Space>, parentId: number, least = 1) {
       if (parentId === -1) return disk.rightIn(userId, space) >= least ? undefined : refuse('权限不足')
       const folder = disk.entry(userId, parentId, least)
       return folder.isDir && folder.spaceId === space.id ? folder : refuse('文件夹不存在')
     },
 
     /** Closed entries that don't name somebody; what lies below them is hidden, too. */
-    hidden: (userId: number, some: Stored<Space>[]) =>
+    hidden: (userId: UserId, some: Stored<Space>[]) =>
       some.flatMap(space =>
         disk.rightIn(userId, space) === 3
           ? []
@@ -159,7 +160,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       ),
 
     /** What a folder shows: folders first, then the newest. */
-    inside(userId: number, space: Stored<Space>, parentId: number, asked: Asked) {
+    inside(userId: UserId, space: Stored<Space>, parentId: number, asked: Asked) {
       disk.folder(userId, space, parentId)
       const out = new Set(disk.hidden(userId, [space]))
       const where = { spaceId: space.id, parentId, removed: null }
@@ -170,7 +171,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
     },
 
     /** Files whose names hold a word, wherever they lie in these spaces. */
-    search(userId: number, some: Stored<Space>[], word: string, asked: Asked) {
+    search(userId: UserId, some: Stored<Space>[], word: string, asked: Asked) {
       const found = store
         .query<{ id: number; path: string }>(
           'SELECT id, path FROM disk_name WHERE spaceId IN (SELECT value FROM json_each(?)) AND instr(name, ?) > 0',
@@ -192,7 +193,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       }
     },
 
-    addFolder(userId: number, space: Stored<Space>, parentId: number, name: string) {
+    addFolder(userId: UserId, space: Stored<Space>, parentId: number, name: string) {
       const above = disk.folder(userId, space, parentId, 2)
       const path = above ? [...above.path, above.id] : []
       if (path.length >= deepest) refuse(`文件夹最多${deepest}层`)
@@ -210,7 +211,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       })
     },
     /** The same upload twice is one file in each folder: what was sent into a wrong one isn't sent again. */
-    addFile(userId: number, space: Stored<Space>, parentId: number, file: Stored<Attachment>, name: string) {
+    addFile(userId: UserId, space: Stored<Space>, parentId: number, file: Stored<Attachment>, name: string) {
       const above = disk.folder(userId, space, parentId, 2)
       const known = entries.first({ attachmentId: file.id, spaceId: space.id, parentId, removed: null })
       if (known) return known
@@ -238,7 +239,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
     },
 
     /** With all that lies below it. What others have put there isn't one's own to remove, unless the space is. */
-    remove(userId: number, entry: Stored<Entry>) {
+    remove(userId: UserId, entry: Stored<Entry>) {
       const { id, spaceId, isDir } = entry
       const creators = isDir ? entries.sums(['creatorId'], [], { path: { has: id }, removed: null }) : []
       const isForeign =
@@ -260,13 +261,13 @@ export const openDisk = ({ store, staff, files }: Office) => {
       !!isDir && !entries.first({ spaceId, parentId: id, removed: null }),
 
     /** With their right to a file ends what these people have shared of it. */
-    endShares(spaceId: number, userIds: number[]) {
+    endShares(spaceId: number, userIds: UserId[]) {
       for (const { id, userId, entryId } of shares.find({ userId: userIds, isCancel: 0 })) {
         const entry = entries.get(entryId)
         if (entry?.spaceId === spaceId && !disk.right(userId, entry, false)) shares.change(id, { isCancel: 1 })
       }
     },
-    expel(space: Stored<Space>, userIds: number[], ownerId = space.ownerId) {
+    expel(space: Stored<Space>, userIds: UserId[], ownerId = space.ownerId) {
       const members = space.members.filter(id => !userIds.includes(id))
       spaces.change(space.id, { members: members.includes(ownerId) ? members : [...members, ownerId], ownerId })
       disk.endShares(space.id, userIds)
@@ -276,7 +277,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
     leave({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
       const isColleague = (id: number) => staff.organizationsOf(id).some(shared => staff.membership(userId, shared.id))
       // Guests from a sister company go with their last tie to the host.
-      const isOut = (here: number, hostId: number) =>
+      const isOut = (here: number, hostId: UserId) =>
         here === organizationId || (hostId !== userId && !staff.membership(userId, here) && !isColleague(hostId))
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: 2, removed: null })) {

@@ -1,5 +1,6 @@
 import { cloudDiskApi } from '~/model/api'
 import { diskBodies } from '~/model/bodies/disk'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import { branches } from '~/model/rules/partyBranches'
@@ -53,7 +54,7 @@ export default ({ office, serve }: FeatureContext) => {
     const { name = '', avatar = '' } = staff.accounts.get(id) ?? {}
     return { name, avatar }
   }
-  const membersOf = (ids: number[], organizationId: number) => {
+  const membersOf = (ids: number[], organizationId: OrganizationId) => {
     const placeOf = workplaces(staff, organizationId, ids)
     return ids.map(id => {
       const { name, avatar } = personOf(id)
@@ -69,7 +70,7 @@ export default ({ office, serve }: FeatureContext) => {
     partyBuildingType,
     isOwner: right === 3 ? 1 : 0,
   })
-  const fileRow = (entry: Stored<Entry>, userId: number) => {
+  const fileRow = (entry: Stored<Entry>, userId: UserId) => {
     const { id, name, isDir, parentId, url, size, contentType, createTime, creatorId } = entry
     const creator = personOf(creatorId)
     return {
@@ -95,7 +96,7 @@ export default ({ office, serve }: FeatureContext) => {
   }
 
   /** Made when it is first asked for. */
-  const ownSpace = (userId: number, organizationId: number) =>
+  const ownSpace = (userId: UserId, organizationId: OrganizationId) =>
     spaces.first({ ownerId: userId, spaceType: 1 }) ??
     spaces.add({
       name: '我的空间',
@@ -106,7 +107,7 @@ export default ({ office, serve }: FeatureContext) => {
       ownerId: userId,
       members: [userId],
     })
-  const branchSpace = (partyBuildingType: number, organizationId: number) =>
+  const branchSpace = (partyBuildingType: number, organizationId: OrganizationId) =>
     spaces.first({ organizationId, partyBuildingType }) ??
     spaces.add({
       name: branches[partyBuildingType]?.name ?? refuse('空间不存在或已解散'),
@@ -117,7 +118,7 @@ export default ({ office, serve }: FeatureContext) => {
       ownerId: 0,
       members: [],
     })
-  const spacesOf = (userId: number) => [
+  const spacesOf = (userId: UserId) => [
     ...spaces.find({ members: { has: userId }, spaceType: 2, removed: null }),
     ...spaces.find({ ownerId: userId, spaceType: 1 }),
   ]
@@ -371,7 +372,7 @@ export default ({ office, serve }: FeatureContext) => {
     },
   })
 
-  const ownShare = (id: unknown, userId: number) => {
+  const ownShare = (id: unknown, userId: UserId) => {
     const share = shares.get(id)
     return share?.userId === userId ? share : refuse('分享不存在')
   }

@@ -1,3 +1,5 @@
+import type { UserId } from '~/model/records/ids'
+
 /** 0 nothing, 1 read, 2 add inside, 3 own. Whoever reads a file may also take a copy and send it on. */
 export type Right = 0 | 1 | 2 | 3
 
@@ -7,13 +9,13 @@ export interface Me {
   isManager: boolean
 }
 interface Place {
-  ownerId: number
+  ownerId: UserId
   spaceType: number
   partyBuildingType: number
   members: readonly number[]
 }
 interface Step {
-  creatorId: number
+  creatorId: UserId
   members?: readonly number[]
 }
 

@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { type AlarmContent, alarmText, camera, fire, isFire, kinds, measuredOf } from '~/model/rules/devices'
 import { getDate } from '~/model/rules/dates'
 import { allowances } from '../../core/requests/accountLimits'
@@ -33,7 +34,7 @@ export const openAlarms = (
   const crowded = new Map<number, { device: StoredDevice; said: Map<string, { heard: number; isTold?: boolean }> }>()
 
   /** After the last one has left, a fire must still reach somebody. */
-  const tell = (organizationId: number, name: string, params = {}) => {
+  const tell = (organizationId: OrganizationId, name: string, params = {}) => {
     const own = staff.holders(organizationId, manager)
     const guards = own.length ? { userIds: own, organizationId } : staff.deciders(organizationId)
     notices.send(guards.userIds, {
@@ -234,7 +235,7 @@ export const openAlarms = (
       }
     },
 
-    reset(deviceIds: number[], userId: number) {
+    reset(deviceIds: number[], userId: UserId) {
       for (const deviceId of deviceIds) {
         for (const { id } of alarms.find({ deviceId, isHandle: 0 }))
           alarms.change(id, { isHandle: 1, told: 1, heard: Date.now(), handledBy: userId, handleTime: getDate() })

@@ -1,5 +1,6 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
+import type { OrganizationId } from '~/model/records/ids'
 import { camera, commands, kinds } from '~/model/rules/devices'
 import { versionOf } from '../../core/data/derivedCache'
 import type { DeviceContext } from './deviceContext'
@@ -11,7 +12,7 @@ const fresh = 250
 export const serveCurrentDevices = ({ serve, book, live, runs, ofTypes, rowOf, recordOf }: DeviceContext) => {
   /** Hundreds look at the same tables: each answer is written once. */
   const lists = new Map<string, { at: number; heard: number; version: number | undefined; found: object }>()
-  const listOf = (organizationId: number, deviceTypes: number[]) => {
+  const listOf = (organizationId: OrganizationId, deviceTypes: number[]) => {
     const key = `${organizationId} ${deviceTypes.join()}`
     const known = lists.get(key)
     const now = Date.now()

@@ -1,4 +1,5 @@
 import type { Device as DeviceRecord, DeviceRow } from '~/model/records/equipment'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { door, fire, placeOf } from '~/model/rules/devices'
 import type { Asked } from '../../core/requests/http'
 import type { Office } from '../../core/office'
@@ -32,7 +33,7 @@ export const openDeviceContext = (parts: Parts) => {
   const { office, book, live, alarms } = parts
   const { devices, areas } = book
 
-  const runs = (userId: number, organizationId: number) =>
+  const runs = (userId: UserId, organizationId: OrganizationId) =>
     office.staff.rolesOf(userId, organizationId).includes(manager)
   const managed = ({ user, here, belongs }: Who, named?: number) => {
     const organizationId = named ? belongs(named) : here()
@@ -67,7 +68,7 @@ export const openDeviceContext = (parts: Parts) => {
     seen,
     areaOf,
     ordered,
-    ofTypes: (organizationId: number, deviceTypes: number[]) =>
+    ofTypes: (organizationId: OrganizationId, deviceTypes: number[]) =>
       deviceTypes.length ? ordered(devices.find({ organizationId, deviceType: deviceTypes, removed: null })) : [],
     ofArea: (id: number) => ordered(devices.find({ groups: { has: id } })),
 

@@ -1,9 +1,10 @@
+import type { OrganizationId } from '~/model/records/ids'
 import { fire } from '~/model/rules/devices'
 import type { Store } from '../../core/data/database'
 import { kind, type Stored } from '../../core/data/records'
 
 export interface Device {
-  organizationId: number
+  organizationId: OrganizationId
   /** 1 speaks MQTT, 2 is a camera */
   agreementType: number
   deviceType: number
@@ -42,7 +43,7 @@ export interface Device {
   isSimulated?: 1
 }
 export interface Area {
-  organizationId: number
+  organizationId: OrganizationId
   name: string
   orderNo: number
   regionX: string
@@ -50,7 +51,7 @@ export interface Area {
   regionZ: string
 }
 export interface Alarm {
-  organizationId: number
+  organizationId: OrganizationId
   deviceId: number
   deviceType: number
   deviceName: string

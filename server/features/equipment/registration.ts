@@ -1,5 +1,6 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
+import type { OrganizationId } from '~/model/records/ids'
 import { camera, isTopic, kinds } from '~/model/rules/devices'
 import { getDate } from '~/model/rules/dates'
 import { done } from '../../core/requests/replies'
@@ -14,7 +15,7 @@ type Sent = Partial<Record<keyof Device, unknown>> & {
   password: string
   subTopic: string
   pubTopic: string
-  organizationId?: number
+  organizationId?: OrganizationId
 }
 
 /** Where the office finds a device. */
@@ -43,7 +44,7 @@ export const serveRegistration = ({
       .filter(other => addressOf(other) === addressOf(device))
   const registered = (
     { organizationId: _, password, ...sent }: Sent,
-    organizationId: number,
+    organizationId: OrganizationId,
     before?: StoredDevice,
   ) => {
     const agreementType = sent.agreementType ?? 1

@@ -3,6 +3,7 @@ import { createWriteStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { z } from 'zod'
+import type { UserId } from '~/model/records/ids'
 import { id, maybeId, text } from '~/model/records/wire'
 import type { FeatureContext } from '../../core/featureContext'
 import { type About, type Attachment, largest } from '../../core/data/files'
@@ -59,7 +60,7 @@ export const serveRests = ({ uploads, office }: FeatureContext, shown: (saved: S
       () => 0,
     )
 
-  const finished = async (key: string, userId: number) => {
+  const finished = async (key: string, userId: UserId) => {
     const saved = files.attachments.first({ userId, upload: key }, '-id')
     const time =
       saved &&

@@ -1,5 +1,6 @@
 import { inspectionApi } from '~/model/api'
 import { inspectionBodies } from '~/model/bodies/inspection'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { roundsOf } from '~/model/rules/patrols'
 import type { Asked } from '../../core/requests/http'
@@ -47,7 +48,7 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
   const { points, routes, tasks, personOf, worksIn } = book
 
   type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
-  const manages = (userId: number, organizationId: number) =>
+  const manages = (userId: UserId, organizationId: OrganizationId) =>
     staff.rolesOf(userId, organizationId).includes(manager) ? organizationId : refuse('权限不足', codes.noRight)
   const managed = ({ user, here, belongs }: Who, named?: number) => manages(user.id, named ? belongs(named) : here())
   const own = <T extends Made>({ user }: Pick<Who, 'user'>, found: Stored<T> | undefined, what: string) => {
@@ -103,7 +104,7 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
   }
 
   type SentRoute = { name: string; duration?: number; description: string; points: number[] }
-  const drawn = ({ name, duration, description, points: wanted }: SentRoute, organizationId: number) => {
+  const drawn = ({ name, duration, description, points: wanted }: SentRoute, organizationId: OrganizationId) => {
     // What was deleted since it was chosen is on no list any more where it could be taken out.
     const ids = [...new Set(wanted)].filter(id => !points.get(id)?.removed)
     if (!ids.length) refuse('点位不能为空')
@@ -114,7 +115,7 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
   type SentTask = {
     [Key in 'frequency' | 'timeInterval' | 'timeUnit' | 'method' | 'checkType' | 'routeId']?: number
   } & { name: string; startDate?: string; endDate?: string; startTime: string; endTime: string; patrolman: number[] }
-  const planned = (sent: SentTask, organizationId: number) => {
+  const planned = (sent: SentTask, organizationId: OrganizationId) => {
     const {
       name,
       routeId,
@@ -174,7 +175,7 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
   }
   const placed = (
     { name, location, distance, pointType, checkItems, picture }: SentPoint,
-    userId: number,
+    userId: UserId,
     before?: Point,
   ) => ({
     name,

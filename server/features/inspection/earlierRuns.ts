@@ -1,10 +1,11 @@
+import type { UserId } from '~/model/records/ids'
 import { missingIn } from '~/model/rules/patrols'
 import type { Step } from '../../core/data/database'
 import { completeness, type Patrols, recent, type Task } from './patrols'
 
 interface OldTask extends Task {
   /** Who no longer walked it. */
-  former?: { userId: number; until: number }[]
+  former?: { userId: UserId; until: number }[]
 }
 
 /** Runs of earlier versions asked their task of today for its hours, and their route for the time on top. */

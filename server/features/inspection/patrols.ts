@@ -17,13 +17,14 @@ import {
   withVisit,
 } from '~/model/rules/patrols'
 import type { Taken } from '~/model/records/files'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { stepsOfEarlierRuns } from './earlierRuns'
 
 export interface Made {
-  organizationId: number
+  organizationId: OrganizationId
   createTime: string
   /** Taken out of all lists, and kept for the runs that name it. */
   removed?: 1
@@ -61,13 +62,13 @@ export interface Walk extends Run {
   taskId: number
   /** The task may have another one by now. */
   routeId?: number
-  organizationId: number
+  organizationId: OrganizationId
   points: number[]
   /** Complete, and not reported. */
   awaits?: 1
   people: number[]
   copyUsers: number[]
-  reporterId?: number
+  reporterId?: UserId
   reportTime?: string
   taskName?: string
   routeName?: string
@@ -79,8 +80,8 @@ interface Found {
   pointId: number
   pointName: string
   runId?: number
-  organizationId: number
-  userId: number
+  organizationId: OrganizationId
+  userId: UserId
   /** ms */
   at: number
   /** When the office heard of it, if that was later. */
@@ -100,8 +101,8 @@ export interface Fault extends Found {
 }
 export interface Repair {
   faultId: number
-  organizationId: number
-  userId: number
+  organizationId: OrganizationId
+  userId: UserId
   taskName: string
   pointName: string
   repairTime: string
@@ -178,7 +179,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
   const faults = kind<Fault>(store, 'inspection fault', ['organizationId repairId', 'userId key', 'runId pointId'])
   const repairs = kind<Repair>(store, 'inspection repair', ['organizationId'])
 
-  const worksIn = (userId: number, organizationId: number) =>
+  const worksIn = (userId: UserId, organizationId: OrganizationId) =>
     staff.isActive(userId) && !!staff.membership(userId, organizationId)
   /** Reported runs are numbered through, and none goes: the last one says how many there are. */
   const lastCount = (taskId: number) => walks.find({ taskId, count: { from: 1 } }, '-count', 1)[0]?.count ?? 0
@@ -221,7 +222,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       return task && asOf(task, at)
     },
 
-    personOf(userId: number): PatrolPerson {
+    personOf(userId: UserId): PatrolPerson {
       const { name = '', avatar = '', mobile = '' } = staff.accounts.get(userId) ?? {}
       return { userId, memberId: userId, name, avatar, mobile }
     },
@@ -282,7 +283,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     /** Where a check-in is written down, judged by its own moment, or why there is no such run. */
     visit(
       task: Stored<Task>,
-      visit: Visit & { userId: number; pointId: number },
+      visit: Visit & { userId: UserId; pointId: number },
       isLate = false,
     ): { runId?: number } | { refused: string } {
       const place = placeOf(patrolOf(task, visit.at), visit, isLate)
@@ -318,7 +319,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       return { runId: run.id }
     },
 
-    runFor: (task: Stored<Task>, userId: number) => runFor(patrolOf(task), userId, Date.now()),
+    runFor: (task: Stored<Task>, userId: UserId) => runFor(patrolOf(task), userId, Date.now()),
     stateOf(task: Stored<Task>) {
       const patrol = patrolOf(task)
       const isVisited = !!walks.first({ taskId: task.id, day: { from: task.startDate } }, 'day')
@@ -326,7 +327,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     },
 
     /** The run is done: it keeps the names of today. */
-    report(task: Stored<Task>, run: Stored<Walk>, reporterId: number, copyUsers: number[]) {
+    report(task: Stored<Task>, run: Stored<Walk>, reporterId: UserId, copyUsers: number[]) {
       const isLast = counts(task, run) && patrolOf(task).reported + 1 >= task.frequency
       return walks.change(run.id, {
         count: lastCount(task.id) + 1,
@@ -342,7 +343,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       })
     },
 
-    openFaults: (organizationId: number) => faults.find({ organizationId, repairId: null }),
+    openFaults: (organizationId: OrganizationId) => faults.find({ organizationId, repairId: null }),
   }
 }
 const spanFields = (task: Omit<Plan, 'duration'>) => {

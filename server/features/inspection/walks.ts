@@ -1,5 +1,6 @@
 import { inspectionApi } from '~/model/api'
 import { inspectionBodies } from '~/model/bodies/inspection'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type {
   InspectionFault,
   InspectionLog,
@@ -25,11 +26,12 @@ const late = 60_000
 export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>, book: Patrols) => {
   const { staff, files, notices } = office
   const { points, tasks, walks, logs, faults, repairs, personOf, worksIn } = book
-  const manages = (userId: number, organizationId: number) => staff.rolesOf(userId, organizationId).includes(manager)
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const manages = (userId: UserId, organizationId: OrganizationId) =>
+    staff.rolesOf(userId, organizationId).includes(manager)
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
 
   /** As it was at that moment: what was found by then may come late. */
-  const taskOf = (userId: number, id: unknown, at = Date.now()) => {
+  const taskOf = (userId: UserId, id: unknown, at = Date.now()) => {
     const task = book.taskAt(id, at)
     const walks = task?.patrolman.includes(userId)
     if (!task || (task.removed && !walks)) return refuse('任务不存在或已删除')
@@ -128,7 +130,7 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     return { records: records.map(walkRow), total }
   }
   /** A reported run, for those who walked it, were told of it, or manage patrols. */
-  const reported = (userId: number, taskId: unknown, count?: number) => {
+  const reported = (userId: UserId, taskId: unknown, count?: number) => {
     const run = count
       ? walks.first({ taskId: Number(taskId), count })
       : walks.find({ taskId: Number(taskId), count: { from: 1 } }, '-count', 1)[0]
@@ -180,7 +182,7 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
   /** What somebody found at a point, at the moment when they were there. */
   const found = (
     { taskId, pointCode, description, picture, checkCategory, waited = 0 }: Sent,
-    userId: number,
+    userId: UserId,
     key: string,
   ) => {
     const [now, isLate] = [Date.now(), waited > late]

@@ -1,6 +1,7 @@
 import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto'
 import { loginApi } from '~/model/api'
 import { loginBodies } from '~/model/bodies/login'
+import type { UserId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { done } from '../../core/requests/replies'
@@ -223,7 +224,7 @@ export default ({ app, office, serve }: FeatureContext) => {
     },
   })
 
-  const imToken = (userId: number, clientId?: string | null, platform?: number | null, since?: number) =>
+  const imToken = (userId: UserId, clientId?: string | null, platform?: number | null, since?: number) =>
     unlessFull(
       () => office.im.tokens.issue(userId, clientId ?? '', platform ?? 0, since),
       () => office.im.tokens.issueUnwritten(userId, clientId ?? '', platform ?? 0),

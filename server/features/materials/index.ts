@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { materialApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import { materialBodies } from '~/model/bodies/materials'
+import type { UserId } from '~/model/records/ids'
 import type { MaterialDistribution } from '~/model/records/materials'
 import { count, text } from '~/model/records/wire'
 import { requisition } from '~/model/rules/applicationTypes'
@@ -34,7 +35,7 @@ export default ({ office, serve }: FeatureContext) => {
   const has = (wanted: string, ...texts: string[]) => texts.some(it => it.toLowerCase().includes(wanted.toLowerCase()))
 
   type Fields = (typeof materialBodies)['addWrite']['_output']
-  const pictureOf = ([picture]: Fields['attachments'], userId: number) => {
+  const pictureOf = ([picture]: Fields['attachments'], userId: UserId) => {
     const attachments = files.taken([picture], userId)
     return { attachments, url: attachments[0].url }
   }

@@ -1,3 +1,4 @@
+import type { OrganizationId } from '~/model/records/ids'
 import { largeRead } from '../../core/jobs/readThread'
 import { kind, type Where } from '../../core/data/records'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
@@ -7,7 +8,7 @@ import type { Distribution, Movement } from './warehouse'
 interface SheetAsked {
   /** 1 what came in, 2 what went out, 3 what was handed out */
   type: number
-  organizationId: number
+  organizationId: OrganizationId
   words: string
 }
 export const sheetNames: Record<number, string> = { 1: '入库记录', 2: '出库记录', 3: '分发记录' }

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { Taken } from '~/model/records/files'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
 import { getDate } from '~/model/rules/dates'
 import { kind, type Stored } from '../../core/data/records'
@@ -8,19 +9,19 @@ import { codes, refuse } from '../../core/refusal'
 
 export type KeptMaterial = Omit<Material, 'id' | 'attachments'> & {
   attachments: Taken[]
-  organizationId: number
+  organizationId: OrganizationId
   /** Taken out of the catalogue; old records still name it. */ gone?: boolean
 }
 export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'ownerAvatar' | 'creatorName'> & {
-  organizationId: number
-  ownerId: number
-  userId: number
+  organizationId: OrganizationId
+  ownerId: UserId
+  userId: UserId
   /** What a search looks through. */ words: string
 }
 export type Movement = Omit<StockMovement, 'id' | 'creatorName'> & {
-  organizationId: number
+  organizationId: OrganizationId
   materialId: number
-  userId: number
+  userId: UserId
   /** 1 in, 0 out */ stockType: number
   words: string
 }
@@ -53,14 +54,14 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
     },
   ])
 
-  const material = (id: unknown, organizationId: number) => {
+  const material = (id: unknown, organizationId: OrganizationId) => {
     const found = materials.get(id)
     if (found?.organizationId !== organizationId) return refuse('物品不存在', codes.notFound)
     // One of many on a form: say which.
     return found.gone ? refuse(`${found.name}已被删除`, codes.notFound) : found
   }
   /** Moves what is handed out from the stock into waiting; refuses when somebody was quicker. */
-  const reserve = (wanted: Wanted[], times: number, organizationId: number) =>
+  const reserve = (wanted: Wanted[], times: number, organizationId: OrganizationId) =>
     wanted.map(({ materialId, quantity }) => {
       const found = material(materialId, organizationId)
       if (quantity * times > found.stockQuantity) refuse(`${found.name}库存不足`)
@@ -71,9 +72,9 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
       return { materialId: found.id, name: found.name, url: found.url, quantity }
     })
   const handOut = (
-    organizationId: number,
-    ownerId: number,
-    userId: number,
+    organizationId: OrganizationId,
+    ownerId: UserId,
+    userId: UserId,
     distributeType: number,
     materialDistributeDetails: Distribution['materialDistributeDetails'],
   ) => {
@@ -111,8 +112,8 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
     { id: materialId, name, code }: Stored<KeptMaterial>,
     quantity: number,
     stockType: number,
-    userId: number,
-    organizationId: number,
+    userId: UserId,
+    organizationId: OrganizationId,
     createTime = getDate(),
   ) =>
     movements.add({
@@ -128,7 +129,7 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
     })
 
   /** Nobody comes for them any more. */
-  const takeBackOf = (where: { ownerId?: number; organizationId?: number } = {}) => {
+  const takeBackOf = (where: { ownerId?: UserId; organizationId?: OrganizationId } = {}) => {
     for (const found of distributions.find({ ...where, status: 0 }))
       if (!staff.membership(found.ownerId, found.organizationId)) takeBack(found)
   }

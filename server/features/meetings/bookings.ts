@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { formatTimestamp, getDate } from '~/model/rules/dates'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/meetingTimes'
@@ -8,7 +9,7 @@ import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 
 export interface Room {
-  organizationId: number
+  organizationId: OrganizationId
   name: string
   containNumber: number
   position: string
@@ -22,14 +23,14 @@ export const [accepted, undecided, declined] = [0, 1, 2]
 
 export interface Booking extends Booked {
   roomId: number
-  organizationId: number
+  organizationId: OrganizationId
   /** Who booked it, whether they take part or not. */
-  userId: number
+  userId: UserId
   title: string
   location: string
   description: string
   annex: { id: number; fileName: string; url: string; contentType: string; size: number }[]
-  participants: { userId: number; status: number }[]
+  participants: { userId: UserId; status: number }[]
 }
 
 /** Rooms and who has them when. */
@@ -41,7 +42,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     'userId',
   ])
   const applications = kind<Filed>(store, 'application')
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
 
   /** Nothing goes on past midnight: what begins in the range is all that lies in it. */
   const between = (roomId: number, from?: string, to?: string) =>
@@ -53,7 +54,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   }
   /** Whoever books may change it; the others find it in their plans. */
   const tell = (
-    userIds: number[],
+    userIds: UserId[],
     booking: Stored<Booking>,
     name: string,
     typeCode: 'MEETINGROOM' | 'ITINERARY' = 'ITINERARY',
@@ -64,7 +65,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       true,
     )
   /** Of a booking only those know who made it or take part. */
-  const concerns = (booking: Booking, userId: number) =>
+  const concerns = (booking: Booking, userId: UserId) =>
     booking.userId === userId || booking.participants.some(it => it.userId === userId)
   notices.withState(({ typeCode, linkId, userId }) => {
     if (typeCode !== 'MEETINGROOM' && typeCode !== 'ITINERARY') return
@@ -77,11 +78,11 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     notices.touch(booking.id)
     return changed
   }
-  const othersThan = (userId: number, { participants }: Pick<Booking, 'participants'>) =>
+  const othersThan = (userId: UserId, { participants }: Pick<Booking, 'participants'>) =>
     participants.map(it => it.userId).filter(id => id !== userId)
 
   /** The organizer stays if they are there, and so do the answers of those who are named again. */
-  const invited = ({ userId, participants, organizationId, roomId }: Booking, userIds: number[]) => {
+  const invited = ({ userId, participants, organizationId, roomId }: Booking, userIds: UserId[]) => {
     const known = participants.filter(it => it.userId === userId || userIds.includes(it.userId))
     const added = userIds.filter(id => !known.some(it => it.userId === id))
     if (added.some(id => !staff.isActive(id) || !staff.membership(id, organizationId)))
@@ -101,7 +102,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     nameOf,
     concerns,
     isOver,
-    titleOf: (userId: number) => `${nameOf(userId)}预定的会议室`,
+    titleOf: (userId: UserId) => `${nameOf(userId)}预定的会议室`,
 
     checkFree(roomId: number, day: string, span: Span, own?: number) {
       const taken = between(roomId, `${day} 00:00:00`, `${day} 23:59:59`).find(
@@ -125,7 +126,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       return made
     },
 
-    invite(booking: Stored<Booking>, userIds: number[], changes: Partial<Booking> = {}) {
+    invite(booking: Stored<Booking>, userIds: UserId[], changes: Partial<Booking> = {}) {
       const { userId, meetingStartTime, meetingEndTime } = { ...booking, ...changes }
       const participants = invited(booking, userIds)
       const starts = meetingStartTime !== booking.meetingStartTime
@@ -155,7 +156,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       return changed
     },
 
-    answer(booking: Stored<Booking>, userId: number, status: number) {
+    answer(booking: Stored<Booking>, userId: UserId, status: number) {
       if (!booking.participants.some(it => it.userId === userId)) refuse('您不是该会议的参与人')
       if (isOver(booking)) refuse('会议已结束')
       change(booking, {
@@ -163,7 +164,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       })
     },
 
-    leave(booking: Stored<Booking>, userId: number) {
+    leave(booking: Stored<Booking>, userId: UserId) {
       if (!booking.participants.some(it => it.userId === userId)) refuse('您不是该会议的参与人')
       change(booking, { participants: booking.participants.filter(it => it.userId !== userId) })
     },
@@ -194,7 +195,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     },
 
     /** What somebody booked or takes part in, wherever they are, or in one organization. */
-    of(userId: number, where: Parameters<typeof bookings.find>[0]) {
+    of(userId: UserId, where: Parameters<typeof bookings.find>[0]) {
       const found = [
         ...bookings.find({ ...where, userId }),
         ...bookings.find({ ...where, participants: { has: userId } }),

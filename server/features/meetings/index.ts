@@ -1,5 +1,6 @@
 import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { BookingDetail, BookingRecord, MeetingRoom, RoomSchedule } from '~/model/records/meetings'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { roomManagers } from '~/model/rules/meetingTimes'
@@ -19,7 +20,7 @@ export default ({ office, serve }: FeatureContext) => {
   const { rooms, bookings } = plan
   office.applicationEffects.on(meetingRoom, plan.effect)
 
-  const needsManager = ({ user }: Pick<Asked, 'user'>, organizationId: number) => {
+  const needsManager = ({ user }: Pick<Asked, 'user'>, organizationId: OrganizationId) => {
     if (!staff.rolesOf(user.id, organizationId).some(role => roomManagers.includes(role)))
       refuse('权限不足', codes.noRight)
   }
@@ -38,7 +39,7 @@ export default ({ office, serve }: FeatureContext) => {
     }
 
   const scheduled =
-    (userId: number) =>
+    (userId: UserId) =>
     (booking: Stored<Booking>): RoomSchedule => ({
       id: booking.id,
       meetingStartTime: booking.meetingStartTime,
@@ -55,7 +56,7 @@ export default ({ office, serve }: FeatureContext) => {
     status,
   })
 
-  const shown = (booking: Stored<Booking>, userId: number): BookingRecord => ({
+  const shown = (booking: Stored<Booking>, userId: UserId): BookingRecord => ({
     id: booking.id,
     title: booking.title,
     meetingStartTime: booking.meetingStartTime,
@@ -63,7 +64,7 @@ export default ({ office, serve }: FeatureContext) => {
     roomName: rooms.get(booking.roomId)?.name ?? '',
     ifSelfCreate: booking.userId === userId ? 1 : 0,
   })
-  const known = (id: unknown, userId: number) => {
+  const known = (id: unknown, userId: UserId) => {
     const booking = bookings.get(id)
     return booking && plan.concerns(booking, userId) ? booking : undefined
   }
@@ -91,7 +92,7 @@ export default ({ office, serve }: FeatureContext) => {
   }
 
   /** Files of one's own, and what hangs on the booking already. */
-  const attached = (booking: Booking, wanted: { id: number; name?: string }[], userId: number) =>
+  const attached = (booking: Booking, wanted: { id: number; name?: string }[], userId: UserId) =>
     wanted.map(({ id, name }) => {
       const before = booking.annex.find(file => file.id === id)
       if (before) return { ...before, fileName: name ?? before.fileName }

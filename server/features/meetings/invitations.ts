@@ -1,5 +1,6 @@
 import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { InvitationDetail, InvitationRecord } from '~/model/records/meetings'
 import { getDate, readMoment } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
@@ -11,8 +12,8 @@ import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 
 interface Invitation {
-  userId: number
-  organizationId: number
+  userId: UserId
+  organizationId: OrganizationId
   meetingName: string
   meetingAddress: string
   meetingAbstract: string
@@ -20,7 +21,7 @@ interface Invitation {
   endTime: string
   /** 1 in force, 0 revoked */
   status: number
-  invitees: { userId: number; status: number; reason: string }[]
+  invitees: { userId: UserId; status: number; reason: string }[]
 }
 
 const [unanswered, agreed, declined, revoked] = [0, 1, 2, 3]
@@ -32,7 +33,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     'organizationId',
     'invitees[].userId',
   ])
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
   const ms = (moment: string) => readMoment(moment).getTime()
   const find = (id: unknown) => records.get(id) ?? refuse('会议邀请不存在', codes.notFound)
   const checkOpen = ({ status, endTime }: Invitation) => {
@@ -68,7 +69,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
   return {
     records,
     find,
-    send(invitation: Omit<Invitation, 'status' | 'invitees'>, userIds: number[]) {
+    send(invitation: Omit<Invitation, 'status' | 'invitees'>, userIds: UserId[]) {
       const made = records.add({
         ...invitation,
         status: 1,
@@ -91,7 +92,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     },
 
     /** Each answers once. */
-    answer(id: unknown, userId: number, status: typeof agreed | typeof declined, reason: string) {
+    answer(id: unknown, userId: UserId, status: typeof agreed | typeof declined, reason: string) {
       const invitation = find(id)
       const own =
         invitation.invitees.find(it => it.userId === userId) ?? refuse('您不在该会议的邀请名单中', codes.noRight)
@@ -104,7 +105,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
       notices.touch(invitation.id)
     },
 
-    revoke(id: unknown, userId: number) {
+    revoke(id: unknown, userId: UserId) {
       const invitation = find(id)
       if (invitation.userId !== userId) refuse('只有邀请人可以撤销', codes.noRight)
       checkOpen(invitation)
@@ -121,7 +122,7 @@ export const serveInvitations = (
   const { staff } = office
   const manager = 'ROLE_ORGANIZATION_MANAGER'
 
-  const shown = (invitation: Stored<Invitation>, userId: number): InvitationRecord => {
+  const shown = (invitation: Stored<Invitation>, userId: UserId): InvitationRecord => {
     const { id, meetingName, meetingAddress, startTime, endTime, status } = invitation
     const own = invitation.invitees.find(it => it.userId === userId)
     return {

@@ -1,4 +1,5 @@
 import { noticeApi } from '~/model/api'
+import type { UserId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { categories, type Category } from '../../core/notices/notices'
@@ -14,7 +15,7 @@ const wanted = ({ type }: { type?: string }) => (type === '1' ? ofProjects : und
 export default ({ office, serve }: FeatureContext) => {
   const { notices } = office
 
-  const own = (id: string, userId: number) => notices.get(id, userId) ?? refuse('通知不存在', codes.notFound)
+  const own = (id: string, userId: UserId) => notices.get(id, userId) ?? refuse('通知不存在', codes.notFound)
 
   serve(noticeApi, {
     querynotice({ user, query }) {

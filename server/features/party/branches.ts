@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { branches } from '~/model/rules/partyBranches'
 import type { Asked } from '../../core/requests/http'
 import type { Office } from '../../core/office'
@@ -7,7 +8,7 @@ import { codes, refuse } from '../../core/refusal'
 export const first = 1
 
 export const guard = ({ staff }: Pick<Office, 'staff'>) => {
-  const manages = (userId: number, organizationId: number, branch: number) =>
+  const manages = (userId: UserId, organizationId: OrganizationId, branch: number) =>
     staff.isActive(userId) &&
     staff.rolesOf(userId, organizationId).some(role => branches[branch]?.managers.includes(role))
   return {

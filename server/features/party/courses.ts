@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { CourseResource, TrainingUserStat } from '~/model/records/learning'
 import { joined, mostSpans, type Span } from '~/model/rules/learning'
 import type { Store } from '../../core/data/database'
@@ -7,9 +8,9 @@ import { peopleAt } from '../../core/people/peopleAt'
 
 /** For whom it was made, and by whom; what is removed stays readable for those who have learned from it. */
 interface Made {
-  organizationId: number
+  organizationId: OrganizationId
   partyBuildingType: number
-  userId: number
+  userId: UserId
   createTime: string
   removed?: 1
 }
@@ -80,11 +81,11 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
     sectionsOf,
     countOf,
 
-    hasLearned: (trainingId: number, userId: number, sectionId: number) =>
+    hasLearned: (trainingId: number, userId: UserId, sectionId: number) =>
       !!store
         .query('SELECT 1 FROM learned WHERE trainingId = ? AND userId = ? AND sectionId = ?')
         .get(trainingId, userId, sectionId),
-    learn(trainingId: number, userId: number, { id, courseId }: Stored<Section>) {
+    learn(trainingId: number, userId: UserId, { id, courseId }: Stored<Section>) {
       if (
         !store.query('INSERT OR IGNORE INTO learned VALUES (?, ?, ?, ?)').run(trainingId, userId, id, Date.now())
           .changes
@@ -96,7 +97,7 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
     },
 
     /** Adds what a phone has played of a film to what others have, and answers all of it. */
-    watch(trainingId: number, userId: number, sectionId: number, filmId: number, spans: Span[]): Span[] {
+    watch(trainingId: number, userId: UserId, sectionId: number, filmId: number, spans: Span[]): Span[] {
       const film = [trainingId, userId, sectionId, filmId]
       const known = store
         .query<{ spans: string }>(
@@ -128,7 +129,7 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
       const totalSections = countOf(courses)
       const done = new Map(
         store
-          .query<{ userId: number; n: number }>(
+          .query<{ userId: UserId; n: number }>(
             'SELECT userId, sum(sections) n FROM learned_of WHERE trainingId = ? AND courseId IN (SELECT value FROM json_each(?)) GROUP BY userId',
           )
           .all(id, JSON.stringify(courses))

@@ -1,6 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import { formBodies } from '~/model/bodies/forms'
 import type { FormMember, FormRecord, FormTemplate } from '~/model/records/forms'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { isMissing } from '~/model/rules/formFields'
 import { answered, type FormQuestion, unfinished } from '~/model/rules/templateFields'
@@ -20,8 +21,8 @@ export interface Template {
   partyBuildingType: number
   /** 1 a form to collect with, 2 one that belongs to courses. */
   type: number
-  organizationId: number
-  creatorId: number
+  organizationId: OrganizationId
+  creatorId: UserId
   createTime: string
 }
 /** It keeps the questions that it answers. */
@@ -29,7 +30,7 @@ export interface Filled {
   templateId: number
   name: string
   questions: FormQuestion[]
-  userId: number
+  userId: UserId
   createTime: string
 }
 
@@ -52,7 +53,7 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
   const peopleOf = ({ organizationId }: Pick<Template, 'organizationId'>) => {
     const { here, named } = peopleAt(staff, organizationId)
     return {
-      named: (userIds: Iterable<number>) =>
+      named: (userIds: Iterable<UserId>) =>
         named(userIds).map(({ name, avatar, ...person }): FormMember => ({
           ...person,
           creatorName: name,
@@ -83,7 +84,7 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
     submitRecordQuantity: records.count({ templateId }),
   })
 
-  const isOver = ({ creatorId, organizationId, partyBuildingType }: Template, userId: number) =>
+  const isOver = ({ creatorId, organizationId, partyBuildingType }: Template, userId: UserId) =>
     (creatorId === userId && !!staff.membership(userId, organizationId)) ||
     manages(userId, organizationId, partyBuildingType)
   const find = (id: unknown) => templates.get(id) ?? refuse('表单不存在')
@@ -95,7 +96,7 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
 
   const tell = (
     { id, name, type, creatorId, partyBuildingType, organizationId }: Stored<Template>,
-    userIds: number[],
+    userIds: UserId[],
     isAgain = false,
   ) => {
     const about = {
@@ -118,7 +119,7 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
   })
 
   /** By the form's own question: whatever else the phone says of it doesn't count. */
-  const valueOf = ({ type }: FormQuestion, answer: Answer, userId: number) => {
+  const valueOf = ({ type }: FormQuestion, answer: Answer, userId: UserId) => {
     const several = Array.isArray(answer) ? answer : []
     if (type === 1) return typeof answer === 'string' ? answer : ''
     if (type === 8) return typeof answer === 'object' && 'uid' in answer ? answer.uid : ''

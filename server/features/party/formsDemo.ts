@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { formatDate } from '~/model/rules/dates'
 import { added, changed } from '~/model/rules/formDesign'
 import { answered, type FormQuestion } from '~/model/rules/templateFields'
@@ -41,7 +42,7 @@ export const furnishForms = (
     name: string,
     asked: Asked[],
     members: number[],
-    answers: [userId: number, values: unknown[]][] = [],
+    answers: [userId: UserId, values: unknown[]][] = [],
   ) => {
     const questions = questionsOf(asked)
     const { id: templateId } = templates.add({

@@ -1,6 +1,7 @@
 import { partyCourseApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import { learningBodies } from '~/model/bodies/learning'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Chapter, Training as TrainingRow, TrainingDetail } from '~/model/records/learning'
 import { getDate } from '~/model/rules/dates'
 import { closedAt } from '~/model/rules/learning'
@@ -21,7 +22,7 @@ const trainingNotice = 72
 const film = 1
 
 type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
-type Place = { organizationId?: number; partyBuildingType?: number }
+type Place = { organizationId?: OrganizationId; partyBuildingType?: number }
 
 /** Films and documents, courses made of them, trainings, and how far their members are. */
 export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>) => {
@@ -61,7 +62,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     picture: { id: number; name?: string }[]
     resource: { id: number; name?: string }[]
   }
-  const written = ({ name, type, description, picture, resource }: SentResource, userId: number, known?: Resource) => {
+  const written = ({ name, type, description, picture, resource }: SentResource, userId: UserId, known?: Resource) => {
     if (!type) return refuse('资源类型不能为空')
     if (!picture.length) refuse('资源封面不能为空')
     if (!resource.length) refuse('资源附件不能为空')
@@ -149,7 +150,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     if (!members.length) refuse('所选人员已不在组织机构中，请重新选择')
     return { members, training: { name, startTime, endTime, courses: courseIds } }
   }
-  const tell = ({ id, name, organizationId, partyBuildingType }: Stored<Training>, userIds: number[]) =>
+  const tell = ({ id, name, organizationId, partyBuildingType }: Stored<Training>, userIds: UserId[]) =>
     notices.send(userIds, {
       typeCode: 'NOTICE',
       approvalType: trainingNotice,
@@ -160,7 +161,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     })
 
   /** One's own training, or one of a branch that one runs. */
-  const joined = (userId: number, id: unknown) => {
+  const joined = (userId: UserId, id: unknown) => {
     const training = trainings.get(id)
     if (!training || training.removed) return refuse('培训不存在或已删除')
     const isMember = learners.has(training.id, userId) && !!staff.membership(userId, training.organizationId)

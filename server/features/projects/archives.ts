@@ -1,6 +1,7 @@
 import { pmArchivesApi } from '~/model/api'
 import { archiveBodies } from '~/model/bodies/projects'
 import type { Taken } from '~/model/records/files'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { archiveTypes, roles } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/status'
@@ -18,14 +19,14 @@ interface Archive {
   description: string
   documents: Document[]
   /** Who reads along, as the last change named them. */
-  readers: { id: number; organizationId: number | null }[]
+  readers: { id: number; organizationId: OrganizationId | null }[]
 }
 type Sent = (typeof archiveBodies)['addArchives']['_output']
 
 /** The documents of a project: they only join by decisions, and stay with who answers for them. */
 export const serveArchives = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { files, staff, store } = office
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
   const archives = managed<Archive>(office, projects, {
     name: 'pm archives',
     title: '档案',
@@ -77,7 +78,7 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
         updateTime: '',
       }
     })
-  const shown = (record: Kept<Archive>, userId: number) => ({
+  const shown = (record: Kept<Archive>, userId: UserId) => ({
     ...archives.base(record, userId),
     description: record.description,
     attachmentCount: record.documents.length,
@@ -94,7 +95,7 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
   /** The project's company reads along, the colleagues of whoever files, and who does so already. */
   const readersOf = (
     sent: Sent['projectCopyRecipients'],
-    by: number,
+    by: UserId,
     { organizationId }: KeptProject,
     known: Archive['readers'],
   ) => {
@@ -110,7 +111,7 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
         : refuse(`第${at + 1}位抄送人已不在组织机构中，请重新选择`)
     })
   }
-  const archiveOf = (sent: Sent, userId: number, project: KeptProject, known: Archive['readers'] = []): Archive => ({
+  const archiveOf = (sent: Sent, userId: UserId, project: KeptProject, known: Archive['readers'] = []): Archive => ({
     description: sent.description,
     documents: files
       .taken(
@@ -132,7 +133,7 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
       query,
     )
   /** With those who read along by now: each change names them anew. */
-  const detailOf = (record: Kept<Archive>, userId: number) => {
+  const detailOf = (record: Kept<Archive>, userId: UserId) => {
     const found = shown(record, userId)
     const steps = found.auditProcess.auditProcessDetails
     const last = lastChange(record.id)

@@ -1,6 +1,7 @@
 import { pmContractApi } from '~/model/api'
 import { contractBodies } from '~/model/bodies/finance'
 import type { PmContract } from '~/model/records/finance'
+import type { UserId } from '~/model/records/ids'
 import { contractTypes, roles } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/status'
@@ -66,7 +67,7 @@ export const serveContracts = (
     status: state,
     attachments,
   })
-  const shown = (record: Kept<Contract>, userId: number) => ({
+  const shown = (record: Kept<Contract>, userId: UserId) => ({
     ...contracts.base(record, userId),
     ...wordsOf(record),
     startDate: midnight(record.startDate),
@@ -91,7 +92,7 @@ export const serveContracts = (
       endDate,
       description,
     }: Sent,
-    userId: number,
+    userId: UserId,
     known?: Contract,
   ): Contract => {
     if (!contractTypes.some(({ value }) => value === pmContractType)) refuse('请选择业务分类！')

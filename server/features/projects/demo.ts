@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { roles } from '~/model/rules/projects'
 import { passed } from '../../core/decisions/status'
@@ -187,7 +188,7 @@ export const furnishProjects = async (
       pmUrgencyLevel: number,
       riskType: number,
       description: string,
-      next?: { assignUserId: number },
+      next?: { assignUserId: UserId },
     ) =>
       risks.file(asked, running.id, {
         name,

@@ -1,6 +1,7 @@
 import { pmFinancialApi } from '~/model/api'
 import { financeBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
+import type { UserId } from '~/model/records/ids'
 import { areStagesInOrder, payTwice, roles, stageLabel, type StageOf } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/status'
@@ -41,7 +42,7 @@ export const serveFinance = (
   { baselines }: ReturnType<typeof serveProgress>,
 ) => {
   const { files, staff, store } = office
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
   const plans = managed<Plan>(office, projects, {
     name: 'pm financial',
     title: '财务基准',
@@ -96,7 +97,7 @@ export const serveFinance = (
     status,
   })
   const wordsOf = ({ name, attachments, rows }: Plan) => ({ name, attachments, financialDetails: rows.map(detailOf) })
-  const shown = (record: Kept<Plan>, userId: number) => ({
+  const shown = (record: Kept<Plan>, userId: UserId) => ({
     ...plans.base(record, userId),
     ...wordsOf(record),
     stageNumber: record.rows.length,
@@ -104,7 +105,7 @@ export const serveFinance = (
 
   const planOf = (
     { name, attachmentDtos, financialDetailDtos }: Sent,
-    userId: number,
+    userId: UserId,
     project: KeptProject,
     known?: Plan,
   ): Plan => {
@@ -135,7 +136,7 @@ export const serveFinance = (
     if (!areStagesInOrder(rows, progress?.stages ?? [])) refuse('选择项目阶段应依次递增且不可重复！')
     return { name, rows, attachments: files.taken(attachmentDtos, userId, known?.attachments) }
   }
-  const reportShown = (report: KeptReport, userId: number) => {
+  const reportShown = (report: KeptReport, userId: UserId) => {
     const row = reports.rowOf(report)
     return {
       ...reports.shown(report, userId),

@@ -1,5 +1,6 @@
 import { pmProjectApi } from '~/model/api'
 import { projectBodies } from '~/model/bodies/projects'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { PmProject } from '~/model/records/projects'
 import { getDate } from '~/model/rules/dates'
 import { managerTypes, performanceType, projectTypes, roles } from '~/model/rules/projects'
@@ -40,7 +41,7 @@ export default (context: FeatureContext) => {
   const projects = openProjects(office)
   const { records, chain, changes } = projects
 
-  const personOf = (userId: number) => {
+  const personOf = (userId: UserId) => {
     const account = staff.accounts.get(userId)
     return [account?.name ?? '', account?.avatar ?? '']
   }
@@ -81,7 +82,7 @@ export default (context: FeatureContext) => {
     status: state,
     attachments,
   })
-  const shown = (project: KeptProject, userId: number): PmProject => ({
+  const shown = (project: KeptProject, userId: UserId): PmProject => ({
     ...projects.audited(project, userId, chain.trail(project, userId)),
     ...wordsOf(project),
     isApplicationUser: projects.mayChange(project, userId),
@@ -95,7 +96,7 @@ export default (context: FeatureContext) => {
   const fieldsOf = (
     body: Sent,
     asked: Pick<Asked, 'user'>,
-    organizationId: number,
+    organizationId: OrganizationId,
     known?: KeptProject,
   ): Omit<Project, 'state' | 'createTime'> => {
     const {
@@ -129,7 +130,7 @@ export default (context: FeatureContext) => {
     const standing = [...(known?.leaders ?? []), ...(known?.managers ?? [])]
     let last = Math.max(0, ...standing.map(({ id }) => id))
     const isColleague = staff.colleagues(asked.user.id)
-    const rowOf = (rows: Somebody[] = [], userId: number, home?: number) => {
+    const rowOf = (rows: Somebody[] = [], userId: UserId, home?: number) => {
       const known = standing.filter(row => row.userId === userId)
       // Whoever changes the project may not know those whom its filer chose from a sister company.
       if (!isColleague(userId) && !known.some(projects.isThere))
@@ -165,7 +166,7 @@ export default (context: FeatureContext) => {
     }
   }
 
-  const changeRow = (proposal: Proposal, userId: number) => ({
+  const changeRow = (proposal: Proposal, userId: UserId) => ({
     ...projects.changed(proposal, userId, changes.trail(proposal as never, userId)),
     name: (JSON.parse(proposal.content) as { name: string }).name,
   })

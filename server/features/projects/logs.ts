@@ -1,6 +1,7 @@
 import { pmDailyRecordApi } from '~/model/api'
 import { dailyBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
+import type { UserId } from '~/model/records/ids'
 import { dailyTypes } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/status'
@@ -24,7 +25,7 @@ export interface Log {
 export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { team } = projects
   const { files, staff } = office
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
   const typeOf = (value: number) => dailyTypes.find(type => type.value === value)?.name ?? ''
   const performances = openPerformances(office.store)
   const logs = managed<Log>(office, projects, {
@@ -41,7 +42,7 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
     rejected: performances.drop,
   })
   performances.gather(logs.records)
-  const shown = (log: Kept<Log>, userId: number) => ({
+  const shown = (log: Kept<Log>, userId: UserId) => ({
     ...logs.base(log, userId),
     dailyRecordTypeName: typeOf(log.type),
     reportDate: midnight(log.reportDate),

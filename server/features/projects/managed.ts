@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { roles } from '~/model/rules/projects'
 import { pending, passed } from '../../core/decisions/status'
@@ -24,7 +25,7 @@ interface Description<T> {
   notice: Category
   /** Who may file it: whoever answers for that part, beside the project's manager, or as `mayFile` says. */
   role?: number
-  mayFile?(project: KeptProject, userId: number): boolean
+  mayFile?(project: KeptProject, userId: UserId): boolean
   /** A project has one at a time: the flag by which pages ask, and the refusal. */
   only?: [flag: string, text: string]
   /** What the notices of the record and of a change say, where not who filed it and when. */
@@ -40,12 +41,12 @@ interface Description<T> {
   late?: boolean
   /** What a passed change makes of the record as it stands by then; its own status says so already. */
   applied?(record: Kept<T>, proposed: never, drops?: number[]): Partial<T>
-  changed?(record: Kept<T>, by: number): void
+  changed?(record: Kept<T>, by: UserId): void
   filed?(record: Kept<T>): void
-  passed?(record: Kept<T>, by: number, decision: Decision): void
-  rejected?(record: Kept<T>, by: number): void
+  passed?(record: Kept<T>, by: UserId, decision: Decision): void
+  rejected?(record: Kept<T>, by: UserId): void
   /** Who reads it elsewhere, besides those who decide or got a copy. */
-  alsoFor?(record: Kept<T>, userId: number): boolean
+  alsoFor?(record: Kept<T>, userId: UserId): boolean
   /** What those read who got a copy. */
   copied?(record: Kept<T>, project: KeptProject): Partial<Said> & Pick<Said, 'name' | 'params'>
   /** Of all its notices. */
@@ -54,7 +55,7 @@ interface Description<T> {
 
 /** A kind of record that belongs to a project: filed by those who answer for it, decided by its leaders, changed by proposals. */
 export const managed = <T extends object>({ decisions, staff }: Office, projects: Projects, kind: Description<T>) => {
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
   const projectOf = (record: Managed) => projects.records.get(record.pmProjectId)!
   const about = (record: Kept<T>, event: string, targetType: number) => {
     const project = projectOf(record)
@@ -144,16 +145,16 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
 
   const mayFile =
     kind.mayFile ??
-    ((project: KeptProject, userId: number) => projects.answersFor(project, userId, kind.role ?? roles.manager))
+    ((project: KeptProject, userId: UserId) => projects.answersFor(project, userId, kind.role ?? roles.manager))
   const live = (pmProjectId: number) =>
     records.first({ pmProjectId, status: [pending, passed] } as Where<T & Managed & Decided>) as Kept<T> | undefined
 
   /** Goes with the responsibility, where there is one: whoever hands that over changes nothing more. */
-  const mayChange = (record: Kept<T>, userId: number) =>
+  const mayChange = (record: Kept<T>, userId: UserId) =>
     kind.role ? mayFile(projectOf(record), userId) : record.userId === userId
 
   /** Who got a copy of a change reads what it changed. */
-  const maySee = (record: Kept<T>, userId: number) =>
+  const maySee = (record: Kept<T>, userId: UserId) =>
     chain.maySee(record, userId) ||
     changes.records
       .find({ objectId: record.id, copied: { has: userId } })
@@ -209,7 +210,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     },
 
     /** What lists and details say of any of them, with its project. */
-    base(record: Kept<T>, userId: number) {
+    base(record: Kept<T>, userId: UserId) {
       const project = projectOf(record)
       return {
         ...projects.audited(record, userId, chain.trail(record, userId)),
@@ -274,7 +275,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
         revision,
       )
     },
-    changeRow: (proposal: Proposal, userId: number) =>
+    changeRow: (proposal: Proposal, userId: UserId) =>
       projects.changed(proposal, userId, changes.trail(proposal as never, userId)),
     changeList(asked: Pick<Asked, 'user' | 'here'> & { query: Parameters<typeof pageOf>[1] }) {
       const { records: found, total } = changes.records.page(asked.query, projects.foundIn(asked), '-id')

@@ -1,5 +1,6 @@
 import { pmMemberApi } from '~/model/api'
 import { memberBodies } from '~/model/bodies/projects'
+import type { UserId } from '~/model/records/ids'
 import { roles } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/status'
@@ -61,12 +62,12 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
       memberCount: list.reduce((sum, { members }) => sum + members.length, 0),
     }
   }
-  const shown = (record: Kept<Groups>, userId: number) => ({
+  const shown = (record: Kept<Groups>, userId: UserId) => ({
     ...groups.base(record, userId),
     ...wordsOf(groups.projectOf(record), record.groups),
   })
 
-  const groupsOf = (sent: Sent, { organizationId }: KeptProject, by: number, known: Group[] = []): Group[] => {
+  const groupsOf = (sent: Sent, { organizationId }: KeptProject, by: UserId, known: Group[] = []): Group[] => {
     const isColleague = staff.colleagues(by)
     const declared = new Map(known.flatMap(({ members }) => members).map(member => [member.userId, member]))
     const seen = new Set<number>()

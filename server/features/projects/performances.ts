@@ -1,3 +1,4 @@
+import type { OrganizationId } from '~/model/records/ids'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 import { passed, pending } from '../../core/decisions/status'
@@ -9,7 +10,7 @@ import type { Kept } from './managed'
 interface Played extends Performance {
   logId: number
   pmProjectId: number
-  organizationId: number | null
+  organizationId: OrganizationId | null
 }
 const recordsOf = (store: Store) =>
   kind<Played>(store, 'pm performance', ['organizationId performDate', 'pmProjectId performDate', 'logId'])
@@ -24,7 +25,12 @@ export const performanceAnalysis = largeRead(
       pmProjectId,
       from,
       to,
-    }: { organizationId: number; /** Those of other companies. */ pmProjectId: number[]; from: string; to: string },
+    }: {
+      organizationId: OrganizationId
+      /** Those of other companies. */ pmProjectId: number[]
+      from: string
+      to: string
+    },
   ) => {
     const performDate = { from, to }
     const records = recordsOf(store)

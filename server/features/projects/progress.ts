@@ -1,5 +1,6 @@
 import { pmProgressApi } from '~/model/api'
 import { progressBodies } from '~/model/bodies/projects'
+import type { UserId } from '~/model/records/ids'
 import type { PmStage } from '~/model/records/projects'
 import { areDone, roles } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
@@ -22,7 +23,7 @@ const placeOf = (at: number) => ({ title: `进度基准${at + 1}`, orderNumber: 
 /** Baselines of a project's progress, and reports on their stages. */
 export const serveProgress = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { store, staff } = office
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
   const baselines = managed<Baseline>(office, projects, {
     name: 'pm progress',
     title: '进度基准',
@@ -59,7 +60,7 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
     startDate: midnight(stage.startDate),
     endDate: midnight(stage.endDate),
   })
-  const shown = (record: Kept<Baseline>, userId: number) => ({
+  const shown = (record: Kept<Baseline>, userId: UserId) => ({
     ...baselines.base(record, userId),
     progressDetails: record.stages.map(shownStage),
   })
@@ -105,7 +106,7 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
       }
     })
   }
-  const reportShown = (report: Parameters<typeof reports.shown>[0], userId: number) => {
+  const reportShown = (report: Parameters<typeof reports.shown>[0], userId: UserId) => {
     const stage = reports.rowOf(report)
     return {
       ...reports.shown(report, userId),

@@ -1,4 +1,5 @@
 import type { Taken } from '~/model/records/files'
+import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { roles } from '~/model/rules/projects'
 import { type Decided, isNext } from '../../core/decisions/whoDecides'
 import { passed, pending, rejected } from '../../core/decisions/status'
@@ -11,8 +12,8 @@ import { openTeam } from './team'
 
 export interface Somebody {
   id: number
-  userId: number
-  organizationId: number | null
+  userId: UserId
+  organizationId: OrganizationId | null
 }
 export interface Project {
   name: string
@@ -20,7 +21,7 @@ export interface Project {
   managers: (Somebody & { managerType: number })[]
   projectType: number
   businessType?: number
-  departmentId: number
+  departmentId: DepartmentId
   applicationDate: string
   startDate: string
   endDate: string
@@ -46,22 +47,22 @@ export type Proposal = Stored<Proposed & Decided & { objectId: number }>
 
 interface Waiting<T> {
   records: Kind<T & Decided>
-  appoint(record: Stored<T & Decided>, people: { id: number; organizationId: number | null }[]): unknown
+  appoint(record: Stored<T & Decided>, people: { id: number; organizationId: OrganizationId | null }[]): unknown
 }
 interface Reached {
   id: number
-  organizationId: number | null
+  organizationId: OrganizationId | null
   pmProjectId?: number
 }
 interface Seen<T> {
   records: { get(id: unknown): T | undefined }
-  maySee(record: NoInfer<T>, userId: number): boolean
+  maySee(record: NoInfer<T>, userId: UserId): boolean
 }
 
 interface Deciding {
   decide(
     id: unknown,
-    userId: number,
+    userId: UserId,
     answer: typeof passed | typeof rejected,
     decision: { auditProcessId?: number; auditOpinion?: string },
   ): unknown
@@ -85,7 +86,7 @@ export const wantedResults = (results: number[] = []) =>
   results.length ? { status: results.flatMap(result => (result === 2 ? [2, 3, 4] : [result])) } : {}
 
 /** What has become of a record since somebody was asked to decide on it; nothing while it waits for them. */
-export const stateFor = (record: Pick<Decided, 'status' | 'turn'>, userId: number) =>
+export const stateFor = (record: Pick<Decided, 'status' | 'turn'>, userId: UserId) =>
   record.status !== pending
     ? ['', '审批通过', '审批驳回', '已撤回', '已结束'][record.status]
     : isNext(record, userId)
@@ -144,7 +145,7 @@ export const openProjects = (office: Office) => {
       if (project) for (const [table, id] of some) waiting.get(table)?.ask(id, project)
     },
   )
-  const listeners: ((project: KeptProject, by: number) => void)[] = []
+  const listeners: ((project: KeptProject, by: UserId) => void)[] = []
   const decided: { get(id: unknown): Stored<Decided> | undefined }[] = []
   const changes = chain.changes<Proposed<Partial<Project>>>('项目', {
     outlives: record => hearers(record),
@@ -208,7 +209,7 @@ export const openProjects = (office: Office) => {
       : heirs(project).map(person => person.userId)
   }
   /** Wherever they work: who decides, reads along or has a part in the project. */
-  const isTheirs = <T extends Reached>({ maySee }: Seen<T>, record: T, userId: number) => {
+  const isTheirs = <T extends Reached>({ maySee }: Seen<T>, record: T, userId: UserId) => {
     const project = chain.records.get(record.pmProjectId ?? record.id)
     return maySee(record, userId) || (!!project && team.has(project, userId))
   }
@@ -271,7 +272,10 @@ export const openProjects = (office: Office) => {
     guard,
     found,
     /** What belongs to them. */
-    foundIn(asked: Pick<Asked, 'user' | 'here'>, filter?: Filter): { organizationId?: number; pmProjectId?: number[] } {
+    foundIn(
+      asked: Pick<Asked, 'user' | 'here'>,
+      filter?: Filter,
+    ): { organizationId?: OrganizationId; pmProjectId?: number[] } {
       const { organizationId, ...where } = found(asked, filter)
       const isAll = organizationId && Object.values(where).every(value => value === undefined)
       return isAll
@@ -294,9 +298,9 @@ export const openProjects = (office: Office) => {
     },
     /** Who has a part in a project has changed. */
     onRegroup: (listener: (typeof listeners)[number]) => void listeners.push(listener),
-    regrouped: (project: KeptProject, by: number) => listeners.forEach(tell => tell(project, by)),
+    regrouped: (project: KeptProject, by: UserId) => listeners.forEach(tell => tell(project, by)),
     /** The manager, and whoever answers for that part. */
-    answersFor: ({ managers }: Project, userId: number, role: number) =>
+    answersFor: ({ managers }: Project, userId: UserId, role: number) =>
       managers.some(
         manager =>
           manager.userId === userId &&
@@ -311,11 +315,11 @@ export const openProjects = (office: Office) => {
     isThere,
     heirs,
     hearers,
-    mayChange: (project: KeptProject, userId: number) =>
+    mayChange: (project: KeptProject, userId: UserId) =>
       (isThere(project) ? [project] : heirs(project)).some(person => person.userId === userId),
 
     /** Of any record that leaders decide on. */
-    audited(record: Stored<Decided & { createTime: string }>, userId: number, trail: ReturnType<typeof chain.trail>) {
+    audited(record: Stored<Decided & { createTime: string }>, userId: UserId, trail: ReturnType<typeof chain.trail>) {
       const filer = staff.accounts.get(record.userId)
       return {
         id: record.id,
@@ -330,7 +334,7 @@ export const openProjects = (office: Office) => {
       }
     },
     /** A proposal to change a record. */
-    changed(proposal: Proposal, userId: number, trail: ReturnType<typeof chain.trail>) {
+    changed(proposal: Proposal, userId: UserId, trail: ReturnType<typeof chain.trail>) {
       const { pmProjectId, objectId, content } = proposal
       const name = nameOfProject(pmProjectId)
       return {

@@ -1,6 +1,7 @@
 import { pmRiskApi } from '~/model/api'
 import { riskBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { riskTypes } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
@@ -25,10 +26,10 @@ interface Risk {
 interface Assignment {
   riskId: number
   pmProjectId: number
-  organizationId: number | null
+  organizationId: OrganizationId | null
   /** Who is to deal with it. */
-  userId: number
-  userOrganizationId: number | null
+  userId: UserId
+  userOrganizationId: OrganizationId | null
   /** Of the answer that is awaited; the phone sends it along. */
   trailId: number
   handlingId?: number
@@ -44,13 +45,13 @@ interface Handling {
   /** Whom the last approver sends it to next. */
   next?: Assignee
 }
-type Assignee = { assignUserId: number; assignOrganizationId?: number }
+type Assignee = { assignUserId: UserId; assignOrganizationId?: OrganizationId }
 
 /** What may go wrong in a project: reported by its people, given to one of them, and done when its leaders agree. */
 export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { team } = projects
   const { decisions, files, notices, staff, store } = office
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
   const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId', 'userId'])
 
   /** Who can be given a risk: the project's people, or whoever decides for them once all have left. */
@@ -61,7 +62,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
   const assign = (
     risk: Stored<Risk & { pmProjectId: number } & Decided>,
     { assignUserId, assignOrganizationId }: Assignee,
-    by: number,
+    by: UserId,
   ) => {
     const project = projects.records.get(risk.pmProjectId)!
     if (!handlersOf(project).some(({ userId }) => userId === assignUserId)) refuse('请选择问题处理人！')
@@ -76,7 +77,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     })
     tellHandler(made, risk, by)
   }
-  const tellHandler = (assignment: Stored<Assignment>, { name, pmUrgencyLevel }: Risk, by: number) =>
+  const tellHandler = (assignment: Stored<Assignment>, { name, pmUrgencyLevel }: Risk, by: UserId) =>
     notices.send([assignment.userId], {
       typeCode: 'RISKAPPROVAL',
       name: `风险“${name}”等待您的处理`,
@@ -144,7 +145,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     return team.keeps(project, userId) || projects.heirs(project).some(person => person.userId === userId)
   }
   /** Awaits an answer again: of the same person, or without them of the project's manager, or else of whoever decides. */
-  const handBack = (assignment: Stored<Assignment>, by: number) => {
+  const handBack = (assignment: Stored<Assignment>, by: UserId) => {
     const { userId, userOrganizationId: organizationId } = assignment
     const next = (keeps(assignment) ? undefined : projects.heirs(projects.records.get(assignment.pmProjectId)!)[0]) ?? {
       userId,
@@ -159,7 +160,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     })
     tellHandler(again, risks.records.get(assignment.riskId)!, by)
   }
-  const passOn = (given: Stored<Assignment>[], by: number) => {
+  const passOn = (given: Stored<Assignment>[], by: UserId) => {
     for (const assignment of given) if (!keeps(assignment)) handBack(assignment, by)
   }
   staff.whenLeaving('risks to deal with', ({ userId }) =>
@@ -178,7 +179,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     return handling && { state: stateFor(handling, userId) }
   })
 
-  const memberOf = ({ userId, organizationId }: { userId: number; organizationId: number | null }) => ({
+  const memberOf = ({ userId, organizationId }: { userId: UserId; organizationId: OrganizationId | null }) => ({
     userId,
     userName: nameOf(userId),
     userAvatar: staff.accounts.get(userId)?.avatar ?? '',
@@ -192,7 +193,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
   }
 
   const typeOf = (value: number) => riskTypes.find(type => type.value === value)?.name ?? ''
-  const shown = (risk: Kept<Risk & { next?: Assignee }>, userId: number) => {
+  const shown = (risk: Kept<Risk & { next?: Assignee }>, userId: UserId) => {
     const { name, pmUrgencyLevel, riskType, reportTime, description, attachments } = risk
     return {
       ...risks.base(risk, userId),
@@ -216,7 +217,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     handleAttachments: handling.attachments,
     description: handling.description,
   })
-  const assigned = (assignment: Stored<Assignment>, userId: number) => {
+  const assigned = (assignment: Stored<Assignment>, userId: UserId) => {
     const { riskId, pmProjectId, trailId, handlingId } = assignment
     const risk = risks.records.get(riskId)!
     const project = projects.records.get(pmProjectId)!

@@ -1,4 +1,5 @@
 import type { Taken } from '~/model/records/files'
+import type { UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import type { Decided } from '../../core/decisions/whoDecides'
 import { passed } from '../../core/decisions/status'
@@ -102,7 +103,7 @@ export const rowReports = <T extends object, R extends Row>(
   })
   projects.decides(chain, ({ id }) => ({ pmProjectId: id }))
 
-  const shown = (report: KeptReport, userId: number) => {
+  const shown = (report: KeptReport, userId: UserId) => {
     const { pmProjectId, content, attachments } = report
     const project = projects.records.get(pmProjectId)!
     const audited = projects.audited(report, userId, chain.trail(report, userId))

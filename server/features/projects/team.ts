@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import type { Decided } from '../../core/decisions/whoDecides'
 import { passed, pending } from '../../core/decisions/status'
 import type { Office } from '../../core/office'
@@ -43,16 +44,16 @@ export const openTeam = (
       ).values(),
     ],
     /** Who is only locked out comes back to what they have to do. */
-    keeps: (project: Stored<Project & Decided>, userId: number) =>
+    keeps: (project: Stored<Project & Decided>, userId: UserId) =>
       parts(project).some(
         person =>
           person.userId === userId && (!person.organizationId || !!staff.membership(userId, person.organizationId)),
       ),
-    has: (project: Stored<Project & Decided>, userId: number) =>
+    has: (project: Stored<Project & Decided>, userId: UserId) =>
       it.of(project).some(person => person.userId === userId),
 
     /** Projects of companies for which somebody doesn't work, but has a part in them: they find them wherever they are. */
-    elsewhere(userId: number): number[] {
+    elsewhere(userId: UserId): number[] {
       const has = { has: userId }
       const joined = groups.find({ groups: has, ...live }).flatMap(({ pmProjectId }) => projects.get(pmProjectId) ?? [])
       const found = [...projects.find({ leaders: has }), ...projects.find({ managers: has }), ...joined]

@@ -1,4 +1,5 @@
 import { zipSync } from 'fflate'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { type Field, isFigure, textOf, ungrouped } from '~/model/rules/formFields'
 import { performance, reportFields, reportKindOf } from '~/model/rules/reports'
 import { valuesOf } from '~/model/rules/templateFields'
@@ -11,10 +12,10 @@ import { openStaff } from '../../core/people/staff'
 import type { Report } from './reports'
 
 export interface ArchiveAsked {
-  organizationId: number
+  organizationId: OrganizationId
   reportTemplateId: number
   reportType: number
-  userIds: number[]
+  userIds: UserId[]
   from: string
   to: string
 }

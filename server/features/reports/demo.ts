@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { reportKindOf } from '~/model/rules/reports'
 import type { Office } from '../../core/office'
@@ -32,7 +33,7 @@ export const furnishReports = ({ staff, store }: Office, templates: Templates, r
 
   const write = (
     type: number,
-    userId: number,
+    userId: UserId,
     time: number,
     values: string[],
     performDetails: Report['performDetails'] = [],

@@ -1,4 +1,5 @@
 import type { DataCenterPerformance, DataCenterReport } from '~/model/records/customers'
+import type { OrganizationId } from '~/model/records/ids'
 import { readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { performance, reportKindOf } from '~/model/rules/reports'
 import { largeRead } from '../../core/jobs/readThread'
@@ -17,7 +18,7 @@ const figure = (code: string) => {
 const near = 31 * 86_400_000
 
 interface Wanted {
-  organizationIds: number[]
+  organizationIds: OrganizationId[]
   from: string
   to: string
 }

@@ -1,5 +1,6 @@
 import { reportApi } from '~/model/api'
 import { reportBodies } from '~/model/bodies/reports'
+import type { UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { type FieldKind, isFigure, ungrouped } from '~/model/rules/formFields'
@@ -43,7 +44,7 @@ export default (context: FeatureContext) => {
   const { templates, reports, shownTemplate, openTemplate, writtenFor, isOn, periodFor } = book
 
   /** What somebody can write for: the period that runs, or the day off, those that they still owe, and those of which they wrote since yesterday, to put it right. */
-  const openPeriods = (template: Stored<Template>, userId: number) => {
+  const openPeriods = (template: Stored<Template>, userId: UserId) => {
     const now = Date.now()
     const today = getFormattedDate()
     const running = templates.periodAt(template)

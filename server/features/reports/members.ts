@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Period } from '~/model/rules/reportPeriods'
 import type { Office } from '../../core/office'
 import { versionOf } from '../../core/data/derivedCache'
@@ -11,8 +12,8 @@ export interface Members {
 }
 /** Whoever has left still owes what was due before. */
 interface Stay {
-  organizationId: number
-  userId: number
+  organizationId: OrganizationId
+  userId: UserId
   from: number
   to: number | null
 }
@@ -22,7 +23,7 @@ export const openMembers = ({ staff, store, after }: Office) => {
   const seen = new Map<number, number>()
 
   /** Notes who has come and gone. */
-  const keepUp = (organizationId: number) => {
+  const keepUp = (organizationId: OrganizationId) => {
     const version = versionOf(staff.accounts, staff.memberships)
     if (version !== undefined && seen.get(organizationId) === version) return
     store.atomic(() => {
@@ -39,14 +40,14 @@ export const openMembers = ({ staff, store, after }: Office) => {
 
   const among = ({ named, leftOut }: Members) => {
     const [wanted, spared] = [named && new Set(named), new Set(leftOut)]
-    return (userId: number) => (wanted ? wanted.has(userId) : !spared.has(userId))
+    return (userId: UserId) => (wanted ? wanted.has(userId) : !spared.has(userId))
   }
 
   return {
     keepUp,
     asked: (lists: Members[]) => among(lists.at(-1)!),
     /** Who owes a period, of all or of one: those who were asked when it was due, or are while it runs. */
-    owing(organizationId: number, lists: Members[], userId?: number) {
+    owing(organizationId: OrganizationId, lists: Members[], userId?: UserId) {
       keepUp(organizationId)
       const all = stays.find({ organizationId, userId })
       const rules = lists.map(among)

@@ -1,5 +1,6 @@
 import { reportApi } from '~/model/api'
 import { reportBodies } from '~/model/bodies/reports'
+import type { UserId } from '~/model/records/ids'
 import { type Period, reminderAt } from '~/model/rules/reportPeriods'
 import { reportKindOf } from '~/model/rules/reports'
 import type { FeatureContext } from '../../core/featureContext'
@@ -16,7 +17,7 @@ export const serveReminders = (
   { templates, openTemplate, cycleOf, teamOf, isOn, periodFor }: Reports,
 ) => {
   const { staff, notices, scheduledJobs, calendar } = office
-  const remind = (template: Stored<Template>, period: Period, userIds: number[]) => {
+  const remind = (template: Stored<Template>, period: Period, userIds: UserId[]) => {
     const { name } = reportKindOf(template.reportType)!
     const about = period.to > Date.now() ? name : `${name}（${period.text}）`
     const params = { createTime: Date.now(), reportTemplateId: template.id, title: name, period: period.from }

@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { ReportListItem } from '~/model/records/reports'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Period } from '~/model/rules/reportPeriods'
@@ -10,10 +11,10 @@ import { openTemplates, type Template } from './templates'
 import type { Office } from '../../core/office'
 
 export interface Report {
-  organizationId: number
+  organizationId: OrganizationId
   reportTemplateId: number
   reportType: number
-  userId: number
+  userId: UserId
   createTime: string
   /** The day of its writing: lists show them by day. */
   reportDate: string
@@ -130,7 +131,7 @@ export const openReports = (office: Office) => {
   const cyclesOf = (
     template: Stored<Template>,
     periods: Period[],
-    follows: (userId: number) => boolean = () => true,
+    follows: (userId: UserId) => boolean = () => true,
   ) => {
     const owing = templates.owing(template)
     return periods.map(period => {
@@ -148,10 +149,10 @@ export const openReports = (office: Office) => {
       }
     })
   }
-  const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: number) => boolean) =>
+  const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: UserId) => boolean) =>
     cyclesOf(template, [period], follows)[0]
   /** Whoever has left the company reads its papers no more. */
-  const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: number) =>
+  const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: UserId) =>
     receivers.includes(userId) && !staff.leftBy(userId).includes(organizationId)
   files.readers.push((id, userId) => {
     const report = reports.get(id)
@@ -159,7 +160,7 @@ export const openReports = (office: Office) => {
   })
 
   /** Whose reports somebody counts and reads, whoever they are written to. */
-  const followed = (userId: number, organizationId: number) =>
+  const followed = (userId: UserId, organizationId: OrganizationId) =>
     staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
   const teamOf = ({ user, here }: Pick<Asked, 'user' | 'here'>) =>
     followed(user.id, here()) ?? refuse('权限不足', codes.noRight)

@@ -1,3 +1,4 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { ReportRule } from '~/model/records/reports'
 import { dayOffAt, type Period, periodsIn, type Plan, plannedAt, replanned } from '~/model/rules/reportPeriods'
 import { reportKinds, rulesOf } from '~/model/rules/reports'
@@ -7,7 +8,7 @@ import { type Members, openMembers } from './members'
 
 /** A kind of report in one company, with its rules and members since ever: a closed period is counted by its own. */
 export interface Template {
-  organizationId: number
+  organizationId: OrganizationId
   reportType: number
   plans: Plan[]
   lists: Members[]
@@ -20,8 +21,8 @@ export const openTemplates = (office: Office) => {
   const members = openMembers(office)
   /** Where few are spared, colleagues who join later write too. */
   const listed = (
-    organizationId: number,
-    isChosen: (userId: number) => boolean,
+    organizationId: OrganizationId,
+    isChosen: (userId: UserId) => boolean,
   ): Pick<Members, 'named' | 'leftOut'> => {
     const all = staff.people(organizationId).map(({ userId }) => userId)
     const [named, leftOut] = [true, false].map(chosen => all.filter(id => isChosen(id) === chosen))
@@ -46,7 +47,7 @@ export const openTemplates = (office: Office) => {
   ])
 
   /** An office has a template of each kind from the first time it asks. */
-  const of = (organizationId: number): Kept[] => {
+  const of = (organizationId: OrganizationId): Kept[] => {
     const known = templates.find({ organizationId })
     if (known.length === reportKinds.length) return known
     return office.atomic(() =>
@@ -67,7 +68,8 @@ export const openTemplates = (office: Office) => {
     get: templates.get,
     all: () => templates.find(),
     of,
-    ofType: (organizationId: number, type: number) => of(organizationId).find(({ reportType }) => reportType === type)!,
+    ofType: (organizationId: OrganizationId, type: number) =>
+      of(organizationId).find(({ reportType }) => reportType === type)!,
 
     rules: ({ plans }: Template) => plans.at(-1)!.rules,
     periodAt: ({ plans }: Template, moment = Date.now()): Period => plannedAt(plans, moment, calendar),
@@ -77,10 +79,10 @@ export const openTemplates = (office: Office) => {
 
     /** Who writes it now. */
     asks: ({ lists }: Template) => members.asked(lists),
-    owing: ({ organizationId, lists }: Template, userId?: number) => members.owing(organizationId, lists, userId),
+    owing: ({ organizationId, lists }: Template, userId?: UserId) => members.owing(organizationId, lists, userId),
     keepUp: members.keepUp,
 
-    change({ id, organizationId, plans, lists }: Kept, rules: ReportRule[], isChosen: (userId: number) => boolean) {
+    change({ id, organizationId, plans, lists }: Kept, rules: ReportRule[], isChosen: (userId: UserId) => boolean) {
       const now = Date.now()
       const list = { since: now, ...listed(organizationId, isChosen) }
       const isSame = (one: object, other: object) => JSON.stringify(one) === JSON.stringify(other)

@@ -1,5 +1,6 @@
 import { noticeApi } from '~/model/api'
 import { noticeBodies } from '~/model/bodies/staff'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Store } from '../../core/data/database'
@@ -9,8 +10,8 @@ import { type Kind, kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 
 interface Bulletin {
-  organizationId: number
-  userId: number
+  organizationId: OrganizationId
+  userId: UserId
   title: string
   authorName: string
   content: string
@@ -29,11 +30,11 @@ const openReadings = (store: Store, bulletins: Kind<Bulletin>) => {
       void query(
         'INSERT INTO bulletin_read VALUES (?, ?) ON CONFLICT DO UPDATE SET times = times + excluded.times',
       ).run(id, times),
-    like: (id: number, userId: number) =>
+    like: (id: number, userId: UserId) =>
       void query('INSERT OR IGNORE INTO bulletin_like VALUES (?, ?)').run(id, userId),
-    unlike: (id: number, userId: number) =>
+    unlike: (id: number, userId: UserId) =>
       void query('DELETE FROM bulletin_like WHERE bulletin = ? AND userId = ?').run(id, userId),
-    of: (id: number, userId: number) => ({
+    of: (id: number, userId: UserId) => ({
       readNumber: query<{ times: number }>('SELECT times FROM bulletin_read WHERE bulletin = ?').get(id)?.times ?? 0,
       likeNumber: query<{ n: number }>('SELECT count(*) n FROM bulletin_like WHERE bulletin = ?').get(id)!.n,
       ifLike: query('SELECT 1 FROM bulletin_like WHERE bulletin = ? AND userId = ?').get(id, userId) ? 1 : 0,
@@ -66,7 +67,8 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
   const bulletins = kind<Bulletin>(store, 'bulletin', ['organizationId', 'visible[]'])
   const readings = openReadings(store, bulletins)
 
-  const runs = (userId: number, organizationId: number) => staff.rolesOf(userId, organizationId).includes(manager)
+  const runs = (userId: UserId, organizationId: OrganizationId) =>
+    staff.rolesOf(userId, organizationId).includes(manager)
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
     const bulletin = bulletins.get(params.id) ?? refuse('公告不存在', codes.notFound)
     const isReader =
@@ -74,7 +76,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
       !!staff.membership(user.id, bulletin.organizationId)
     return isReader || runs(user.id, bulletin.organizationId) ? bulletin : refuse('公告不存在', codes.notFound)
   }
-  const shown = ({ visible: _, ...bulletin }: Stored<Bulletin>, userId: number) => ({
+  const shown = ({ visible: _, ...bulletin }: Stored<Bulletin>, userId: UserId) => ({
     ...bulletin,
     ...readings.of(bulletin.id, userId),
   })

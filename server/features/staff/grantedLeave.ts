@@ -1,5 +1,6 @@
 import { personnelProfileApi } from '~/model/api'
 import { profileBodies } from '~/model/bodies/staff'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { options } from '~/model/rules/applications'
 import { quotaState } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
@@ -11,8 +12,8 @@ import { refuse } from '../../core/refusal'
 import { readInBatches } from '../../core/jobs/batches'
 
 interface Quota {
-  userId: number
-  organizationId: number
+  userId: UserId
+  organizationId: OrganizationId
   year: number
   /** Its place among the kinds of leave. */
   leaveType: number

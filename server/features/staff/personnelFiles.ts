@@ -1,4 +1,5 @@
 import { personnelApi, userApi } from '~/model/api'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { pending } from '../../core/decisions/status'
 import { departure, entry, regular } from '~/model/rules/applicationTypes'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
@@ -14,8 +15,8 @@ import { codes, refuse } from '../../core/refusal'
 const manager = 'ROLE_HUMAN_MANAGER'
 /** What an employee keeps of a post beside their place in the company. */
 interface Employment extends Record<string, unknown> {
-  userId: number
-  organizationId: number
+  userId: UserId
+  organizationId: OrganizationId
 }
 
 const yearsSince = (day: unknown) => {
@@ -89,7 +90,7 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
   })
 
   for (const [name, section] of Object.entries(sections)) {
-    const records = kind<{ userId: number } & Record<string, unknown>>(store, `staff ${name}`, ['userId'])
+    const records = kind<{ userId: UserId } & Record<string, unknown>>(store, `staff ${name}`, ['userId'])
     const [own, add, put, del] = section.calls
     const mine = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
       const found = records.get(params.id)

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { personnelApi } from '~/model/api'
 import { personnelBodies } from '~/model/bodies/staff'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { count, id, maybeId } from '~/model/records/wire'
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { wageFields } from '~/model/rules/personnelFile'
@@ -15,11 +16,11 @@ import { receiveOne } from '../files'
 
 type Amounts = Record<string, string | undefined>
 interface Slip {
-  userId: number
-  organizationId: number
+  userId: UserId
+  organizationId: OrganizationId
   amounts: Amounts
   /** Who wrote these figures. */
-  by: number
+  by: UserId
 }
 interface Draft extends Slip {
   /** Its revision, which grows with every change: whoever still sees earlier figures is told. */
@@ -60,11 +61,11 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
   ])
 
   /** Who is paid: leavers, too, for a while. */
-  const payees = (organizationId: number) => [
+  const payees = (organizationId: OrganizationId) => [
     ...staff.people(organizationId),
     ...staff.absent(organizationId, Date.now() - settles),
   ]
-  const goneText = (userIds: number[]) =>
+  const goneText = (userIds: UserId[]) =>
     `${staff.accounts.get(userIds[0])?.name ?? '该员工'}${userIds.length > 1 ? `等${userIds.length}人` : ''}已不在组织机构中`
 
   notices.withState(notice => {
@@ -81,7 +82,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
       context.addIssue({ code: 'custom', message: read.error.issues[0].message })
       return z.NEVER
     })
-  const employee = ({ here, belongs }: Asked, userId: number, organizationId?: number) => {
+  const employee = ({ here, belongs }: Asked, userId: UserId, organizationId?: OrganizationId) => {
     const place = organizationId ? belongs(organizationId) : here()
     if (place !== here()) refuse('权限不足', codes.noRight)
     return (
@@ -95,7 +96,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
   const change = (
     { id, turn: revision = 0, by }: Stored<Draft>,
     amounts: Amounts,
-    userId: number,
+    userId: UserId,
     seen: number | undefined,
   ) => {
     if (by && by !== userId && seen !== undefined && seen !== revision)

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { MessageContentType as Type } from '~/model/im/constants'
 import type { WirePayload } from '~/model/im/wire'
+import type { UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Attachment, Files } from '../../core/data/files'
 import type { Stored } from '../../core/data/records'
@@ -34,7 +35,7 @@ export const openMessageFiles = ({ store, staff, files, atomic }: Parts) => {
   const fileOf = (key: string) => files.attachments.first({ key })
   const keysIn = (text: string) => [...new Set(namedIn(text))].slice(0, mostNamed)
   /** Those that the person may pass on. */
-  const passable = (keys: string[], userId: number | undefined) =>
+  const passable = (keys: string[], userId: UserId | undefined) =>
     files.attachments
       .find({ key: keys, bizCode: 'im' })
       .filter(file => userId === undefined || media.mayOpen(userId, file))
@@ -42,13 +43,13 @@ export const openMessageFiles = ({ store, staff, files, atomic }: Parts) => {
   const nameInRecord = inPortions(
     'files of a record of a chat',
     portion,
-    (keys: string[], { record, userId }: { record: string; userId?: number }) => {
+    (keys: string[], { record, userId }: { record: string; userId?: UserId }) => {
       for (const { key } of passable(keys, userId))
         query('INSERT OR IGNORE INTO im_record VALUES (?, ?)').run(record, key)
     },
   )
   /** A long record of a chat is a file itself. It is read once, for whoever has uploaded it, however often it is sent on. */
-  const readRecord = (record: Stored<Attachment>, userId: number | undefined) => {
+  const readRecord = (record: Stored<Attachment>, userId: UserId | undefined) => {
     if (record.size > longestRecord || query('SELECT 1 FROM im_record WHERE record = ?').get(record.key)) return
     // Also when it names nothing.
     query('INSERT INTO im_record VALUES (?, ?)').run(record.key, '')
@@ -58,7 +59,7 @@ export const openMessageFiles = ({ store, staff, files, atomic }: Parts) => {
   const nameInMessage = inPortions(
     'files of a message',
     portion,
-    (keys: string[], { uid, record, userId }: { uid: number; record?: string; userId?: number }) => {
+    (keys: string[], { uid, record, userId }: { uid: number; record?: string; userId?: UserId }) => {
       for (const file of passable(keys, userId)) {
         query('INSERT OR IGNORE INTO im_media VALUES (?, ?)').run(file.key, uid)
         if (file.key === record) readRecord(file, userId === undefined ? undefined : file.userId)
@@ -66,7 +67,7 @@ export const openMessageFiles = ({ store, staff, files, atomic }: Parts) => {
     },
   )
   /** Whoever knows an address doesn't open it to themselves by sending it on: `userId` has to see it. */
-  const name = ({ uid, content }: Pick<StoredMessage, 'uid' | 'content'>, userId?: number) => {
+  const name = ({ uid, content }: Pick<StoredMessage, 'uid' | 'content'>, userId?: UserId) => {
     if (!mayName(content)) return
     const [record] = content.type === Type.Composite_Message ? namedIn(content.remoteMediaUrl ?? '') : []
     const keys = keysIn(JSON.stringify(content))
@@ -112,7 +113,7 @@ export const openMessageFiles = ({ store, staff, files, atomic }: Parts) => {
   })
 
   const media = {
-    mayOpen(userId: number, file: Attachment): boolean {
+    mayOpen(userId: UserId, file: Attachment): boolean {
       if (file.userId === userId) return true
       const person = staff.accounts.get(userId)?.imId
       const seen = query(

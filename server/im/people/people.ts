@@ -1,4 +1,5 @@
 import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire'
+import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Stored } from '../../core/data/records'
 import type { Account, Placed, Staff } from '../../core/people/staff'
@@ -32,7 +33,7 @@ interface Parts {
   messageStore: MessageStore
 }
 
-type Colleague = Placed & { uid: string; organizationId: number }
+type Colleague = Placed & { uid: string; organizationId: OrganizationId }
 
 /** Whom the message service knows: the office's accounts and a few of its own. */
 export const openPeople = ({ store, staff, messageStore }: Parts) => {
@@ -90,8 +91,8 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
       uid: string
       name: string
       mobile: string
-      departmentId: number | null
-      organizationId: number
+      departmentId: DepartmentId | null
+      organizationId: OrganizationId
     }>(
       `SELECT a.data ->> 'imId' uid, a.data ->> 'name' name, a.data ->> 'mobile' mobile, m.data ->> 'departmentId' departmentId, m.data ->> 'organizationId' organizationId
        FROM ${staff.memberships.table} m JOIN ${staff.accounts.table} a ON a.id = m.data ->> 'userId'
@@ -131,7 +132,7 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
 
   const people = {
     /** Answers whose records are others now: theirs, and those of whoever bears the same name. */
-    changed(userId: number): string[] {
+    changed(userId: UserId): string[] {
       const account = staff.accounts.get(userId)
       if (!account) return []
       const { imId: uid, name, mobile, state } = account

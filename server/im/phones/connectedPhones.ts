@@ -2,6 +2,7 @@ import type { Duplex } from 'node:stream'
 import { gzipSync } from 'node:zlib'
 import type { WebSocket } from 'ws'
 import type { Say } from '~/model/im/wire'
+import type { UserId } from '~/model/records/ids'
 import { nowWorkingFor } from '../../core/jobs/slowWork'
 import { openPresence } from './presence'
 
@@ -11,7 +12,7 @@ export interface Device {
   /** What the socket writes to. */
   line: Duplex
   person: string
-  userId: number
+  userId: UserId
   clientId: string
   platform: number
   token: string

@@ -1,10 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto'
+import type { UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Push } from '../../core/notices/push'
 import { laterOf } from '../../core/requests/sessions'
 
 export interface ImToken {
-  userId: number
+  userId: UserId
   clientId: string
   platform: number
   until: number
@@ -33,7 +34,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
   const unwritten = new Map<string, ImToken>()
   return {
     /** Where it can't be written down: good until the office is closed. */
-    issueUnwritten(userId: number, clientId: string, platform: number): string {
+    issueUnwritten(userId: UserId, clientId: string, platform: number): string {
       const token = randomBytes(24).toString('base64url')
       const now = time()
       for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
@@ -41,7 +42,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
       return token
     },
     /** Another one for a device that has logged in before takes no other's place. */
-    issue(userId: number, clientId: string, platform: number, since = time()): string {
+    issue(userId: UserId, clientId: string, platform: number, since = time()): string {
       const token = randomBytes(24).toString('base64url')
       const now = time()
       store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, now)
@@ -84,7 +85,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
         .get(userId, clientId, Number(platform > 2), since),
     dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(time()),
     /** Neither logged out nor replaced by another device of the same kind. */
-    isGood: (userId: number, clientId: string): boolean =>
+    isGood: (userId: UserId, clientId: string): boolean =>
       !!store
         .query(
           `SELECT 1 FROM im_token own WHERE userId = ? AND clientId = ? AND NOT EXISTS (SELECT 1 FROM im_token other WHERE other.userId = own.userId
@@ -92,7 +93,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
         )
         .get(userId, clientId),
     /** Ends those of one device, or all of the user's. */
-    end(userId: number, clientId?: string) {
+    end(userId: UserId, clientId?: string) {
       store
         .query(`DELETE FROM im_token WHERE userId = ? AND (? IS NULL OR clientId = ?)`)
         .run(userId, clientId ?? null, clientId ?? null)

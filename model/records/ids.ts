@@ -1,0 +1,6 @@
+type IdOf<Kind extends string> = number & { readonly of?: Kind }
+
+/** A plain number fits each of these, but none of them fits another: two that are swapped don't compile. */
+export type UserId = IdOf<'user'>
+export type OrganizationId = IdOf<'organization'>
+export type DepartmentId = IdOf<'department'>
