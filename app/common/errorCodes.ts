@@ -1,6 +1,6 @@
 const ended = '登录过期，请重新登录'
 
-/** Codes for which the request wrapper speaks; the texts of others are the page's to show. */
+/** Codes for which the request wrapper speaks, unless the office has a better text; those of others are the page's to show. */
 export const codeTexts: Record<number, string> = {
   302: '接口重定向了！',
   400: '参数不正确！',
@@ -27,6 +27,9 @@ export const filedBefore = 1010
 export const isEnded = (code: number) => codeTexts[code] === ended
 /** A server that fails, or a proxy before it, says nothing of what was done. */
 export const isUnclear = (code: number) => code >= 500 && code < 600
+/** The office knows better what somebody may not do, or what is gone. */
+export const explanationOf = ({ code, msg }: { code: number; msg: string }) =>
+  isEnded(code) || isUnclear(code) ? codeTexts[code] : msg || codeTexts[code]
 /** Why a page shows nothing: in the office's words, or `true` where another try may help. */
 export const refusalOf = (reply: { code: number; msg: string } | undefined) => {
   const { code, msg } = reply ?? { code: 504, msg: '' }

@@ -3,15 +3,17 @@ import { post, service, type Untyped } from '~/model/api/service'
 import { phoneStorage } from '~/tests/phoneStorage'
 
 const names: unknown[] = []
+const said: string[] = []
+let answer: { status: number; data: unknown } = { status: 200, data: { code: 0 } }
 vi.stubGlobal('localStorage', phoneStorage())
 vi.stubGlobal('location', { href: 'http://office/', origin: 'http://office' })
 vi.mock('~/app/frame/pages', () => ({ topPage: () => undefined }))
-vi.mock('~/app/frame/dialogs', () => ({ showLoading: () => () => {} }))
+vi.mock('~/app/frame/dialogs', () => ({ showLoading: () => () => {}, toast: (text: string) => void said.push(text) }))
 vi.mock('~/app/frame/http', () => ({
   send: async (_: string, { headers }: { headers: { once?: string } }) => {
     names.push(headers.once)
     await wait(5)
-    return { status: 200, data: { code: 0 }, header: () => null }
+    return { ...answer, header: () => null }
   },
 }))
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
@@ -38,4 +40,20 @@ test.each([
   await pressAs<unknown>('mine', work)
   expect([names, told.mock.calls.length]).toEqual([sent, faults])
   told.mockRestore()
+})
+
+test.each([
+  {
+    it: 'what the office calls it',
+    status: 200,
+    data: { code: 403, msg: '仅部门负责人可以操作' },
+    text: '仅部门负责人可以操作',
+  },
+  { it: 'a code without words', status: 200, data: { code: 409, msg: '' }, text: '系统已存在相同数据！' },
+  { it: "a proxy's error page", status: 502, data: '<html>', text: '网关错误！' },
+])('a refusal reads the same in the message of the request and on its page: $it', async ({ text, ...refusal }) => {
+  answer = refusal
+  said.length = 0
+  const { msg } = await add({})
+  expect([said, msg]).toEqual([[text], text])
 })

@@ -6,7 +6,7 @@ import { openPage, topPage } from '~/app/frame/pages'
 import { fetchFile, send, sendBody, sendFile, TransferError } from '~/app/frame/http'
 import { reportFault } from '~/app/frame/faults'
 import { storage } from '~/app/frame/storage'
-import { codeTexts, isEnded, isExplained, isUnclear } from './errorCodes'
+import { explanationOf, isEnded, isExplained, isUnclear } from './errorCodes'
 import { serverUrl } from './buildSettings'
 import { officeTime } from './officeTime'
 import { endSession } from './session'
@@ -42,11 +42,13 @@ const afterwards = (code: number, token: string | undefined) => {
   }
 }
 
-/** Says what a failing code means and does what follows from it. */
-const explain = (code: number, token: string | undefined, fromLogin: boolean, says = true) => {
+/** Says what a failing code means and does what follows from it. Pages that show the answer's `msg` say the same. */
+const explain = (reply: Envelope, token: string | undefined, fromLogin: boolean, says = true) => {
+  const { code } = reply
   if (code === 0) return
+  if (isExplained(code)) reply.msg = explanationOf(reply)
   if (fromLogin && code !== 70027) toast('登录失败', 1000)
-  else if (says || isEnded(code)) toast(codeTexts[code], 1000)
+  else if (isExplained(code) && (says || isEnded(code))) toast(reply.msg, 1000)
   afterwards(code, token)
 }
 
@@ -142,7 +144,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
     else if (once) lost = undefined
     if (reply.code) setTimeout(hide, 500)
     else hide()
-    explain(reply.code, token, fromLogin, line.toast)
+    explain(reply, token, fromLogin, line.toast)
     if (line.method !== 'GET' || !isUnclear(reply.code)) return reply
   } catch (error) {
     hide()
@@ -176,7 +178,7 @@ export const upload = async <T>(
       ...transfer,
     }),
   )
-  explain(reply.code, token, false, !waits || !isUnclear(reply.code))
+  explain(reply, token, false, !waits || !isUnclear(reply.code))
   return reply
 }
 
@@ -196,7 +198,7 @@ export const part = async <T>(
     ...transfer,
   }
   const reply = envelope<T>(await sendBody(serverUrl + path, sending))
-  explain(reply.code, token, false, false)
+  explain(reply, token, false, false)
   return reply
 }
 
@@ -210,11 +212,11 @@ export const download = async (address: string, transfer: Transfer = {}) => {
     ...transfer,
   })
   if (own && reply.type.includes('json') && reply.status === 200) {
-    const { code, msg } = JSON.parse(await reply.data.text()) as Envelope
-    if (code) {
-      explain(code, token, false)
-      if (!isExplained(code)) toast(msg)
-      return { ...reply, status: code }
+    const refusal = JSON.parse(await reply.data.text()) as Envelope
+    if (refusal.code) {
+      explain(refusal, token, false)
+      toast(refusal.msg)
+      return { ...reply, status: refusal.code }
     }
   }
   return reply

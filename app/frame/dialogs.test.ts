@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { ask, choose, questions, sheets } from './dialogs'
+import { expect, test, vi } from 'vitest'
+import { ask, choose, questions, sheets, toast, toastState } from './dialogs'
 
 test('a double press answers one question, not the next', async () => {
   const [first, second] = [ask({ title: '一' }), ask({ title: '二' })]
@@ -17,4 +17,13 @@ test('a double press answers one question, not the next', async () => {
   expect(sheets.map(({ choices }) => choices)).toEqual([['甲']])
   sheets[0].answer(-1)
   expect([await below, await above]).toEqual([-1, 0])
+})
+
+test('what is said twice in one breath is one message, what is said again later is another', () => {
+  vi.useFakeTimers()
+  const turns = ['权限不足', '权限不足', '名称已存在'].map(text => (toast(text), toastState.turn))
+  vi.advanceTimersByTime(1000)
+  toast('名称已存在')
+  expect([...turns, toastState.turn]).toEqual([1, 1, 2, 3])
+  vi.useRealTimers()
 })

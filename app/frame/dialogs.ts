@@ -6,13 +6,18 @@ export const toastState = reactive({ text: '', turn: 0 })
 export const loadingState = reactive({ holders: [] as { id: number; title: string }[] })
 
 let toastEnds: ReturnType<typeof setTimeout> | undefined
+let saidAt = 0
 
 /** A later toast takes the place of an earlier one; an empty text shows nothing. */
 export const toast = (text: string | undefined | null, duration = 2500) => {
   if (!text) return
   clearTimeout(toastEnds)
-  toastState.text = text
-  toastState.turn++
+  // A request and the page that asked may both say why: it is one message.
+  if (text !== toastState.text || Date.now() - saidAt > 500) {
+    toastState.text = text
+    toastState.turn++
+    saidAt = Date.now()
+  }
   toastEnds = setTimeout(() => (toastState.text = ''), duration)
 }
 
