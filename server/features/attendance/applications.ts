@@ -53,7 +53,7 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
     const counted = days
       .excusesOf(userId, organizationId, formatDate(new Date(from)))
       .find(({ applicationId }) => applicationId === id)
-    return (counted ? days.hoursOf(counted) : days.workHours(userId, organizationId, from, to))?.toFixed(1)
+    return (counted ? days.hoursOf(counted) : days.workHours(userId, organizationId, { from, to }))?.toFixed(1)
   }
   /** Of two that wait only one can pass. */
   const refuseOverlap = (application: Filed) => {

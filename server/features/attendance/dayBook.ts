@@ -170,7 +170,12 @@ export const openDayBook = (store: Store) => {
   }
 
   // One person's rows are few: the plus keeps indexes of the organization from leading away from them.
-  const punchesOf = (userId: UserId, organizationId: OrganizationId, from: string, to = from) =>
+  const punchesOf = (
+    userId: UserId,
+    organizationId: OrganizationId,
+    from: string,
+    { to = from }: { to?: string } = {},
+  ) =>
     query<PunchRow>(
       'SELECT * FROM punch WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY time, id',
     ).all(userId, from, to, organizationId)
@@ -190,7 +195,12 @@ export const openDayBook = (store: Store) => {
   })
 
   /** Passed applications that touch these days. */
-  const excusesOf = (userId: UserId, organizationId: OrganizationId, from: string, to = from): ExcuseRow[] =>
+  const excusesOf = (
+    userId: UserId,
+    organizationId: OrganizationId,
+    from: string,
+    { to = from }: { to?: string } = {},
+  ): ExcuseRow[] =>
     query<StoredExcuse>(
       'SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? AND +organizationId = ? ORDER BY applicationId',
     )
@@ -198,7 +208,7 @@ export const openDayBook = (store: Store) => {
       .map(excuse)
       .filter(it => touches(it, from, to))
 
-  const judged = (duty: Duty, punches: PunchRow[], applications: ExcuseRow[], now: number) =>
+  const judged = (duty: Duty, punches: PunchRow[], applications: ExcuseRow[], { now }: { now: number }) =>
     judge(
       duty,
       {
@@ -233,9 +243,7 @@ export const openDayBook = (store: Store) => {
       userId: UserId,
       organizationId: OrganizationId,
       { date, ...duty }: Duty,
-      { terms, departmentId }: Pick<KeptDay, 'terms' | 'departmentId'>,
-      day: Day | undefined,
-      now: number,
+      { terms, departmentId, day, now }: Pick<KeptDay, 'terms' | 'departmentId'> & { day?: Day; now: number },
     ) {
       const of = (result: number) => day?.detail.find(entry => entry.result === result)
       const times = [2, 3, 4, 5, 6].map(result => of(result)?.time ?? 0)
@@ -328,7 +336,10 @@ export const openDayBook = (store: Store) => {
         hours,
       ),
     /** Passed applications with a part in this range. */
-    excusesIn: (organizationId: OrganizationId, from: string, to: string, userId?: UserId): ExcuseRow[] =>
+    excusesIn: (
+      organizationId: OrganizationId,
+      { from, to, userId }: { from: string; to: string; userId?: UserId },
+    ): ExcuseRow[] =>
       query<StoredExcuse>(
         `SELECT * FROM excuse WHERE ${userId === undefined ? 'organizationId = ?' : '+organizationId = ? AND userId = ?'} AND until >= ? AND since < ? ORDER BY applicationId`,
       )
@@ -336,7 +347,7 @@ export const openDayBook = (store: Store) => {
         .map(excuse),
 
     /** Minutes by day. */
-    overtimes: (userId: UserId, organizationId: OrganizationId, from: string, to = from) =>
+    overtimes: (userId: UserId, organizationId: OrganizationId, from: string, { to = from }: { to?: string } = {}) =>
       new Map(
         query<{ date: string; minutes: number }>(
           'SELECT date, minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?',
@@ -388,7 +399,10 @@ export const openDayBook = (store: Store) => {
       return made
     },
     punch: (id: unknown) => query<PunchRow>('SELECT * FROM punch WHERE id = ?').get(Number(id)),
-    punchesOutside: (organizationId: OrganizationId, from: string, to: string, userIds?: UserId[]) =>
+    punchesOutside: (
+      organizationId: OrganizationId,
+      { from, to, userIds }: { from: string; to: string; userIds?: UserId[] },
+    ) =>
       query<PunchRow>(
         `SELECT * FROM punch WHERE organizationId = ? AND date >= ? AND date <= ? AND clockType = ${outOfOffice} ORDER BY time DESC`,
       )
@@ -396,7 +410,7 @@ export const openDayBook = (store: Store) => {
         .filter(({ userId }) => !userIds?.length || userIds.includes(userId)),
 
     /** By day: whose went wrong. */
-    faulty: (organizationId: OrganizationId, from: string, to: string) =>
+    faulty: (organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
       query<{ date: string; people: string }>(
         'SELECT date, json_group_array(userId) people FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state = 0 GROUP BY date',
       )
@@ -404,7 +418,7 @@ export const openDayBook = (store: Store) => {
         .map(({ date, people }) => ({ date, userIds: JSON.parse(people) as number[] })),
 
     /** Had something to do or clocked here, whatever has become of them since. */
-    wasThere: (userId: UserId, organizationId: OrganizationId, from: string, to: string) =>
+    wasThere: (userId: UserId, organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
       [`day WHERE state < ${nothingAsked} AND`, 'overtime WHERE', 'punch WHERE'].some(
         table =>
           !!query(`SELECT 1 FROM ${table} userId = ? AND date >= ? AND date <= ? AND +organizationId = ? LIMIT 1`).get(
@@ -415,7 +429,7 @@ export const openDayBook = (store: Store) => {
           ),
       ),
     /** Whoever had days or overtime here, also those who have left since. */
-    peopleIn: (organizationId: OrganizationId, from: string, to: string) =>
+    peopleIn: (organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
       query<{ userId: UserId }>(
         `SELECT userId FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state < ${nothingAsked} UNION SELECT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?`,
       )
@@ -424,23 +438,21 @@ export const openDayBook = (store: Store) => {
 
     /** One person's days that are certain and asked something. */
     *kept(
-      organizationId: OrganizationId,
-      from: string,
-      to: string,
       userId: UserId,
-      now = Date.now(),
+      organizationId: OrganizationId,
+      { from, to, now = Date.now() }: { from: string; to: string; now?: number },
     ): Generator<{ day: Day; terms?: RuleTerms; departmentId?: DepartmentId; excuses: ExcuseRow[] }> {
       const punches = new Map<string, PunchRow[]>()
-      for (const punch of punchesOf(userId, organizationId, from, to))
+      for (const punch of punchesOf(userId, organizationId, from, { to }))
         punches.set(punch.date, [...(punches.get(punch.date) ?? []), punch])
-      const excuses = excusesOf(userId, organizationId, from, to)
+      const excuses = excusesOf(userId, organizationId, from, { to })
       const rows = query<StoredDay & { date: string }>(
         `SELECT date, dutyId, termsId, departmentId FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND state < ${nothingAsked} ORDER BY date`,
       )
       for (const row of rows.all(userId, from, to, organizationId)) {
         const { duty, ...then } = keptOf(row)
         const applications = excuses.filter(it => touches(it, row.date))
-        yield { ...then, day: judged(duty, punches.get(row.date) ?? [], applications, now), excuses: applications }
+        yield { ...then, day: judged(duty, punches.get(row.date) ?? [], applications, { now }), excuses: applications }
       }
     },
   }

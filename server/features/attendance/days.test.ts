@@ -623,7 +623,7 @@ test('days of earlier versions stay as they were, with what their rule says at t
     { terms: undefined, isClosed: true },
     { isClosed: false },
   ])
-  expect([...book.kept(9, '2026-11-01', '2026-11-03', 7)].map(({ day }) => day.detail)).toEqual([
+  expect([...book.kept(7, 9, { from: '2026-11-01', to: '2026-11-03' })].map(({ day }) => day.detail)).toEqual([
     [{ result: 5, time: 1, duration: 540 }],
     [{ result: 5, time: 1, duration: 540 }],
   ])

@@ -30,6 +30,12 @@ interface Own {
   lastDay?: string
 }
 
+interface State {
+  kept?: KeptDay
+  duty?: Duty
+  terms?: RuleTerms
+}
+
 /** The rule asks something of them on its workdays. */
 const concerns = ({ isSpared, since = 0, lastDay = '9' }: Own, date: string) =>
   !isSpared && since < momentAt(date, 1440) && date <= lastDay
@@ -52,7 +58,7 @@ export const openDays = (
   const { punchesOf, excusesOf } = book
 
   /** What a rule asks; with several sets of times, those that somebody could clock at this moment. */
-  const asked = (own: Own, userId: UserId, date: string, now: number): Duty | undefined => {
+  const asked = (own: Own, userId: UserId, date: string, { now }: { now: number }): Duty | undefined => {
     const { commute, since, isSpared, lastDay = date } = own
     if (!commute || date > lastDay) return
     const shiftId =
@@ -94,16 +100,14 @@ export const openDays = (
     { duty, terms }: KeptDay,
     userId: UserId,
     organizationId: OrganizationId,
-    own: Own,
-    current: Duty | undefined,
-    now: number,
+    { own, current, now }: { own: Own; current: Duty | undefined; now: number },
   ) => {
     const asksMore = (than: Duty | undefined) => weightOf(than) > weightOf(current)
     return (
       !rules.employed(userId, organizationId) ||
       (Number(own.commute?.id) === Number(duty.ruleId) &&
         asksMore(duty) &&
-        (!terms || terms.clockType === byShifts || asksMore(asked({ commute: terms }, userId, duty.date, now))))
+        (!terms || terms.clockType === byShifts || asksMore(asked({ commute: terms }, userId, duty.date, { now }))))
     )
   }
 
@@ -112,19 +116,17 @@ export const openDays = (
     userId: UserId,
     organizationId: OrganizationId,
     date: string,
-    now: number,
-    own: Own,
-    isDue = false,
-  ): { kept?: KeptDay; duty?: Duty; terms?: RuleTerms } => {
+    { now, own, isDue = false }: { now: number; own: Own; isDue?: boolean },
+  ): State => {
     const kept = book.day(userId, organizationId, date)
     if (kept?.isClosed) return { kept, ...kept }
     // Whose leaving was agreed late has worked all the same.
-    const current = asked(kept ? { ...own, lastDay: undefined } : own, userId, date, now)
+    const current = asked(kept ? { ...own, lastDay: undefined } : own, userId, date, { now })
     if (kept)
       return {
         kept,
         ...kept,
-        duty: { ...kept.duty, isOff: isCalledOff(kept, userId, organizationId, own, current, now) || undefined },
+        duty: { ...kept.duty, isOff: isCalledOff(kept, userId, organizationId, { own, current, now }) || undefined },
       }
     // A day that went by without being kept asked nothing.
     const isPast = !isDue && closesAt(current ?? { date, spans: [] }) <= Math.min(now, scheduledJobs.doneUntil(task))
@@ -150,12 +152,13 @@ export const openDays = (
       userId: UserId,
       organizationId: OrganizationId,
       date: string,
-      now = Date.now(),
-      own: Own = rules.forPerson(userId, organizationId),
+      { now = Date.now(), own = rules.forPerson(userId, organizationId) }: { now?: number; own?: Own } = {},
     ): Day | undefined {
-      const { kept, duty } = stateOf(userId, organizationId, date, now, own)
+      const { kept, duty } = stateOf(userId, organizationId, date, { now, own })
       if (!duty || (kept && !duty.spans.length)) return
-      return book.judged(duty, punchesOf(userId, organizationId, date), excusesOf(userId, organizationId, date), now)
+      return book.judged(duty, punchesOf(userId, organizationId, date), excusesOf(userId, organizationId, date), {
+        now,
+      })
     },
 
     /** Judges a day anew and keeps what is certain; `isDue` when its time has just come. */
@@ -163,15 +166,18 @@ export const openDays = (
       userId: UserId,
       organizationId: OrganizationId,
       date: string,
-      now = Date.now(),
-      own: Own = rules.forPerson(userId, organizationId),
-      isDue = false,
-      { kept, duty, terms } = stateOf(userId, organizationId, date, now, own, isDue),
+      {
+        now = Date.now(),
+        own = rules.forPerson(userId, organizationId),
+        isDue = false,
+        state = stateOf(userId, organizationId, date, { now, own, isDue }),
+      }: { now?: number; own?: Own; isDue?: boolean; state?: State } = {},
     ): Day | undefined {
+      const { kept, duty, terms } = state
       const all = punchesOf(userId, organizationId, date)
       const punches = all.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]
       const applications = excusesOf(userId, organizationId, date)
-      const day = duty?.spans.length ? book.judged(duty, all, applications, now) : undefined
+      const day = duty?.spans.length ? book.judged(duty, all, applications, { now }) : undefined
       const spans = duty && (punches.length || !isExtra(duty)) ? duty.spans : []
       const isOver = now >= closesAt({ date, spans })
       const isFree = !day || (!punches.length && (isExtra(day.duty) || !!day.duty.isOff))
@@ -190,23 +196,32 @@ export const openDays = (
         outside: 3,
         ...reason(),
       })
-      const then = { terms, departmentId: kept ? kept.departmentId : (own.departmentId ?? 0) }
+      const then = { terms, departmentId: kept ? kept.departmentId : (own.departmentId ?? 0), now }
       if (day && !(isFree && isOver)) {
-        if (kept || punches.length || day.isNormal !== 2) book.keepDay(userId, organizationId, day.duty, then, day, now)
-      } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), then, undefined, now)
+        if (kept || punches.length || day.isNormal !== 2)
+          book.keepDay(userId, organizationId, day.duty, { ...then, day })
+      } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), then)
       if (isOver)
         for (const excuse of applications)
           if (excuse.type === leave)
             book.keepExcuse({
               ...excuse,
-              hours: it.workHours(userId, organizationId, excuse.from, excuse.to, now) ?? excuse.hours,
+              hours: it.workHours(userId, organizationId, { from: excuse.from, to: excuse.to, now }) ?? excuse.hours,
             })
-      countOvertime(userId, organizationId, date, now, day, kindOf(date, duty), punches, applications, terms, own)
+      countOvertime(userId, organizationId, date, {
+        now,
+        day,
+        type: kindOf(date, duty),
+        punches,
+        applications,
+        terms,
+        own,
+      })
       return day
     },
 
     /** The calendar says something else of the day: as if it always had, by the rule of then. What people have called off stays. */
-    learn(userId: UserId, organizationId: OrganizationId, date: string, now = Date.now()) {
+    learn(userId: UserId, organizationId: OrganizationId, date: string, { now = Date.now() }: { now?: number } = {}) {
       const kept = book.day(userId, organizationId, date)
       if (!kept?.terms || (kept.isClosed && kept.duty.isOff)) return
       const { terms, duty: before } = kept
@@ -217,26 +232,26 @@ export const openDays = (
       if (!first && date >= formatDate(new Date(now))) {
         // It follows the rule of now again.
         book.forget(userId, organizationId, date)
-        return void it.refresh(userId, organizationId, date, now)
+        return void it.refresh(userId, organizationId, date, { now })
       }
       const since = before.since && momentAt(date, before.since)
-      const duty = asked({ commute: terms, since }, userId, date, first?.time ?? now) ??
+      const duty = asked({ commute: terms, since }, userId, date, { now: first?.time ?? now }) ??
         // Whoever was there on a day that is free after all has punches to show.
         (first && dutyOf(date, terms, { calendar, since, isExtra: true })) ?? {
           ...before,
           dateType: freeDayType(calendar(date)),
           spans: [],
         }
-      const isOff = !kept.isClosed && stateOf(userId, organizationId, date, now, own).duty?.isOff
+      const isOff = !kept.isClosed && stateOf(userId, organizationId, date, { now, own }).duty?.isOff
       const state = { kept, terms, duty: isOff ? { ...duty, isOff } : duty }
-      it.refresh(userId, organizationId, date, now, own, true, state)
+      it.refresh(userId, organizationId, date, { now, own, isDue: true, state })
       // Approved hours of a night belong to one of two days.
       for (const near of [-1, 1].map(days => dayAfter(date, days)))
         if (
           book.day(userId, organizationId, near) &&
           excusesOf(userId, organizationId, near).some(({ type }) => type === overtime)
         )
-          it.refresh(userId, organizationId, near, now)
+          it.refresh(userId, organizationId, near, { now })
     },
 
     /** The days that may be clocked today: a night ends on the next one, and work at midnight is clocked the evening before. */
@@ -244,7 +259,7 @@ export const openDays = (
       const today = formatDate(new Date(now))
       const own = rules.forPerson(userId, organizationId)
       const [yesterday, current, tomorrow] = [-1, 0, 1].map(days =>
-        it.of(userId, organizationId, dayAfter(today, days), now, own),
+        it.of(userId, organizationId, dayAfter(today, days), { now, own }),
       )
       return [
         yesterday,
@@ -254,7 +269,7 @@ export const openDays = (
     },
     /** Yesterday's shift isn't over yet. */
     isOnNightShift(userId: UserId, organizationId: OrganizationId, now = Date.now()) {
-      const duty = it.of(userId, organizationId, dayAfter(formatDate(new Date(now)), -1), now)?.duty
+      const duty = it.of(userId, organizationId, dayAfter(formatDate(new Date(now)), -1), { now })?.duty
       return isWork(duty) && now < closesAt(duty)
     },
     /** Where a punch of this moment belongs. */
@@ -262,15 +277,20 @@ export const openDays = (
       clockAt(it.around(userId, organizationId, now), now),
 
     /** The rule by which somebody clocks on a day: their own of now, until the day is kept. */
-    termsOn: (userId: UserId, organizationId: OrganizationId, date: string, now = Date.now()): RuleTerms | undefined =>
-      stateOf(userId, organizationId, date, now, rules.forPerson(userId, organizationId)).terms,
+    termsOn: (
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      { now = Date.now() }: { now?: number } = {},
+    ): RuleTerms | undefined =>
+      stateOf(userId, organizationId, date, { now, own: rules.forPerson(userId, organizationId) }).terms,
 
     /** Their rule as the phone shows it: a day that has begun goes on with its own places and ways of clocking. */
     clockingRule(
       userId: UserId,
       organizationId: OrganizationId,
       current: KeptRule | undefined,
-      now = Date.now(),
+      { now = Date.now() }: { now?: number } = {},
     ): RuleTerms | undefined {
       const today = formatDate(new Date(now))
       const date = it.place(userId, organizationId, now)?.date
@@ -287,11 +307,16 @@ export const openDays = (
     },
 
     /** Somebody had no rule on a day gone by: what the one asks that they have now. */
-    lost(userId: UserId, organizationId: OrganizationId, date: string, now = Date.now()): Day | undefined {
+    lost(
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      { now = Date.now() }: { now?: number } = {},
+    ): Day | undefined {
       const joined = rules.employed(userId, organizationId)?.joined ?? Infinity
       if (momentAt(date, 1440) > now || momentAt(date, 1440) <= joined || book.day(userId, organizationId, date)) return
-      const duty = asked(anew(userId, organizationId), userId, date, now)
-      return isWork(duty) && closesAt(duty) <= now ? book.judged(duty, [], [], now) : undefined
+      const duty = asked(anew(userId, organizationId), userId, date, { now })
+      return isWork(duty) && closesAt(duty) <= now ? book.judged(duty, [], [], { now }) : undefined
     },
 
     /** An application has passed: the days it touches are judged anew, with the night before. */
@@ -299,11 +324,11 @@ export const openDays = (
       book.keepExcuse(excuse)
       const { userId, organizationId, from, to } = excuse
       const date = formatDate(new Date(from))
-      if (excuse.type === reclock && it.lost(userId, organizationId, date, now))
-        return void it.refresh(userId, organizationId, date, now, anew(userId, organizationId), true)
+      if (excuse.type === reclock && it.lost(userId, organizationId, date, { now }))
+        return void it.refresh(userId, organizationId, date, { now, own: anew(userId, organizationId), isDue: true })
       const last = formatDate(new Date(Math.min(to, now)))
       for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date))
-        it.refresh(userId, organizationId, date, now)
+        it.refresh(userId, organizationId, date, { now })
     },
     isAway: (userId: UserId, organizationId: OrganizationId, now: number) =>
       excusesOf(userId, organizationId, formatDate(new Date(now))).some(
@@ -314,9 +339,7 @@ export const openDays = (
     dutiesBetween(
       userId: UserId,
       organizationId: OrganizationId,
-      from: number,
-      to: number,
-      now = Date.now(),
+      { from, to, now = Date.now() }: { from: number; to: number; now?: number },
     ): Duty[] | undefined {
       const { commute } = rules.forPerson(userId, organizationId)
       const duties: Duty[] = []
@@ -326,7 +349,7 @@ export const openDays = (
         date <= formatDate(new Date(to));
         date = dayAfter(date)
       ) {
-        const { kept, duty } = stateOf(userId, organizationId, date, now, { commute }, true)
+        const { kept, duty } = stateOf(userId, organizationId, date, { now, own: { commute }, isDue: true })
         isKnown ||= !!kept
         if (isWork(duty)) duties.push(duty)
       }
@@ -336,29 +359,32 @@ export const openDays = (
     workHours(
       userId: UserId,
       organizationId: OrganizationId,
-      from: number,
-      to: number,
-      now = Date.now(),
+      { from, to, now = Date.now() }: { from: number; to: number; now?: number },
     ): number | undefined {
-      const duties = it.dutiesBetween(userId, organizationId, from, to, now)
+      const duties = it.dutiesBetween(userId, organizationId, { from, to, now })
       return duties && leaveBetween(from, to, duties, rules.forPerson(userId, organizationId).commute?.clockType)
     },
     /** No clock says whether they work on this day: it isn't planned yet, or they needn't clock; then it is as the calendar has it. */
-    isUntold(userId: UserId, organizationId: OrganizationId, date: string, now = Date.now()) {
+    isUntold(
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      { now = Date.now() }: { now?: number } = {},
+    ) {
       const { commute, isSpared } = rules.forPerson(userId, organizationId)
       if (!commute || isSpared)
         return (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
       return (
         commute.clockType === byShifts &&
         date > formatDate(new Date(now)) &&
-        !rules.schedule.between(commute.id, date, '9999', userId).length
+        !rules.schedule.between(commute.id, date, '9999', { userId }).length
       )
     },
     /** Leave is often taken before anybody has planned its shifts, or changed its times: its hours are certain once its days are over. */
     hoursOf(excuse: ExcuseRow, now = Date.now()) {
       const { type, userId, organizationId, from, to, hours } = excuse
       const isCertain = type !== leave || formatDate(new Date(to)) < dayAfter(formatDate(new Date(now)), -1)
-      return isCertain ? hours : (it.workHours(userId, organizationId, from, to, now) ?? hours)
+      return isCertain ? hours : (it.workHours(userId, organizationId, { from, to, now }) ?? hours)
     },
 
     /** Moments at which something becomes certain for people under a rule: a window ends, the day is over. */
@@ -378,17 +404,27 @@ export const openDays = (
     userId: UserId,
     organizationId: OrganizationId,
     date: string,
-    now: number,
-    day: Day | undefined,
-    type: 1 | 2 | 3,
-    punches: Punch[],
-    applications: ExcuseRow[],
-    terms: RuleTerms | undefined,
-    own: Own,
+    {
+      now,
+      day,
+      type,
+      punches,
+      applications,
+      terms,
+      own,
+    }: {
+      now: number
+      day: Day | undefined
+      type: 1 | 2 | 3
+      punches: Punch[]
+      applications: ExcuseRow[]
+      terms: RuleTerms | undefined
+      own: Own
+    },
   ) => {
     const reach = (): [number, number] => {
       const [before, current, next] = [-1, 0, 1]
-        .map(days => stateOf(userId, organizationId, dayAfter(date, days), now, own, true).duty)
+        .map(days => stateOf(userId, organizationId, dayAfter(date, days), { now, own, isDue: true }).duty)
         .map(duty => (isWork(duty) ? duty : undefined))
       return [beginningOf(current, before), 1440 + beginningOf(next, current)]
     }
@@ -452,7 +488,7 @@ export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days:
         // One day that can't be judged must not leave everybody's open.
         if (
           !store.attempt(`the day of ${keyOf(day)}`, () =>
-            days.refresh(day.userId, day.organizationId, day.date, to, undefined, true),
+            days.refresh(day.userId, day.organizationId, day.date, { now: to, isDue: true }),
           )
         )
           failed.add(keyOf(day))

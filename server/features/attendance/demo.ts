@@ -144,7 +144,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
     })
     rules.covered(rule).forEach(({ userId }, at) => {
       for (let step = 0; step < 7 * (weeks + 4); step++)
-        rules.schedule.plan(rule.id, userId, dayAfter(start, step), pattern[(step + at * 2) % 6])
+        rules.schedule.plan(rule.id, userId, dayAfter(start, step), { shiftId: pattern[(step + at * 2) % 6] })
     })
   }
 
@@ -178,7 +178,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
         const isTried = fixed.some(({ mobile }) => mobile === account.mobile)
         for (let step = 0; step <= 7 * weeks - Number(isTried); step++) {
           const date = dayAfter(start, step)
-          const [span] = days.asked(own, userId, date, momentAt(date, 0))?.spans ?? []
+          const [span] = days.asked(own, userId, date, { now: momentAt(date, 0) })?.spans ?? []
           if (!span || Number(span.id) < 0) continue
           const { late, early, comes, leaves } = habit(userId, step)
           const away = days
@@ -219,7 +219,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
               lon: 121.4454,
               address: '上海市静安区延安中路1000号',
             })
-          days.refresh(userId, organizationId, date, Date.now(), own, true)
+          days.refresh(userId, organizationId, date, { now: Date.now(), own, isDue: true })
         }
       }
   })

@@ -57,7 +57,9 @@ export default (context: FeatureContext) => {
 
   const maySee = ({ user, here }: Pick<Asked, 'user' | 'here'>, userIds: UserId[], dates: string[]) => {
     const others = userIds.filter(id => id !== user.id)
-    const has = others.length && followedBy(office.staff, days, user.id, here(), [dates[0] ?? '9', dates.at(-1) ?? '9'])
+    const has =
+      others.length &&
+      followedBy({ staff: office.staff, days }, user.id, here(), { from: dates[0] ?? '9', to: dates.at(-1) ?? '9' })
     if (others.length && !(has && others.every(has))) refuse('权限不足', codes.noRight)
   }
 
@@ -263,7 +265,7 @@ export default (context: FeatureContext) => {
         ...withoutPeople(commute),
         clockShifts: [...front, ...commute.clockShifts],
         days: asked.length
-          ? days.dutiesBetween(user.id, organizationId, momentAt(asked[0], 0), momentAt(asked.at(-1)!, 0))
+          ? days.dutiesBetween(user.id, organizationId, { from: momentAt(asked[0], 0), to: momentAt(asked.at(-1)!, 0) })
           : held,
       }
       const chosenShiftId =
@@ -333,7 +335,7 @@ export default (context: FeatureContext) => {
         lon,
         address,
       })
-      const day = days.refresh(user.id, organizationId, place.date, now)
+      const day = days.refresh(user.id, organizationId, place.date, { now })
       // Who presses again in the morning still has clocked in at that time.
       const detail = day?.details.find(({ span }) => span.id === place.span.id)
       const standing = detail && (place.side ? detail.in : detail.out).id
@@ -367,7 +369,7 @@ export default (context: FeatureContext) => {
       const userId = asked.query.userId ?? asked.user.id
       const dates = datesOf(asked.query)
       maySee(asked, [userId], dates)
-      const punches = dates.length ? days.punchesOf(userId, asked.here(), dates[0], dates.at(-1)) : []
+      const punches = dates.length ? days.punchesOf(userId, asked.here(), dates[0], { to: dates.at(-1) }) : []
       return punchList(
         punches.filter(({ clockType }) => (clockType === outOfOffice) === (asked.query.clockType === outOfOffice)),
         asked.query,
@@ -378,7 +380,7 @@ export default (context: FeatureContext) => {
       const dates = datesOf(asked.query)
       maySee(asked, userIds, dates)
       return punchList(
-        dates.length ? days.punchesOutside(asked.here(), dates[0], dates.at(-1)!, userIds) : [],
+        dates.length ? days.punchesOutside(asked.here(), { from: dates[0], to: dates.at(-1)!, userIds }) : [],
         asked.query,
       )
     },
@@ -408,7 +410,9 @@ export default (context: FeatureContext) => {
       const { commute } = rules.forPerson(user.id, organizationId)
       if (commute?.clockType !== byShifts) return { userClockShiftChedules: [] }
       const dates = datesOf(query)
-      const scheduled = dates.length ? rules.schedule.between(commute.id, dates[0], dates.at(-1)!, user.id) : []
+      const scheduled = dates.length
+        ? rules.schedule.between(commute.id, dates[0], dates.at(-1)!, { userId: user.id })
+        : []
       const clockShiftSchedules = scheduled.flatMap(({ date, shiftId }) => {
         const shift = commute.clockShifts.find(({ id }) => Number(id) === shiftId)
         return shift
@@ -440,7 +444,7 @@ export default (context: FeatureContext) => {
       if (!mayChoose(commute, user.id, date))
         refuse(date === today ? '今日已排班，无需选择班次' : '明日已排班，无需选择班次')
       if (hasClocked(user.id, here(), date)) refuse('今日已打卡，不能更换班次')
-      rules.schedule.plan(commute.id, user.id, date, body.shiftId, true)
+      rules.schedule.plan(commute.id, user.id, date, { shiftId: body.shiftId, isOwn: true })
       days.forget(user.id, here(), date)
       return done('选择成功')
     },

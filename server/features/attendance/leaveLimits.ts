@@ -17,7 +17,7 @@ type Quota = LeaveQuota & { userId: UserId; organizationId: OrganizationId; year
 const freeDay = 480
 
 /** What a leave takes of a day's work, in hours or in parts of the day. */
-const takenOf = (duty: Duty, from: number, to: number, inDays: boolean) => {
+const takenOf = (duty: Duty, from: number, to: number, { inDays }: { inDays: boolean }) => {
   const { spans, workDuration } = duty
   const hours = workBetween(from, to, [{ ...duty, workDuration: undefined }])
   const minutes =
@@ -30,7 +30,7 @@ const takenOf = (duty: Duty, from: number, to: number, inDays: boolean) => {
 }
 
 /** What it takes of a day without set hours: a working day like others. */
-const takenOfUntold = (date: string, from: number, to: number, inDays: boolean) => {
+const takenOfUntold = (date: string, from: number, to: number, { inDays }: { inDays: boolean }) => {
   const minutes = (Math.min(to, momentAt(dayAfter(date), 0)) - Math.max(from, momentAt(date, 0))) / 60_000
   const taken = Math.min(freeDay, Math.max(0, minutes))
   return inDays ? taken / freeDay : taken / 60
@@ -52,11 +52,12 @@ export const limitLeave = (
     for (let date = dayAfter(first, -1); date <= last; date = dayAfter(date)) {
       if (Number(date.slice(0, 4)) !== year) continue
       if (days.isUntold(application.userId, application.organizationId!, date)) {
-        taken += takenOfUntold(date, from, to, inDays)
+        taken += takenOfUntold(date, from, to, { inDays })
         continue
       }
       const duty = days.of(application.userId, application.organizationId!, date)?.duty
-      if (duty?.spans.length && !duty.isOff && duty.spans[0].id !== extraSpan) taken += takenOf(duty, from, to, inDays)
+      if (duty?.spans.length && !duty.isOff && duty.spans[0].id !== extraSpan)
+        taken += takenOf(duty, from, to, { inDays })
     }
     return taken
   }

@@ -30,7 +30,12 @@ export const remind = (
 ) => {
   /** Each replaces the last one of its own kind. */
   const kinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5 }
-  const tell = (kind: keyof typeof kinds, userIds: UserId[], organizationId: OrganizationId, name: string) =>
+  const tell = (
+    kind: keyof typeof kinds,
+    userIds: UserId[],
+    organizationId: OrganizationId,
+    { name }: { name: string },
+  ) =>
     notices.send(
       userIds,
       { typeCode: 'NOTICE', approvalType: 31, operateType: kinds[kind], name, organizationId },
@@ -78,13 +83,13 @@ export const remind = (
       const { rule, side, offset, dates, people } = round
       const lacking = people.splice(0, 200).filter(userId =>
         dates.some(date =>
-          days.of(userId, rule.organizationId, date, span.to)?.details.some(detail => {
+          days.of(userId, rule.organizationId, date, { now: span.to })?.details.some(detail => {
             const { time, result } = detail[side]
             return time === undefined && result !== 7 && isIn(span, momentAt(date, detail.span[side] + offset))
           }),
         ),
       )
-      tell(side, lacking, rule.organizationId, side === 'in' ? '上班打卡提醒' : '下班打卡提醒')
+      tell(side, lacking, rule.organizationId, { name: side === 'in' ? '上班打卡提醒' : '下班打卡提醒' })
       if (!people.length) waiting.rounds.shift()
       return waiting.rounds.length > 0
     },
@@ -108,14 +113,14 @@ export const remind = (
           const [first, last] = [month, new Date(month.getFullYear(), month.getMonth() + 1, 0)].map(formatDate)
           const open = new Set(
             days
-              .faulty(rule.organizationId, first, last)
+              .faulty(rule.organizationId, { from: first, to: last })
               .flatMap(found => (reclockRefusal(rule, found.date, 0, span.to) ? [] : found.userIds)),
           )
           tell(
             'mend',
             rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])),
             rule.organizationId,
-            '您有考勤异常待处理，请及时补卡',
+            { name: '您有考勤异常待处理，请及时补卡' },
           )
         }
     },
@@ -140,12 +145,9 @@ export const remind = (
         // Whoever never had one is as the managers wanted it.
         const came = people.filter(({ userId }) => known && !before.has(userId)).map(({ account }) => account.name)
         if (came.length)
-          tell(
-            'alone',
-            staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
-            organizationId,
-            `${someOf(came)}没有打卡规则，请为其设置`,
-          )
+          tell('alone', staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, {
+            name: `${someOf(came)}没有打卡规则，请为其设置`,
+          })
       }
     },
   })
@@ -191,15 +193,12 @@ export const remind = (
       for (const rule of rules.rules.find().filter(({ clockType }) => clockType === outOfOffice))
         for (const date of daysAt(settingOf(rule, 'SUMMARY_REMINDER_TIME'), span)) {
           const before = dayAfter(date, -1)
-          const punches = days.punchesOutside(rule.organizationId, before, before)
+          const punches = days.punchesOutside(rule.organizationId, { from: before, to: before })
           if (!punches.length) continue
           const people = new Set(punches.map(({ userId }) => userId)).size
-          tell(
-            'outside',
-            staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'),
-            rule.organizationId,
-            `昨日外出打卡：${people}人，共${punches.length}次`,
-          )
+          tell('outside', staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'), rule.organizationId, {
+            name: `昨日外出打卡：${people}人，共${punches.length}次`,
+          })
         }
     },
   })

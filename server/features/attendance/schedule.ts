@@ -20,13 +20,18 @@ export const openSchedule = (store: Office['store']) => {
         userId,
         date,
       )?.shiftId,
-    between: (ruleId: number, from: string, to: string, userId?: UserId) =>
+    between: (ruleId: number, from: string, to: string, { userId }: { userId?: UserId } = {}) =>
       query<{ userId: UserId; date: string; shiftId: number }>(
         userId
           ? 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ? AND userId = ?'
           : 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ?',
       ).all(...[ruleId, from, to, ...(userId ? [userId] : [])]),
-    plan: (ruleId: number, userId: UserId, date: string, shiftId: number, isOwn = false) =>
+    plan: (
+      ruleId: number,
+      userId: UserId,
+      date: string,
+      { shiftId, isOwn = false }: { shiftId: number; isOwn?: boolean },
+    ) =>
       void query('INSERT OR REPLACE INTO shift_day (ruleId, userId, date, shiftId, isOwn) VALUES (?, ?, ?, ?, ?)').run(
         ruleId,
         userId,
@@ -39,7 +44,7 @@ export const openSchedule = (store: Office['store']) => {
       query<{ shiftId: number }>(
         'SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ? AND isOwn = 1',
       ).get(ruleId, userId, date)?.shiftId,
-    clear: (ruleId: number, userId: UserId, from: string, to: string) =>
+    clear: (ruleId: number, userId: UserId, { from, to }: { from: string; to: string }) =>
       void query('DELETE FROM shift_day WHERE ruleId = ? AND userId = ? AND date >= ? AND date <= ?').run(
         ruleId,
         userId,

@@ -326,11 +326,11 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           const isOpen = (date: string) => (from <= date && date <= to) || (date === today && isOpenToday(userId))
           const named = changed && new Set(changed.filter(date => date && isOpen(date)))
           for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]])
-            rules.schedule.clear(rule.id, userId, first!, last!)
+            rules.schedule.clear(rule.id, userId, { from: first!, to: last! })
           for (const { shiftDate, shiftId } of clockShiftSchedules) {
             if (!shiftDate || (named ? !named.has(shiftDate) : shiftDate < from || shiftDate > to)) continue
             if (!shifts.has(shiftId)) refuse('所选班次已删除，请返回重试')
-            rules.schedule.plan(rule.id, userId, shiftDate, shiftId)
+            rules.schedule.plan(rule.id, userId, shiftDate, { shiftId })
             if (shiftDate === today) days.forget(userId, rule.organizationId, today)
           }
         }

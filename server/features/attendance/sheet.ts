@@ -112,10 +112,10 @@ export const attendanceSheet = largeRead(
             .filter(Boolean)
             .join(' · '),
         })
-        const overtimes = days.overtimes(userId, organizationId, from, to)
+        const overtimes = days.overtimes(userId, organizationId, from, { to })
         const found: Line[] = []
         const asked = new Set<string>()
-        for (const { day, terms, excuses, departmentId } of days.kept(organizationId, from, to, userId)) {
+        for (const { day, terms, excuses, departmentId } of days.kept(userId, organizationId, { from, to })) {
           const { date, ruleId } = day.duty
           // What a day has once stands on its first line: columns are summed up for payroll.
           const once = { absent: day.detail.find(entry => entry.result === 5)?.duration, overtime: overtimes.get(date) }
@@ -138,7 +138,7 @@ export const attendanceSheet = largeRead(
         }
         // Days off ask nothing, but their overtime is paid, and trips and free hours go on.
         const off = new Set(result === 1 ? overtimes.keys() : [])
-        for (const excuse of result === 1 ? days.excusesOf(userId, organizationId, from, to) : []) {
+        for (const excuse of result === 1 ? days.excusesOf(userId, organizationId, from, { to }) : []) {
           const last = [formatDate(new Date(excuse.to)), to, yesterday].sort()[0]
           for (let date = [formatDate(new Date(excuse.from)), from].sort()[1]; date <= last; date = dayAfter(date))
             if (!asked.has(date)) off.add(date)

@@ -18,8 +18,11 @@ const intervalOf = (
   shiftId: number,
 ): ClockInterval => {
   const next = Number(minutesOf(given.clockOutTime) <= minutesOf(given.clockInTime))
-  const until = (start: string, end: string, startNext = 0, endNext = 0) =>
-    end === '00:00' && start > end && !startNext ? 1 : endNext
+  const until = (
+    start: string,
+    end: string,
+    { startNext = 0, endNext = 0 }: { startNext?: number; endNext?: number } = {},
+  ) => (end === '00:00' && start > end && !startNext ? 1 : endNext)
   return {
     ...given,
     id,
@@ -30,18 +33,14 @@ const intervalOf = (
     clockOutTimeNextDay: next,
     clockInLimitEndNextDay: beginsBefore(given)
       ? 0
-      : until(
-          given.clockInLimitStart,
-          given.clockInLimitEnd,
-          given.clockInLimitStartNextDay,
-          given.clockInLimitEndNextDay,
-        ),
-    clockOutLimitEndNextDay: until(
-      given.clockOutLimitStart,
-      given.clockOutLimitEnd,
-      given.clockOutLimitStartNextDay,
-      given.clockOutLimitEndNextDay,
-    ),
+      : until(given.clockInLimitStart, given.clockInLimitEnd, {
+          startNext: given.clockInLimitStartNextDay,
+          endNext: given.clockInLimitEndNextDay,
+        }),
+    clockOutLimitEndNextDay: until(given.clockOutLimitStart, given.clockOutLimitEnd, {
+      startNext: given.clockOutLimitStartNextDay,
+      endNext: given.clockOutLimitEndNextDay,
+    }),
   } as ClockInterval
 }
 /** Cycles say their shifts by the names of now. */

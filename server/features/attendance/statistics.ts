@@ -43,15 +43,14 @@ const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) => {
  * was there then has left them behind, wherever they are now.
  */
 export const followedBy = (
-  staff: Staff,
-  days: Pick<Days, 'wasThere'>,
+  { staff, days }: { staff: Staff; days: Pick<Days, 'wasThere'> },
   userId: UserId,
   organizationId: OrganizationId,
-  [from, to]: readonly [from: string, to: string],
+  range: { from: string; to: string },
 ) => {
   const follows = staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...managers)
   const { here } = peopleAt(staff, organizationId)
-  return follows && ((id: number) => follows(id) && (here.has(id) || days.wasThere(id, organizationId, from, to)))
+  return follows && ((id: UserId) => follows(id) && (here.has(id) || days.wasThere(id, organizationId, range)))
 }
 const hours = (minutes: number) => Math.round((minutes / 60) * 100) / 100
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
@@ -64,12 +63,13 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
   const rangeOf = ({ startDate, endDate }: Range) => {
     const [from, to] = [startDate, endDate].map(text => text?.slice(0, 10) ?? getFormattedDate())
     if (to > dayAfter(from, 400)) refuse('日期范围过大，请减少天数')
-    return [from, to] as const
+    return { from, to }
   }
 
   const team = ({ user, here, query }: Who) => {
     const organizationId = here()
-    const has = followedBy(staff, days, user.id, organizationId, rangeOf(query)) ?? refuse('权限不足', codes.noRight)
+    const has =
+      followedBy({ staff, days }, user.id, organizationId, rangeOf(query)) ?? refuse('权限不足', codes.noRight)
     return { organizationId, has }
   }
   /** Somebody's own figures, or those of one of their people. */
@@ -94,7 +94,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
   }
 
   /** Many days of many people are read where nobody waits for them. */
-  const teamSums = async (organizationId: OrganizationId, from: string, to: string) => {
+  const teamSums = async (organizationId: OrganizationId, { from, to }: { from: string; to: string }) => {
     const amount = (1 + (momentAt(to, 0) - momentAt(from, 0)) / 86_400_000) * staff.people(organizationId).length
     return amount > 10_000
       ? office.inReadThread(daySums, { organizationId, from, to })
@@ -116,7 +116,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     const [start, end] = [Math.max(from, momentAt(first, 0)), Math.min(to, momentAt(last, 1440))]
     if (start === from && end === to) return own
     const work = (since: number, until: number) =>
-      (type === leave && days.workHours(userId, organizationId, since, until)) || 0
+      (type === leave && days.workHours(userId, organizationId, { from: since, to: until })) || 0
     const whole = work(from, to)
     const share = whole ? work(start, end) / whole : Math.max(0, end - start) / Math.max(1, to - from)
     return Math.round(own * share * 10) / 10
@@ -125,10 +125,9 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
   const sheet = async (
     by: UserId,
     organizationId: OrganizationId,
-    { result = 1, ...range }: output<typeof sheetQuery>,
-    userIds: UserId[],
+    { result = 1, userIds, ...range }: output<typeof sheetQuery>,
   ) => {
-    const [from, to] = rangeOf(range)
+    const { from, to } = rangeOf(range)
     // Five thousand people for a month; more than that the reading thread can't hold.
     if (userIds.length * (momentAt(to, 0) - momentAt(from, 0)) > 200_000 * 86_400_000)
       refuse('导出范围过大，请减少人员或天数')
@@ -146,9 +145,9 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
         const { userIds } = asked.query
         if (!userIds.length) refuse('请选择导出人员')
         if (!userIds.every(has)) refuse('权限不足', codes.noRight)
-        return sheet(asked.user.id, organizationId, asked.query, userIds)
+        return sheet(asked.user.id, organizationId, asked.query)
       },
-      own: asked => sheet(asked.user.id, asked.here(), asked.query, [asked.user.id]),
+      own: asked => sheet(asked.user.id, asked.here(), { ...asked.query, userIds: [asked.user.id] }),
     },
   )
 
@@ -158,7 +157,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const { organizationId, has } = team(asked)
       const { here } = peopleAt(staff, organizationId)
       return days
-        .peopleIn(organizationId, ...rangeOf(asked.query))
+        .peopleIn(organizationId, rangeOf(asked.query))
         .filter(userId => !here.has(userId) && has(userId))
         .map(userId => ({
           userId,
@@ -168,7 +167,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
     getAbnormal(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
-      const [from, to] = rangeOf(asked.query)
+      const { from, to } = rangeOf(asked.query)
       const [found] = sumsOf(office.store, { organizationId, from, to, userId })
       // A day that runs well so far is no fault.
       return {
@@ -179,7 +178,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
     async getAbnormalAll(asked) {
       const { organizationId, has } = team(asked)
-      const found = (await teamSums(organizationId, ...rangeOf(asked.query))).filter(({ userId }) => has(userId))
+      const found = (await teamSums(organizationId, rangeOf(asked.query))).filter(({ userId }) => has(userId))
       const abnormal = found.filter(person => person.abnormal).length
       return {
         normal: found.length - abnormal,
@@ -192,7 +191,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     getStatisticStaff(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
       const person = personOf(userId)
-      return [...days.kept(organizationId, ...rangeOf(asked.query), userId)].flatMap(({ day }) => {
+      return [...days.kept(userId, organizationId, rangeOf(asked.query))].flatMap(({ day }) => {
         const { duty, details, isNormal } = day
         const isAbsent = day.detail.some(({ result }) => result === 5)
         const ruleCommutingVo = { name: days.ruleThen(duty.ruleId)?.name ?? '' }
@@ -221,8 +220,8 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
     async getStatisticStaffAll(asked) {
       const { organizationId, has } = team(asked)
-      const [from, to] = rangeOf(asked.query)
-      const sums = (await teamSums(organizationId, from, to)).filter(({ userId }) => has(userId))
+      const { from, to } = rangeOf(asked.query)
+      const sums = (await teamSums(organizationId, { from, to })).filter(({ userId }) => has(userId))
       const rules = new Map([...new Set(sums.map(({ ruleId }) => ruleId))].map(id => [id, days.ruleThen(id)]))
       return told(
         organizationId,
@@ -250,7 +249,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
     getAttendanceList(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
-      const found = days.excusesIn(organizationId, ...rangeOf(asked.query), userId)
+      const found = days.excusesIn(organizationId, { ...rangeOf(asked.query), userId })
       return countedAsLeave.map(attandanceType => ({
         attandanceType,
         time: found.filter(({ type }) => type === attandanceType).length,
@@ -258,7 +257,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
     getAttendanceListAll(asked) {
       const { organizationId, has } = team(asked)
-      const found = days.excusesIn(organizationId, ...rangeOf(asked.query))
+      const found = days.excusesIn(organizationId, rangeOf(asked.query))
       return countedAsLeave.map(attandanceType => ({
         attandanceType,
         popleNumber: new Set(
@@ -268,10 +267,10 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
     getAttendance(asked) {
       const { userId, organizationId } = one(asked, asked.query.userIds[0])
-      const [from, to] = rangeOf(asked.query)
+      const { from, to } = rangeOf(asked.query)
       const { attendanceType } = asked.query
       return days
-        .excusesIn(organizationId, from, to, userId)
+        .excusesIn(organizationId, { from, to, userId })
         .filter(
           ({ type }) => countedAsLeave.includes(type) && (!attendanceType.length || attendanceType.includes(type)),
         )
@@ -283,10 +282,10 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
     getAttendanceAll(asked) {
       const { organizationId, has } = team(asked)
-      const [from, to] = rangeOf(asked.query)
+      const { from, to } = rangeOf(asked.query)
       const { attendanceType } = asked.query
       const found = new Map<string, { userId: UserId; type: number; totalDuration: number; totalTime: number }>()
-      for (const it of days.excusesIn(organizationId, from, to)) {
+      for (const it of days.excusesIn(organizationId, { from, to })) {
         if (
           !has(it.userId) ||
           !countedAsLeave.includes(it.type) ||
@@ -315,25 +314,28 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
     getOvertimeTotal(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
+      const { from, to } = rangeOf(asked.query)
       const { minutes } = sql<{ minutes: number | null }>(
         'SELECT sum(minutes) minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?',
-      ).get(userId, ...rangeOf(asked.query), organizationId)!
+      ).get(userId, from, to, organizationId)!
       return { duration: hours(minutes ?? 0) }
     },
     getOvertimeTotalAll(asked) {
       const { organizationId, has } = team(asked)
+      const { from, to } = rangeOf(asked.query)
       const found = sql<{ userId: UserId }>(
         'SELECT DISTINCT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?',
-      ).all(organizationId, ...rangeOf(asked.query))
+      ).all(organizationId, from, to)
       return { popleNumber: found.filter(({ userId }) => has(userId)).length }
     },
     getOvertimeDetail(asked) {
       const { userId, organizationId } = one(asked, asked.query.userIds[0])
+      const { from, to } = rangeOf(asked.query)
       const { dateTypes, checkComputation } = asked.query
       return sql<{ date: string; dateType: number; checkComputation: number; minutes: number }>(
         'SELECT * FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY date',
       )
-        .all(userId, ...rangeOf(asked.query), organizationId)
+        .all(userId, from, to, organizationId)
         .filter(
           it =>
             (!dateTypes.length || dateTypes.includes(it.dateType)) &&
@@ -348,6 +350,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
     getOvertimeDetailAll(asked) {
       const { organizationId, has } = team(asked)
+      const { from, to } = rangeOf(asked.query)
       const { dateTypes, checkComputation } = asked.query
       const found = sql<{ userId: UserId; dateType: number; minutes: number }>(
         `SELECT userId, dateType, sum(minutes) minutes FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?
@@ -355,7 +358,8 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       )
         .all(
           organizationId,
-          ...rangeOf(asked.query),
+          from,
+          to,
           ...[dateTypes, checkComputation].flatMap(list => [Number(!list.length), JSON.stringify(list)]),
         )
         .filter(({ userId }) => has(userId))
@@ -370,7 +374,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       return {
         pepoleNumber: new Set(
           days
-            .punchesOutside(organizationId, ...rangeOf(asked.query))
+            .punchesOutside(organizationId, rangeOf(asked.query))
             .filter(({ userId }) => has(userId))
             .map(({ userId }) => userId),
         ).size,
@@ -379,7 +383,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     getEgressDetail(asked) {
       const { organizationId, has } = team(asked)
       const times = new Map<number, number>()
-      for (const { userId } of days.punchesOutside(organizationId, ...rangeOf(asked.query)))
+      for (const { userId } of days.punchesOutside(organizationId, rangeOf(asked.query)))
         if (has(userId)) times.set(userId, (times.get(userId) ?? 0) + 1)
       return told(
         organizationId,
