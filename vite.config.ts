@@ -23,6 +23,13 @@ const rpx = {
   },
 }
 
+/** Styles that hold for one component alone weigh no more for it: whether `style.css` wins is seen in the selectors. */
+const weightlessScopes = {
+  name: 'weightless-scopes',
+  transform: (code: string, id: string) =>
+    /\.vue\?.*type=style/.test(id) ? { code: code.replace(/\[data-v-[\w-]+\]/g, ':where($&)'), map: null } : undefined,
+}
+
 /** `scripts/prepare.mjs` puts it in the place of `dist` when it is whole. */
 const built = join(root, 'dist.next/app')
 
@@ -64,7 +71,14 @@ const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `serv
 
 export default defineConfig({
   root: 'app',
-  plugins: [vue({ features: { optionsAPI: false } }), pictures(), licencesPage(root), lastRelease(root), compressed],
+  plugins: [
+    vue({ features: { optionsAPI: false } }),
+    weightlessScopes,
+    pictures(),
+    licencesPage(root),
+    lastRelease(root),
+    compressed,
+  ],
   resolve: { alias: { '~': root } },
   css: { postcss: { plugins: [rpx] } },
   build: {
