@@ -56,6 +56,8 @@ export default ts.config(
   {
     rules: {
       'vue/multi-word-component-names': 'off',
+      // What several components share stands in a sheet of its own: docs/code.md.
+      'vue/enforce-style-attribute': ['error', { allow: ['scoped'] }],
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', ignoreRestSiblings: true }],
       'no-undef': 'off',
       eqeqeq: ['error', 'smart'],

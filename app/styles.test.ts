@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 
 const files = readdirSync('app', { recursive: true, encoding: 'utf8' })
-  .filter(file => /(?<!\.test|\.d)\.(ts|vue)$/.test(file))
+  .filter(file => /(?<!\.test|\.d)\.(ts|vue|css)$/.test(file))
   .map(file => join('app', file))
 const sources = new Map(files.map(file => [file, readFileSync(file, 'utf8')]))
 
@@ -11,15 +11,14 @@ const fileOf = (name: string, from: string) => {
   const path = name.startsWith('~/') ? name.slice(2) : join(dirname(from), name)
   return ['', '.ts', '.vue', '/index.ts'].map(end => path + end).find(it => sources.has(it))
 }
-const named = (pattern: RegExp) =>
-  new Map(
-    [...sources].map(([file, text]) => [
-      file,
-      [...text.matchAll(pattern)].map(([, name]) => fileOf(name, file)).filter(it => it !== undefined),
-    ]),
-  )
-const together = named(/^(?:import|export)\s(?!type\s)(?:[^'"]*?\sfrom\s)?\s*['"]([~.][^'"]+)['"]/gm)
-const later = named(/\bimport\(\s*['"]([~.][^'"]+)['"]/g)
+const together = new Map(
+  [...sources].map(([file, text]) => [
+    file,
+    [...text.matchAll(/^(?:import|export)\s(?!type\s)(?:[^'"]*?\sfrom\s)?\s*['"]([~.][^'"]+)['"]/gm)]
+      .map(([, name]) => fileOf(name, file))
+      .filter(it => it !== undefined),
+  ]),
+)
 
 /** What has come to the phone once this file runs. */
 const withIt = (...roots: string[]) => {
@@ -30,36 +29,40 @@ const withIt = (...roots: string[]) => {
 
 const partOf = (text: string, tag: string) =>
   [...text.matchAll(new RegExp(`^<${tag}[^>]*>(.*?)^</${tag}>`, 'gms'))].map(([, part]) => part).join('\n')
-const stylesOf = (css: string) => [...css.matchAll(/(?:^|\}|,|\/)\s*\.([\w-]+)\s*(?=[,{])/g)].map(([, name]) => name)
+const selectorsOf = (css: string) => css.replace(/\/\*.*?\*\/|\{[^{}]*\}/gs, '\n').replace(/\([^()]*\)/g, '')
+const namedIn = (css: string) => [...selectorsOf(css).matchAll(/\.([a-z][\w-]*)/g)].map(([, name]) => name)
+/** Classes that mean something by themselves. */
+const stylesOf = (css: string) =>
+  [...selectorsOf(css).matchAll(/(?<=^|,)\s*\.([\w-]+)\s*(?=$|,)/gm)].map(([, name]) => name)
 const usedBy = (text: string) =>
   [...partOf(text, 'template').matchAll(/\sclass="([^"]+)"/g)].flatMap(([, names]) => names.split(' '))
 
-test('no page borrows the looks of one that may not have been opened yet', () => {
-  const everywhere = new Set(stylesOf(readFileSync('app/style.css', 'utf8')))
-  const homes = new Map<string, string[]>()
-  for (const [file, text] of sources)
-    for (const name of stylesOf(partOf(text, 'style'))) homes.set(name, [...(homes.get(name) ?? []), file])
-  const start = withIt('app/main.ts', 'app/afterLogin.ts')
+const sheets = [...sources].filter(([file]) => file.endsWith('.css'))
+const components = [...sources].filter(([file]) => file.endsWith('.vue'))
 
-  const borrowed = new Set<string>()
-  for (const [opener, opened] of later)
-    for (const target of opened) {
-      // A sheet stands on the page that opens it.
-      const there = withIt(target, ...(opener.endsWith('routes.ts') ? [] : [opener]))
-      for (const file of withIt(target))
-        for (const name of usedBy(sources.get(file)!)) {
-          const home = homes.get(name)
-          if (home && !everywhere.has(name) && !home.some(it => there.has(it) || start.has(it)))
-            borrowed.add(`${file} .${name}: ${home}`)
-        }
-    }
-  expect(homes.size).toBeGreaterThan(100)
-  expect([...borrowed]).toEqual([])
+test('whoever uses the looks of a shared sheet brings it along', () => {
+  const start = withIt('app/main.ts', ...files.filter(file => file.endsWith('/routes.ts')))
+  const homes = sheets.map(([file, css]) => [file, new Set(namedIn(css))] as const)
+  const missing = components.flatMap(([file, text]) => {
+    const there = withIt(file)
+    const own = new Set(namedIn(partOf(text, 'style')))
+    return usedBy(text).flatMap(name => {
+      const looks = own.has(name) ? [] : homes.filter(([, names]) => names.has(name)).map(([home]) => home)
+      return !looks.length || looks.some(home => there.has(home) || start.has(home))
+        ? []
+        : [`${file} .${name}: ${looks}`]
+    })
+  })
+  expect(sheets.length).toBeGreaterThan(5)
+  expect(missing).toEqual([])
 })
 
-test('no class means one thing here and another there', () => {
+test('no class means one thing in a shared sheet and another elsewhere', () => {
   const homes = new Map<string, string[]>()
-  for (const [file, text] of sources)
-    for (const name of new Set(stylesOf(partOf(text, 'style')))) homes.set(name, [...(homes.get(name) ?? []), file])
+  for (const [file, css] of sheets)
+    for (const name of new Set(stylesOf(css))) homes.set(name, [...(homes.get(name) ?? []), file])
+  for (const [file, text] of components)
+    for (const name of new Set(stylesOf(partOf(text, 'style')))) homes.get(name)?.push(file)
+  expect(homes.size).toBeGreaterThan(50)
   expect([...homes].filter(([, home]) => home.length > 1)).toEqual([])
 })
