@@ -23,7 +23,7 @@ const noNetwork = () => {
 }
 const says = (code: number, msg: string) => () => ({ code, msg, data: null })
 const send = (pointCode: string, refusal?: string) =>
-  offlineOutbox.send('log', `${pointCode}打卡`, { pointCode }, [], () => refusal)
+  offlineOutbox.send('log', `${pointCode}打卡`, { taskId: 1, pointCode }, [], () => refusal)
 const logIn = (userId: number) => {
   storage.set('token', 'a')
   storage.set('userId', userId)

@@ -1,5 +1,8 @@
 import { shallowRef } from 'vue'
-import { type Envelope, type Id, post, service, type Untyped } from '~/model/api/service'
+import type { input } from 'zod'
+import { type Envelope, type Id, post, service } from '~/model/api/service'
+import type { inspectionBodies } from '~/model/bodies/inspection'
+import type { learningBodies } from '~/model/bodies/learning'
 import type { AttachmentRecord } from '~/model/records/files'
 import { longestWait, offlineDays } from '~/model/rules/offline'
 import { showLoading, toast } from '~/app/frame/dialogs'
@@ -14,16 +17,22 @@ import { sendAttachment } from './upload/sender'
 import { appProjectId } from './buildSettings'
 import { takePress } from './request'
 
+interface Bodies {
+  log: (typeof inspectionBodies)['sumbitPointLogs']
+  fault: (typeof inspectionBodies)['sumbitFaults']
+  learned: (typeof learningBodies)['getCourseStudy']
+}
 /**
  * What must not wait for a network: it is kept first, then sent, and goes out by itself later. The office takes each
  * `key` once, and judges it by the moment when it was pressed.
  */
-const ways = service<object, Untyped<'log' | 'fault' | 'learned'>>({ loading: false, toast: false })({
+const ways = service<object, Bodies>({ loading: false, toast: false })({
   log: post('py/inspect-point-logs/user', 'body'),
   fault: post('py/inspect-faults', 'body'),
   learned: post('py/trainings/user/progress', 'body'),
 })
-type Kind = keyof typeof ways
+type Kind = keyof Bodies
+type Said<It extends Kind> = input<Bodies[It]>
 /** Nothing that could be mended or done again: a refusal is said once. */
 const passing = new Set<Kind>(['learned'])
 
@@ -139,7 +148,12 @@ const transmit = async (waiting: Waiting): Promise<Envelope> => {
     const { reply, pictures: picture } = await sendPictures(waiting)
     if (reply) return reply
     stayIfOthers(waiting)
-    return await ways[kind]({ ...body, picture, key, waited: Math.max(0, Date.now() - at) })
+    return await (ways[kind] as (body: object) => Promise<Envelope>)({
+      ...body,
+      picture,
+      key,
+      waited: Math.max(0, Date.now() - at),
+    })
   } catch (error) {
     if (error instanceof FileGone) return leaveOutMissing(key)
     throw error
@@ -226,15 +240,15 @@ export const offlineOutbox = {
     return () => void listeners.delete(tell)
   },
   /** Nobody waits for an answer. */
-  leave(kind: Kind, body: Record<string, unknown>) {
+  leave<It extends Kind>(kind: It, body: Said<It>) {
     write({ key: newKey(), kind, userId: storage.get('userId')!, at: Date.now(), body, pictures: [] })
     void sendWaiting()
   },
   /** The office's answer if it comes at once; else it is kept, unless the phone knows better by itself. */
-  async send(
-    kind: Kind,
+  async send<It extends Kind>(
+    kind: It,
     name: string | undefined,
-    body: Record<string, unknown>,
+    body: Said<It>,
     given: AttachmentRecord[],
     refusal?: () => string | undefined,
   ): Promise<Envelope> {

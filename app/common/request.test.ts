@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { post, service, type Untyped } from '~/model/api/service'
+import type { ZodType } from 'zod'
+import { post, service } from '~/model/api/service'
 import { phoneStorage } from '~/tests/phoneStorage'
 
 const names: unknown[] = []
@@ -18,7 +19,7 @@ vi.mock('~/app/frame/http', () => ({
 }))
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 const { pressAs, takePress } = await import('./request')
-const { add } = service<object, Untyped<'add'>>()({ add: post('note', 'body') })
+const { add } = service<object, { add: ZodType<object, object> }>()({ add: post('note', 'body') })
 
 test.each([
   { it: 'asks at once', work: () => add({}), sent: ['mine'], faults: 0 },

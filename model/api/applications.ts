@@ -1,6 +1,6 @@
 import type { ApplicationRecord, ApplicationTemplate } from '~/model/records/applications'
 import type { applicationBodies } from '~/model/bodies/applications'
-import { get, type Page, post, put, remove, service, type Untyped } from './service'
+import { get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   getTemplate: ApplicationTemplate[]
@@ -12,7 +12,7 @@ interface Replies {
 }
 
 /** Application templates, submission, approval and signing. */
-export const applicationApi = service<Replies, typeof applicationBodies & Untyped<'applicationRevoke' | 'expedite'>>()({
+export const applicationApi = service<Replies, typeof applicationBodies>()({
   getTemplate: get('application/template/me', 'query'),
   submit: post('application/submit', 'body'),
   delAttachment: remove('attachment/{id}'),

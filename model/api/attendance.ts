@@ -19,7 +19,7 @@ import type {
   ScheduledDay,
   SpecialDate,
 } from '~/model/records/attendance'
-import { get, type Id, type Page, post, put, remove, service, type Untyped } from './service'
+import { type Elsewhere, get, type Id, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   getCommuting: OwnRule[]
@@ -63,10 +63,7 @@ interface Replies {
 }
 
 /** Clock-in, rules, shifts, schedules, records, statistics and face enrolment. */
-export const attendanceApi = service<
-  Replies,
-  typeof attendanceBodies & Untyped<'putLeaveClock' | 'delRule' | 'getAttendanceExl'>
->()({
+export const attendanceApi = service<Replies, typeof attendanceBodies & Elsewhere<'getAttendanceExl'>>()({
   getCommuting: get('clock/rule/match/me', 'query'),
   getEgress: get('rule/clock/egress/me'),
   clockCheck: post('clock/check', 'body'),

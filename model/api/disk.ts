@@ -2,7 +2,7 @@ import type { diskBodies } from '~/model/bodies/disk'
 import type { formBodies } from '~/model/bodies/forms'
 import type { CloudDisk, CloudDiskFile, CloudDiskShare, CloudDiskShareDetail } from '~/model/records/disk'
 import type { FormMember, FormRecord, FormStatistics, FormTemplate } from '~/model/records/forms'
-import { get, type Page, post, put, remove, service, type Untyped } from './service'
+import { type Elsewhere, get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   getSpaceDetail: CloudDisk
@@ -26,7 +26,7 @@ interface Replies {
 /** Spaces, files and shares; form templates and records. */
 export const cloudDiskApi = service<
   Replies,
-  typeof diskBodies & typeof formBodies & Untyped<'delFormTemplate' | 'putFormRecord' | 'delFormRecord'>
+  typeof diskBodies & typeof formBodies & Elsewhere<'delFormTemplate' | 'putFormRecord' | 'delFormRecord'>
 >()({
   createShareSpace: post('cloud/disk', 'body'),
   putShareSpace: put('cloud/disk/{id}', 'body'),

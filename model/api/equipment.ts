@@ -12,7 +12,7 @@ import type {
   DeviceType,
   PassengerFlow,
 } from '~/model/records/equipment'
-import { get, type Page, post, put, remove, service, type Untyped } from './service'
+import { type Elsewhere, get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   getdevicetypelist: Page<DeviceType>
@@ -33,7 +33,7 @@ interface Replies {
 }
 
 /** Devices, groups, regions, rules, alarms, operations and cameras. */
-export const deviceApi = service<Replies, typeof equipmentBodies & Untyped<'cameraPreviewUrl'>>({
+export const deviceApi = service<Replies, typeof equipmentBodies & Elsewhere<'cameraPreviewUrl'>>({
   organization: false,
 })({
   getdevicetypelist: get('device/type/list', 'query'),

@@ -8,7 +8,7 @@ import type {
   MeetingRoom,
   RoomSchedule,
 } from '~/model/records/meetings'
-import { get, type Page, post, put, remove, service, type Untyped } from './service'
+import { type Elsewhere, get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   getmeetList: MeetingRoom[]
@@ -25,7 +25,7 @@ interface Replies {
 }
 
 /** Meeting rooms, bookings, participants and invitations. */
-export const meetingApi = service<Replies, typeof meetingBodies & Untyped<'addschedule'>>({
+export const meetingApi = service<Replies, typeof meetingBodies & Elsewhere<'addschedule'>>({
   loading: false,
   organization: false,
 })({

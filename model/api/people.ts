@@ -1,4 +1,4 @@
-import type { addressBookBodies, organizationBodies, userBodies } from '~/model/bodies/people'
+import type { addressBookBodies, organizationBodies, roleBodies, userBodies } from '~/model/bodies/people'
 import type {
   AddressBookNode,
   EmployeeRecord,
@@ -7,7 +7,7 @@ import type {
   RealNameRecord,
 } from '~/model/records/people'
 import type { Option } from '~/model/rules/formFields'
-import { get, type Id, type Page, post, put, remove, service, type Untyped } from './service'
+import { type Elsewhere, get, type Id, type Page, post, put, remove, service } from './service'
 
 /** One of a list in somebody's file. */
 export type StaffEntry = { id: Id } & Record<string, unknown>
@@ -39,25 +39,10 @@ interface AddressBookReplies {
 }
 
 /** Real-name check, organizations and joins, department membership, the own employee file. */
-export const userApi = service<
-  UserReplies,
-  typeof userBodies &
-    Untyped<
-      | 'uploadImg'
-      | 'changeemployee'
-      | 'changeIncumbency'
-      | 'addbankcard'
-      | 'putbankcard'
-      | 'addeducational'
-      | 'puteducational'
-      | 'addwork'
-      | 'putwork'
-      | 'addemergency'
-      | 'putemergency'
-      | 'addfamily'
-      | 'putfamily'
-    >
->({ loading: false, organization: false })({
+export const userApi = service<UserReplies, typeof userBodies & Elsewhere<'uploadImg'>>({
+  loading: false,
+  organization: false,
+})({
   uploadImg: post('real/idcard/upload', 'body', { loading: true }),
   addReal: post('real', 'body', { loading: true }),
   getReal: get('real/own/detail', { loading: true }),
@@ -139,7 +124,7 @@ interface RoleReplies {
 }
 
 /** Function roles and their holders. */
-export const roleManagerApi = service<RoleReplies, Untyped<'addrole'>>({ loading: false, organization: false })({
+export const roleManagerApi = service<RoleReplies, typeof roleBodies>({ loading: false, organization: false })({
   querymanager: get('role/manager/list'),
   roleallocation: get('user/role', 'query'),
   addrole: post('authorize/organize', 'body'),

@@ -8,7 +8,7 @@ import type {
   ReportTemplate,
   ReportTemplateTotal,
 } from '~/model/records/reports'
-import { get, type Id, type Page, post, put, remove, service, type Untyped } from './service'
+import { get, type Id, type Page, post, put, remove, service } from './service'
 
 interface ReportReplies {
   getReportList: ReportTemplate[]
@@ -23,7 +23,7 @@ interface ReportReplies {
 }
 
 /** Work reports, their templates, rules and statistics. */
-export const reportApi = service<ReportReplies, typeof reportBodies & Untyped<'isRead'>>()({
+export const reportApi = service<ReportReplies, typeof reportBodies>()({
   getReportList: get('report/template/me'),
   getReportListAll: get('report/template/list', 'query'),
   putReportRule: put('report/template/{id}/rule', 'body'),
@@ -47,7 +47,7 @@ interface MaterialReplies {
 }
 
 /** Materials, stock, distribution and write-off. */
-export const materialApi = service<MaterialReplies, typeof materialBodies & Untyped<'delWrite'>>()({
+export const materialApi = service<MaterialReplies, typeof materialBodies>()({
   getWriteList: get('material/list', 'query'),
   addWrite: post('material', 'body'),
   putWrite: put('material/{id}', 'body'),

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
-import { get, type Line, put, type Query, remove, sendWith, service, type Untyped } from './service'
+import type { ZodType } from 'zod'
+import { get, type Line, put, type Query, remove, sendWith, service } from './service'
 
-const api = service<object, Untyped<'change' | 'rename'>>({ loading: false, organization: false })({
+const api = service<object, Record<'change' | 'rename', ZodType<object, { name?: string }>>>({
+  loading: false,
+  organization: false,
+})({
   list: get('meeting/room', 'query'),
   change: put('meeting/room/{id}', 'body'),
   accept: put('department/join/{id}/audit:pass', { loading: true }),

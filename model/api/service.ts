@@ -89,7 +89,9 @@ type Data<Own, Given> = Own extends [Takes, ...unknown[]]
     ? [given?: Query]
     : Own[0] extends 'query'
       ? [query?: Given & Paging & Company]
-      : [body: Changing<Given> & Company]
+      : Given extends undefined
+        ? [body?: Company]
+        : [body: Changing<Given> & Company]
   : []
 
 type Arguments<Path extends string, Own, Given> = Path extends `${string}{.${string}`
@@ -142,8 +144,8 @@ const request = (line: Line) => {
   return Object.assign(call, { line })
 }
 
-/** Bodies that no schema in `model/bodies` describes: each new one has to be named. */
-export type Untyped<Name extends string> = Record<Name, unknown>
+/** Only other offices answer these, and know what they read: no handler can be bound to them. */
+export type Elsewhere<Name extends string> = Record<Name, unknown>
 
 type Known<Lines, Bodies> = {
   [Name in keyof Lines]: Lines[Name] extends { more: ['body', ...unknown[]] }

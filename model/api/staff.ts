@@ -9,7 +9,7 @@ import type {
   StaffApplication,
   WageUser,
 } from '~/model/records/staff'
-import { get, type Page, post, put, remove, service, type Untyped } from './service'
+import { type Elsewhere, get, type Page, post, put, remove, service } from './service'
 
 interface PersonnelReplies {
   queryperson: PersonRecord
@@ -28,7 +28,7 @@ interface ProfileReplies {
 }
 
 /** Personal data, roster, HR lists and wages. */
-export const personnelApi = service<PersonnelReplies, typeof personnelBodies & Untyped<'addwages' | 'putwages'>>({
+export const personnelApi = service<PersonnelReplies, typeof personnelBodies>({
   loading: false,
   organization: false,
 })({
@@ -48,7 +48,10 @@ export const personnelApi = service<PersonnelReplies, typeof personnelBodies & U
 })
 
 /** Personnel profile, payslips and leave quotas. */
-export const personnelProfileApi = service<ProfileReplies, typeof profileBodies & Untyped<'qrpayslin' | 'becomehead'>>({
+export const personnelProfileApi = service<
+  ProfileReplies,
+  typeof profileBodies & Elsewhere<'qrpayslin' | 'becomehead'>
+>({
   loading: false,
   organization: false,
 })({

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, files, id, ids, many, maybeId, moment, named, text } from '~/model/records/wire'
+import { count, files, id, ids, many, maybeId, moment, named, nothing, text } from '~/model/records/wire'
 
 const chain = many(z.object({ id, organizationId: maybeId }), 50)
   .nullish()
@@ -53,4 +53,6 @@ export const applicationBodies = {
   myApplication: z.object(filter),
   auditPass: decision,
   auditReject: decision,
+  applicationRevoke: nothing,
+  expedite: nothing,
 }

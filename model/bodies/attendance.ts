@@ -1,6 +1,20 @@
 import { z } from 'zod'
 import { areInOrder } from '~/model/rules/attendance/workTimes'
-import { count, day, figure, flag, id, ids, many, maybeId, moment, named, text, withOthers } from '~/model/records/wire'
+import {
+  count,
+  day,
+  figure,
+  flag,
+  id,
+  ids,
+  many,
+  maybeId,
+  moment,
+  named,
+  nothing,
+  text,
+  withOthers,
+} from '~/model/records/wire'
 
 const time = z
   .string()
@@ -138,6 +152,17 @@ const faceMeasure = many(z.number().min(-10).max(10), 128, { least: 128 })
   .nullish()
   .transform(measure => measure ?? undefined)
 
+const ruleChange = z.object({
+  name: text(40),
+  selfChooseShift: maybeFlag,
+  ruleCommutingParams: params.nullish(),
+  ruleMembers: members,
+  ruleWhiteList: members,
+  /** Counts before the lists, which may be older than another manager's change. */
+  changed: z.object({ ruleMembers: memberChanges, ruleWhiteList: memberChanges }).nullish(),
+  clockShifts: many(shift, 50).nullish(),
+})
+
 /** What the requests of `attendanceApi` take. */
 export const attendanceBodies = {
   getCommuting: z.object({ clockType: count(), ...range }),
@@ -176,16 +201,9 @@ export const attendanceBodies = {
     specialDates: many(special, 1000).nullish(),
     overtimes,
   }),
-  putClockAll: z.object({
-    name: text(40),
-    selfChooseShift: maybeFlag,
-    ruleCommutingParams: params.nullish(),
-    ruleMembers: members,
-    ruleWhiteList: members,
-    /** Counts before the lists, which may be older than another manager's change. */
-    changed: z.object({ ruleMembers: memberChanges, ruleWhiteList: memberChanges }).nullish(),
-    clockShifts: many(shift, 50).nullish(),
-  }),
+  putClockAll: ruleChange,
+  putLeaveClock: ruleChange,
+  delRule: nothing,
 
   addLocation: withOthers(position, 'ruleType'),
   putLocation: position,

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, day, figure, files, id, many, people, text, withOthers } from '~/model/records/wire'
+import { count, day, figure, files, id, many, nothing, people, text, withOthers } from '~/model/records/wire'
 
 const amount = figure(1, 1e6, '请输入合法的物品数量')
   .refine(value => value !== undefined && Number.isInteger(value), '请输入合法的物品数量')
@@ -24,6 +24,7 @@ export const materialBodies = {
   getWriteList: withOthers(z.object({ type: count(1, 2), name: text(100), code: text(100) }), spelled),
   addWrite: withOthers(material, spelled),
   putWrite: withOthers(material, spelled),
+  delWrite: nothing,
   getMaterialList: withOthers(z.object({ stockType: count(0, 1), name: text(100) }), spelled),
   addMaterial: withOthers(z.object({ materialId: id, quantity: amount }), spelled),
   addDistribute: withOthers(

@@ -1,5 +1,18 @@
 import { z } from 'zod'
-import { count, files, id, ids, many, maybeId, moment, named, people, text, withOthers } from '~/model/records/wire'
+import {
+  count,
+  files,
+  id,
+  ids,
+  many,
+  maybeId,
+  moment,
+  named,
+  nothing,
+  people,
+  text,
+  withOthers,
+} from '~/model/records/wire'
 
 const list = { reportType: count(), startDate: moment, endDate: moment, most: count(1, 10_000) }
 
@@ -38,5 +51,6 @@ export const reportBodies = {
   getTemplate: z.object({ brief: count(0, 1) }),
   statisticsList: z.object({ startDate: moment, endDate: moment, templateId: id, brief: count(0, 1) }),
   getLeavers: z.object({ startDate: moment, endDate: moment, reportType: count(1, 10) }),
+  isRead: nothing,
   remindReport: z.object({ reportTemplateId: id, remindUserIds: ids, period: count(0, 1e14) }),
 }

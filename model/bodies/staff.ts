@@ -1,11 +1,21 @@
 import { z } from 'zod'
-import { figure, files, flag, id, ids, many, maybeId, text } from '~/model/records/wire'
+import { count, figure, files, flag, id, ids, many, maybeId, text } from '~/model/records/wire'
 import { options } from '~/model/rules/applications'
+import type { Values } from '~/model/rules/formFields'
+import { wageFields } from '~/model/rules/personnelFile'
+import { schemaOf } from './fields'
 
 const number = z.coerce.number<number | string>().int()
 
-/** What the requests of `personnelApi` take; figures of pay are checked by their fields. */
+/** `turn`: the revision of the figures that the form showed. */
+const wages = z
+  .object({ userId: id, organizationId: maybeId, turn: count() })
+  .and(schemaOf(wageFields) as z.ZodType<Record<string, string | undefined>, Values>)
+
+/** What the requests of `personnelApi` take. */
 export const personnelBodies = {
+  addwages: wages,
+  putwages: wages,
   sendwages: z.object({
     title: text(60, '请输入工资条标题！'),
     personWagesDtos: many(z.looseObject({ userId: id, organizationId: maybeId }), 10_000, {

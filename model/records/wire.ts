@@ -197,6 +197,9 @@ export const text = (max: number, need?: string) =>
     return need && !found ? refuse(context, need) : found
   })
 
+/** Here the path says it all; other offices may want to hear the company, too. */
+export const nothing = z.unknown().transform(() => undefined) as unknown as z.ZodType<undefined, undefined>
+
 /** Other offices read these fields as well; here they are dropped. */
 export const withOthers = <Schema extends z.ZodType, Name extends string>(schema: Schema, ..._names: Name[]) =>
   schema as unknown as z.ZodType<z.output<Schema>, z.input<Schema> & Partial<Record<Name, unknown>>>

@@ -1,4 +1,5 @@
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import { functions } from '~/model/rules/staffFunctions'
 import type { Store } from '../data/database'
 import { derivedCache } from '../data/derivedCache'
 import { kind, type Stored } from '../data/records'
@@ -73,20 +74,6 @@ export type Placed = Pick<Membership, 'departmentId'> & { account: Pick<Account,
 /** Until the first administrator has another name. */
 export const nameless = '管理员'
 export const superAdmin = 'ROLE_SUPPER_ADMIN'
-/** What people may be trusted with in their organization; two codes are misspelt everywhere and stay so. */
-export const functions: Record<string, string> = {
-  ROLE_ORGANIZATION_MANAGER: '组织机构管理员',
-  ROLE_GENERAL_MANAGER: '总经理（团队统计）',
-  ROLE_PERSONNEL_MANAGER: '人事管理员（考勤）',
-  ROLE_HUMAN_MANAGER: '人事助手管理员',
-  ROLE_GOVERNING_MANAGER: '行政管理员（公告、会议室）',
-  ROLE_REPORT_MANAGER: '汇报管理员',
-  ROLE_LOGISTICS_SUPEWRVISOR_MANAGER: '物品管理员',
-  ROLE_OPERATION_MANAGER: '巡检管理员',
-  ROLE_PARTYBUILDING_MANAGER: '党建管理员',
-  ROLE_DISCIPLINE_INSPECTION_MANAGER: '纪检管理员',
-  ROLE_TRADE_UNION_MANAGER: '工会管理员',
-}
 /** May do all departments' work without heading them. */
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 

@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { formPress } from '~/model/api/presses'
-import { get, post, put, service, type Untyped } from '~/model/api/service'
-import { count, id, text } from '~/model/records/wire'
+import { get, post, put, service } from '~/model/api/service'
+import { count, id, nothing, text } from '~/model/records/wire'
 import { openTestOffice } from '~/tests/office'
 import { file } from './replies'
 import { served, server } from './http'
@@ -14,8 +14,8 @@ import { kind } from '../data/records'
 import { codes } from '../refusal'
 
 const note = z.object({ title: text(5, '请输入标题'), owner: id })
-const bodies = { addNote: note, putNote: note, changeNote: note, notes: z.object({ owner: count() }) }
-const noteApi = service<object, typeof bodies & Untyped<'drop'>>()({
+const bodies = { addNote: note, putNote: note, changeNote: note, notes: z.object({ owner: count() }), drop: nothing }
+const noteApi = service<object, typeof bodies>()({
   addNote: post('note', 'body'),
   putNote: put('note/{id}', 'body'),
   changeNote: post('note/{id}', 'body'),
@@ -52,6 +52,8 @@ beforeAll(async () => {
       void (() => noteApi.addNote({ titel: '', owner: 1 }))
       // @ts-expect-error a body that is missing
       void (() => noteApi.addNote())
+      // @ts-expect-error a body that no schema reads
+      void (() => server(app, office).serve(noteApi, { drop: () => 'dropped' }))
     },
   })
 })

@@ -42,15 +42,6 @@ interface Handler extends Ways {
   body?: ZodType
   run: Run<unknown>
 }
-/** Its body is known to its schema alone. */
-type Checked = Ways & { body: ZodType; run: object }
-
-/** A handler whose body must fit a schema before anything happens. */
-export const checked = <Body>(body: ZodType<Body>, run: Run<Body>, ways: Ways = {}): Checked => ({
-  ...ways,
-  body,
-  run,
-})
 
 type Api = Record<string, { line: Line }>
 
@@ -61,12 +52,13 @@ type RunOf<R, Schema> = Schema extends ZodType
   ? R extends { described?: { more: ['query', ...unknown[]] } }
     ? Run<unknown, output<Schema> & Paged>
     : Run<output<Schema>>
-  : Run<unknown>
+  : R extends { described?: { more: ['body', ...unknown[]] } }
+    ? 'needs a schema in model/bodies'
+    : Run<unknown>
 type Handlers<A, Bodies = object> = {
   [Name in keyof A]?:
     | RunOf<A[Name], Name extends keyof Bodies ? Bodies[Name] : undefined>
     | (Ways & { run: RunOf<A[Name], Name extends keyof Bodies ? Bodies[Name] : undefined> })
-    | Checked
 }
 
 const mostOfBody = 2 * 1024 * 1024

@@ -14,7 +14,7 @@ import { nextId, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/people/staff'
 import type { Days } from './days'
-import { type KeptRule, type Rules, withoutPeople } from './rules'
+import { type Body, type KeptRule, type Rules, withoutPeople } from './rules'
 
 const personnel = ['ROLE_PERSONNEL_MANAGER', superAdmin]
 const dayOf = (moment: string | undefined) => moment?.slice(0, 10) ?? getFormattedDate()
@@ -84,6 +84,14 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     if (taken) refuse(`${taken.specialDate}已被占用`)
   }
 
+  const changeRule = (asked: Asked<Body<'putClockAll'>>) => {
+    const rule = managed(asked, asked.params.id)
+    const { ruleMembers, ruleWhiteList, changed } = asked.body
+    return done(
+      withAlone('修改成功', rules.update(rule, { ...asked.changes(rule), ruleMembers, ruleWhiteList, changed })),
+    )
+  }
+
   serve(attendanceApi, attendanceBodies, {
     getClockList(asked) {
       const { query, here, roles, user } = asked
@@ -126,31 +134,8 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         return done('添加成功', { id: rules.create(body, here()).id })
       },
     },
-    putClockAll: {
-      role: personnel,
-      run(asked) {
-        const rule = managed(asked, asked.params.id)
-        const { ruleMembers, ruleWhiteList, changed } = asked.body
-        return done(
-          withAlone('修改成功', rules.update(rule, { ...asked.changes(rule), ruleMembers, ruleWhiteList, changed })),
-        )
-      },
-    },
-    putLeaveClock: {
-      role: personnel,
-      run(asked) {
-        const read = attendanceBodies.putClockAll.safeParse(asked.body)
-        return done(
-          withAlone(
-            '修改成功',
-            rules.update(
-              managed(asked, asked.params.id),
-              read.success ? read.data : refuse('提交的内容有误，请返回重试'),
-            ),
-          ),
-        )
-      },
-    },
+    putClockAll: { role: personnel, run: changeRule },
+    putLeaveClock: { role: personnel, run: changeRule },
     delRule: {
       role: personnel,
       run: asked => done(withAlone('删除成功', rules.remove(managed(asked, asked.params.id)))),

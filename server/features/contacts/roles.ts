@@ -1,26 +1,14 @@
-import { z } from 'zod'
-import { many } from '~/model/records/wire'
 import { roleManagerApi } from '~/model/api'
 import type { OrganizationId } from '~/model/records/ids'
+import { roleBodies } from '~/model/bodies/people'
+import { functions } from '~/model/rules/staffFunctions'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { functions, managers, type Membership } from '../../core/people/staff'
+import { managers, type Membership } from '../../core/people/staff'
 
 const manager = 'ROLE_ORGANIZATION_MANAGER'
-const id = z.coerce.number().int()
-const most = 5000
-const code = z.string().refine(role => role in functions, '职能不存在')
-const bodies = {
-  roleallocation: z.object({ code }),
-  /** `seen` are the holders from whom the choice began. */
-  addrole: z.object({
-    code,
-    userIds: many(id, most, { least: 1, need: '分配对象不能为空!', tooMany: `最多分配${most}人` }),
-    seen: many(id, most).optional(),
-  }),
-}
 
 /** Organization managers say who else may do what. */
 export const serveRoles = ({ office, serve }: FeatureContext) => {
@@ -63,7 +51,7 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
     )
   }
 
-  serve(roleManagerApi, bodies, {
+  serve(roleManagerApi, roleBodies, {
     querymanager: () => Object.entries(functions).map(([code, name]) => ({ code, name })),
     roleallocation: {
       role: manager,

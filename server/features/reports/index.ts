@@ -16,7 +16,7 @@ import {
 } from '~/model/rules/reports'
 import { type Param, valuesOf } from '~/model/rules/templateFields'
 import type { FeatureContext } from '../../core/featureContext'
-import { schemaOf } from '../../core/requests/formSchemas'
+import { schemaOf } from '~/model/bodies/fields'
 import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'

@@ -1,13 +1,14 @@
 import { personnelApi, userApi } from '~/model/api'
 import type { OrganizationId, UserId } from '~/model/records/ids'
+import { userBodies } from '~/model/bodies/people'
 import { pending } from '../../core/decisions/status'
 import { departure, entry, regular } from '~/model/rules/applicationTypes'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
-import { employmentFields, personFields, sectionRefusal, sections } from '~/model/rules/personnelFile'
+import type { Values } from '~/model/rules/formFields'
+import { sectionRefusal, sections } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
 import { dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
-import { schemaOf } from '../../core/requests/formSchemas'
-import { type Asked, checked } from '../../core/requests/http'
+import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { kind } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -36,19 +37,7 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
     return here ?? staff.memberships.first({ userId: user.id })
   }
 
-  /** One field at a time, and only those that the page offers. */
-  const changesOf = (fields: typeof personFields, body: unknown) => {
-    const given = Object.entries((body ?? {}) as Record<string, unknown>)
-    const field = fields.find(({ key }) => key === given[0]?.[0])
-    if (given.length !== 1 || !field || field.still) return refuse('该信息不支持修改')
-    const read = schemaOf([field]).safeParse(body)
-    if (!read.success) return refuse(`${field.label}填写有误`)
-    const day = field.kind === 'day' && read.data[field.key]
-    if (day && (String(day) < String(field.from) || String(day) > getFormattedDate())) refuse(`${field.label}填写有误`)
-    return read.data
-  }
-
-  serve(userApi, {
+  serve(userApi, userBodies, {
     queryIncumbency(asked) {
       const place = placeOf(asked)
       if (!place) return null
@@ -72,10 +61,10 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
         position: place.position ?? '',
       }
     },
-    changeemployee: ({ body, user }) => (staff.changeFile(user.id, changesOf(personFields, body)), done('保存成功')),
+    changeemployee: ({ body, user }) => (staff.changeFile(user.id, body), done('保存成功')),
     changeIncumbency(asked) {
       const place = placeOf(asked) ?? refuse('请先选择组织机构')
-      const changes = changesOf(employmentFields, asked.body)
+      const changes = asked.body
       const own = { userId: asked.user.id, organizationId: place.organizationId }
       if ('position' in changes) {
         staff.memberships.change(place.id, { position: String(changes.position ?? '') })
@@ -96,19 +85,18 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
       const found = records.get(params.id)
       return found?.userId === user.id ? found : refuse('记录不存在', codes.notFound)
     }
-    const whole = (body: Record<string, unknown>) => {
+    const whole = (body: Values) => {
       const refused = sectionRefusal(section, body)
       return refused ? refuse(refused.text) : body
     }
-    const schema = schemaOf(section.fields)
-    serve(userApi, {
+    serve(userApi, userBodies, {
       [own]: { secret: true, run: ({ user }: Asked) => records.find({ userId: user.id }) },
-      [add]: checked(schema, ({ body, user }) => {
+      [add]: ({ body, user }: Asked<Values>) => {
         if (records.count({ userId: user.id }) >= 50) refuse('最多添加50条')
         records.add({ ...whole(body), userId: user.id })
         return done('保存成功')
-      }),
-      [put]: checked(schema, asked => (records.change(mine(asked).id, whole(asked.body)), done('保存成功'))),
+      },
+      [put]: (asked: Asked<Values>) => (records.change(mine(asked).id, whole(asked.body)), done('保存成功')),
       [del]: (asked: Asked) => (records.remove(mine(asked).id), done('删除成功')),
     })
   }

@@ -1,13 +1,9 @@
-import { z } from 'zod'
 import { personnelApi } from '~/model/api'
 import { personnelBodies } from '~/model/bodies/staff'
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { count, id, maybeId } from '~/model/records/wire'
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
-import { wageFields } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
-import { schemaOf } from '../../core/requests/formSchemas'
-import { type Asked, checked } from '../../core/requests/http'
+import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -73,16 +69,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
     return slip && { status: slip.signature ? 1 : 0 }
   })
 
-  const amountsOf = schemaOf(wageFields)
-  const body = z
-    .looseObject({ userId: id, organizationId: maybeId, turn: count() })
-    .transform(({ userId, organizationId, turn: revision, ...more }, context) => {
-      const read = amountsOf.safeParse(more)
-      if (read.success) return { userId, organizationId, revision, amounts: read.data as Amounts }
-      context.addIssue({ code: 'custom', message: read.error.issues[0].message })
-      return z.NEVER
-    })
-  const employee = ({ here, belongs }: Asked, userId: UserId, organizationId?: OrganizationId) => {
+  const employee = ({ here, belongs }: Pick<Asked, 'here' | 'belongs'>, userId: UserId, organizationId?: OrganizationId) => {
     const place = organizationId ? belongs(organizationId) : here()
     if (place !== here()) refuse('权限不足', codes.noRight)
     return (
@@ -170,29 +157,28 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
         })
       },
     },
-    addwages: checked(
-      body,
-      asked => {
-        const { userId, organizationId, amounts } = asked.body
-        const place = employee(asked as unknown as Asked, userId, organizationId)
+    addwages: {
+      role: manager,
+      run: asked => {
+        const { userId, organizationId, turn: _, ...amounts } = asked.body
+        const place = employee(asked, userId, organizationId)
         const own = { userId, organizationId: place.organizationId }
         const known = drafts.first(own)
         if (known) change(known, amounts, asked.user.id, 0)
         else drafts.add({ ...own, amounts, by: asked.user.id, turn: 1 })
         return done('添加成功！')
       },
-      { role: manager },
-    ),
-    putwages: checked(
-      body,
-      asked => {
+    },
+    putwages: {
+      role: manager,
+      run: asked => {
         const draft = drafts.get(asked.params.id) ?? refuse('工资条不存在', codes.notFound)
-        employee(asked as unknown as Asked, draft.userId, draft.organizationId)
-        change(draft, asked.body.amounts, asked.user.id, asked.body.revision)
+        employee(asked, draft.userId, draft.organizationId)
+        const { userId: _, organizationId: __, turn, ...amounts } = asked.body
+        change(draft, amounts, asked.user.id, turn)
         return done('修改成功！')
       },
-      { role: manager },
-    ),
+    },
     sendwages: {
       role: manager,
       run: asked => {

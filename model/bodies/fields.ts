@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import * as wire from '~/model/records/wire'
-import { type Field, isMissing } from '~/model/rules/formFields'
+import * as wire from '../records/wire'
+import { type Field, isMissing, type Values } from '../rules/formFields'
 
 const codesOf = ({ options = [], sent }: Field) =>
   options.map(({ code, name }, at) =>
@@ -70,7 +70,7 @@ const valueOf = (field: Field): z.ZodType => {
 }
 
 /** The check of what a form sends, by the description that draws it. Hidden fields aren't demanded, but travel. */
-export const schemaOf = (fields: Field[]): z.ZodType<Record<string, unknown>> => {
+export const schemaOf = (fields: Field[]): z.ZodType<Values, Values> => {
   const shape: Record<string, z.ZodType> = {}
   for (const field of fields) {
     if (['note', 'part', 'computed'].includes(field.kind)) continue
