@@ -1,10 +1,11 @@
+import { passed, rejected } from '~/model/rules/decisionStates'
+
 /** What a row of the project lists offers, by whose it is and how it stands. */
 
 export interface RowFacts {
   /** The user filed it, or may decide on it. */
   isApplicationUser: boolean
   isAuditUser: boolean
-  /** 0 pending, 1 passed, 2 rejected */
   auditResult: number
   /** Of its project. */
   projectStatus: number
@@ -24,7 +25,7 @@ interface Kind {
   neither: 'opens' | 'sheet' | 'sheet when passed'
 }
 
-const unlessRejected = ({ auditResult }: RowFacts) => auditResult !== 2
+const unlessRejected = ({ auditResult }: RowFacts) => auditResult !== rejected
 const whileOpen = (_: RowFacts, isOpen: boolean) => isOpen
 const always = () => true
 const not =
@@ -91,7 +92,7 @@ export const actionsOf = (name: keyof typeof kinds, facts: RowFacts): { action: 
   const kind: Kind = kinds[name]
   const { isApplicationUser, isAuditUser, auditResult, projectStatus } = facts
   const isOpen = kind.isOpen(projectStatus)
-  const isPassed = auditResult === 1
+  const isPassed = auditResult === passed
   const found: Action[] = []
   if (isApplicationUser && isAuditUser) {
     if (isPassed && isOpen) found.push(...kind.both)

@@ -1,4 +1,5 @@
 import type { Id } from '~/model/api/service'
+import { inTurn, pending } from '~/model/rules/decisionStates'
 
 /** One person's part in a decision, as the office sends it. */
 export interface AuditNode {
@@ -24,11 +25,11 @@ export interface AuditProcess {
 /** The step that this user acts by: the open one, else the last of their own. */
 export const ownStep = (process: AuditProcess | undefined) => {
   const own = process?.auditProcessDetails.filter(({ isMe, type }) => isMe && (type ?? 1) === 1) ?? []
-  return own.find(({ result }) => result === 3) ?? own.at(-1)
+  return own.find(({ result }) => result === inTurn) ?? own.at(-1)
 }
 export const mayAct = (process: AuditProcess | undefined) => {
   const step = ownStep(process)
-  return !!step && (step.result === 3 || (step.result === 0 && !process!.isSequence))
+  return !!step && (step.result === inTurn || (step.result === pending && !process!.isSequence))
 }
 
 /** Without the year: 03-05 10:20:30 */

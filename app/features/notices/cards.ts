@@ -2,6 +2,8 @@ import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice, noticeLinesOf } from '~/model/rules/applications'
 import { readShown } from '~/model/rules/dates'
 import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
+import { inTurn, passed, pending, rejected } from '~/model/rules/decisionStates'
+import { signedDocument } from '~/model/rules/applicationTypes'
 import type { Address, Addresses, QueryOf } from '~/app/frame/pages'
 import { entrance, projectIcon } from './categories'
 import { projectKinds, projectRows } from './projects'
@@ -146,7 +148,7 @@ const reminders: Record<number, (it: Params) => Target> = {
 }
 const speaking = [64, 73, 81]
 
-const isJoined = (it: Params) => it.applicationNoticeType === 1 && it.status === 1
+const isJoined = (it: Params) => it.applicationNoticeType === 1 && it.status === passed
 const joined = (it: Params): Card =>
   it.ifJoinOrganization === 0 || it.ifJoinOrganization === 1 ? { action: 'switch' } : {}
 
@@ -180,11 +182,12 @@ const approval = (notice: NoticeRecord, it: Params): Card => {
   if (notice.ifUrging === 1) return { rows }
   if (it.personType !== 1) return { rows, details: '查看详情' }
   // A document is signed before it is decided.
-  if (kindOfNotice(notice.approvalType)?.type !== 24) return { rows, action: 'answer' }
-  const isDone = it.status === 1 || it.status === 2
+  if (kindOfNotice(notice.approvalType)?.type !== signedDocument) return { rows, action: 'answer' }
+  const isDone = it.status === passed || it.status === rejected
   return {
     rows,
-    task: isDone || it.status === 0 || it.status === 3 ? [isDone ? '已确认' : '前往确认', isDone] : undefined,
+    task:
+      isDone || it.status === pending || it.status === inTurn ? [isDone ? '已确认' : '前往确认', isDone] : undefined,
   }
 }
 
@@ -236,7 +239,8 @@ const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
       if (isJoined(it)) return { rows, ...joined(it) }
       return {
         rows,
-        details: it.applicationNoticeType === 1 && (it.status === 0 || it.status === 2) ? '查看详情' : undefined,
+        details:
+          it.applicationNoticeType === 1 && (it.status === pending || it.status === rejected) ? '查看详情' : undefined,
       }
     }),
   MEETINGROOM: booking,
@@ -257,7 +261,7 @@ const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
   APPLICATION: (_, it) => ({
     rows: decision(it),
     details:
-      it.applicationNoticeType === 0 && it.status === 2 && !it.audits
+      it.applicationNoticeType === 0 && it.status === rejected && !it.audits
         ? '前往实名'
         : it.applicationNoticeType === 0 || it.applicationNoticeType === 1
           ? '查看详情'

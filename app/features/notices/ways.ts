@@ -1,6 +1,7 @@
 import { pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice } from '~/model/rules/applications'
+import { pending } from '~/model/rules/decisionStates'
 import { codes } from '~/app/features/projects'
 import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'
@@ -50,9 +51,9 @@ const applications: Way[] = [
   // Whoever decides finds the list of all, also when this one is decided.
   [{ audits: true, applicationNoticeType: 0 }, realNames],
   [{ audits: true, applicationNoticeType: 1 }, joinRequests],
-  [{ applicationNoticeType: 0, status: 0 }, realNames],
+  [{ applicationNoticeType: 0, status: pending }, realNames],
   [{ applicationNoticeType: 0 }, () => to('/subpkg/pages/uploadCard/uploadCard')],
-  [{ applicationNoticeType: 1, status: 0 }, joinRequests],
+  [{ applicationNoticeType: 1, status: pending }, joinRequests],
 ]
 
 const ways: Record<string, Way[]> = {

@@ -1,5 +1,15 @@
 import type { ClockRule, OvertimeRule, RuleMember, SpecialDate } from '~/model/records/attendance'
-import { byShifts, fixedHours, freeHours } from './clockTypes'
+import {
+  byApproval,
+  byApprovedPunches,
+  byPunches,
+  byShifts,
+  fixedHours,
+  freeHours,
+  publicHoliday,
+  restDay,
+  workday,
+} from './clockTypes'
 
 /** What a new rule starts with; whoever names no value gets these. */
 const params: [code: string, name: string, value: string, description: string][] = [
@@ -50,10 +60,10 @@ export const listOfParams = (params: Record<string, string>) =>
   Object.entries(params).map(([code, value]) => ({ code, value: String(value) }))
 
 const overtimeTemplate = (): DraftOvertime[] =>
-  [1, 2, 3].map(dateType => ({
+  [workday, restDay, publicHoliday].map(dateType => ({
     dateType,
     allowOvertime: 1,
-    calculationType: 1,
+    calculationType: byApproval,
     isDeductRestTime: 1,
     isAccounting: 1,
     deductRestTimeDurations: [{ deductDuration: 60, overtimeDuration: 300 }],
@@ -135,10 +145,10 @@ export const outsideChoices = [
 
 export const dateTypes = ['工作日', '休息日', '节假日']
 export const overtimeWays = [
-  { code: 1, name: '按审批时长计算', short: '按审批时长计算', hint: '加班申请通过后，按审批时长记录加班时长' },
-  { code: 2, name: '按打卡时长计算', short: '按打卡时长计算', hint: '无需审批，根据打卡时间计算' },
+  { code: byApproval, name: '按审批时长计算', short: '按审批时长计算', hint: '加班申请通过后，按审批时长记录加班时长' },
+  { code: byPunches, name: '按打卡时长计算', short: '按打卡时长计算', hint: '无需审批，根据打卡时间计算' },
   {
-    code: 3,
+    code: byApprovedPunches,
     name: '按审批和打卡时间计算',
     short: '按审批和打卡时间和算',
     hint: '在审批时段内，按打卡时间核算加班时长',

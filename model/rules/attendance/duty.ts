@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { CalendarDay, ClockShift, RuleTerms, SpecialDate } from '~/model/records/attendance'
-import { byShifts, fixedHours, freeHours } from './clockTypes'
+import { byShifts, type DateType, fixedHours, freeHours, publicHoliday, restDay, workday } from './clockTypes'
 import { readMoment } from '../dates'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './ranges'
@@ -14,8 +14,7 @@ export interface Duty {
   date: string
   ruleId: Id
   clockType: number
-  /** 1 workday, 2 rest day, 3 public holiday: for overtime. */
-  dateType: 1 | 2 | 3
+  dateType: DateType
   spans: Span[]
   rest: Range[]
   elastic?: { kind: string; early: number; late: number }
@@ -29,7 +28,7 @@ export interface Duty {
   since?: number
   /** They came under the rule on this day: what they didn't clock wasn't needed. */
   isFirst?: boolean
-  /** What a punch outside all places comes to: 1 abnormal, 2 field work, 3 refused. */
+  /** What a punch outside all places comes to, by `scopes`; where only those inside count it is refused. */
   outside: number
   /** Leave excuses only intervals that it covers whole. */
   leaveNeedsPunches?: boolean
@@ -175,7 +174,7 @@ export const dutyOf = (
     date,
     ruleId: rule.id,
     clockType: rule.clockType,
-    dateType: festival?.isLegal ? 3 : 1,
+    dateType: festival?.isLegal ? publicHoliday : workday,
     spans,
     rest: [],
     outside: Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT')),
@@ -186,7 +185,7 @@ export const dutyOf = (
 }
 
 /** The kind of a day that asks nothing, for its overtime. */
-export const freeDayType = (festival: CalendarDay | undefined): 2 | 3 => (festival?.isLegal ? 3 : 2)
+export const freeDayType = (festival: CalendarDay | undefined) => (festival?.isLegal ? publicHoliday : restDay)
 
 export const closesAt = ({ date, spans }: Pick<Duty, 'date' | 'spans'>) =>
   momentAt(date, Math.max(wholeDay, ...spans.map(span => span.outWindow[1] + 1)))

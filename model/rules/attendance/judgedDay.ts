@@ -4,6 +4,7 @@ import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import { type Range, minus, lengthOf } from './ranges'
 import type { Span } from './spans'
 import { type Duty, closesAt } from './duty'
+import { dayFaults, dayStates, punched, scopes } from './results'
 
 /** What the punches of a person make of their day. The caller brings the clock. */
 
@@ -13,7 +14,7 @@ export interface Punch {
   time: number
   side: 1 | 0
   spanId: Id
-  /** 3 inside a place; 1 or 2 outside, as the rule says. */
+  /** One of `scopes`. */
   scope: number
 }
 /** An application that has passed, with its period in ms; a re-clock names its side and time of day instead. */
@@ -31,7 +32,7 @@ export const attendanceResults = ['正常', '外勤', '迟到', '早退', '地�
 export interface Side {
   time?: number
   id?: Id
-  /** 1 normal, 3 late, 4 early, 5 outside, 6 missing, 7 not needed; nothing while it may still come */
+  /** One of `punched`; nothing while it may still come. */
   result?: number
   scope?: number
   minutes: number
@@ -46,9 +47,8 @@ export interface DayDetail {
 export interface Day {
   duty: Duty
   details: DayDetail[]
-  /** 1 normal, 0 not, 2 still being settled */
   isNormal: 0 | 1 | 2
-  /** 2 late, 3 early, 4 missing, 5 absent, 6 other; how often, and for how many minutes */
+  /** By `dayFaults`: how often, and for how many minutes. */
   detail: { result: number; time: number; duration: number }[]
 }
 
@@ -88,8 +88,9 @@ const absenceOn = (duty: Duty, applications: Excuse[]) => {
           : isAwayAt(set, isIn),
     /** Outside all places, but on a trip, is field work. */
     scopeOf: ({ scope, time }: Punch, set: number) =>
-      scope !== 3 && trips.some(([from, to]) => [minuteIn(date, time), set].some(it => from <= it && it <= to))
-        ? 2
+      scope !== scopes.inside &&
+      trips.some(([from, to]) => [minuteIn(date, time), set].some(it => from <= it && it <= to))
+        ? scopes.fieldWork
         : scope,
   }
 }
@@ -111,7 +112,7 @@ const reclocked = (
   const [near] = [time, time + wholeDay, time - wholeDay].sort(
     (one, other) => Math.abs(one - set) - Math.abs(other - set),
   )
-  return { id: -1, time: momentAt(date, near), side, spanId: span.id, scope: 3 }
+  return { id: -1, time: momentAt(date, near), side, spanId: span.id, scope: scopes.inside }
 }
 
 /** The first of those that no other one goes before. */
@@ -146,7 +147,7 @@ const judgeSpan = (
   /** In time, field work, late, outside, late outside. */
   const rank = (punch: Punch) => {
     const [scope, late] = [scopeOf(punch, span.in), lateBy(punch) > 0]
-    return scope === 1 ? (late ? 4 : 3) : late ? 2 : scope === 2 ? 1 : 0
+    return scope === scopes.abnormal ? (late ? 4 : 3) : late ? 2 : scope === scopes.fieldWork ? 1 : 0
   }
   const first =
     reclocked(duty, span, 1, applications) ?? (isFree ? own[0] : best(ins, (punch, than) => rank(punch) < rank(than)))
@@ -161,7 +162,7 @@ const judgeSpan = (
     return elastic?.kind === '2' && !isAwayAt(span.out, false) && missed <= elastic.early ? 0 : missed
   }
   const isWorse = (one: Punch, than: Punch) =>
-    earlyBy(one) > earlyBy(than) || (scopeOf(one, end) === 1 && scopeOf(than, end) !== 1)
+    earlyBy(one) > earlyBy(than) || (scopeOf(one, end) === scopes.abnormal && scopeOf(than, end) !== scopes.abnormal)
   /** Clocked in a second time when it was time to go: they meant to clock out. */
   const mistaken = () =>
     now >= momentAt(date, span.outWindow[1] + 1)
@@ -182,17 +183,20 @@ const judgeSpan = (
     const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut) && !isImpossible(set, window)
     if (!punch) {
       const isGone = now >= momentAt(date, window[1] + 1)
-      if (!isNeeded || isExcused(span, set, isIn)) return { result: 7, minutes: 0 }
-      return isGone || now >= closesAt(duty) ? { result: duty.isFirst ? 7 : 6, minutes: 0 } : { minutes: 0 }
+      if (!isNeeded || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
+      return isGone || now >= closesAt(duty)
+        ? { result: duty.isFirst ? punched.notNeeded : punched.missing, minutes: 0 }
+        : { minutes: 0 }
     }
     const scope = scopeOf(punch, set)
     const minutes = isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0
+    const isElsewhere = scope === scopes.abnormal && !isFree
     return {
       time: punch.time,
       id: punch.id === -1 ? undefined : punch.id,
       scope,
       minutes,
-      result: minutes ? (isIn ? 3 : 4) : scope === 1 && !isFree ? 5 : 1,
+      result: minutes ? (isIn ? punched.late : punched.early) : isElsewhere ? punched.elsewhere : punched.normal,
     }
   }
   return { span, end, in: side(first, span.in, true), out: side(last, end, false) }
@@ -215,7 +219,7 @@ export const judge = (duty: Duty, clocked: Clocked, now: number): Day => {
 
   const [ins, outs] = [details.map(it => it.in), details.map(it => it.out)]
   const sides = details.flatMap(it => [it.in, it.out])
-  const missing = sides.filter(({ result }) => result === 6)
+  const missing = sides.filter(({ result }) => result === punched.missing)
   const hasCome = sides.some(({ time }) => time !== undefined)
   const isAbsent = isClosed && !hasCome && !clocked.wasElsewhere && missing.length > 0
   const work = () =>
@@ -225,17 +229,26 @@ export const judge = (duty: Duty, clocked: Clocked, now: number): Day => {
   const count = (result: number, found: Side[]) =>
     found.length ? [{ result, time: found.length, duration: found.reduce((sum, { minutes }) => sum + minutes, 0) }] : []
 
-  const late = ins.filter(({ result }) => result === 3)
-  const early = isClosed ? outs.filter(({ result }) => result === 4) : []
-  const outside = isFree ? [] : sides.filter(({ scope, result }) => scope === 1 && result !== undefined)
+  const late = ins.filter(({ result }) => result === punched.late)
+  const early = isClosed ? outs.filter(({ result }) => result === punched.early) : []
+  const outside = isFree ? [] : sides.filter(({ scope, result }) => scope === scopes.abnormal && result !== undefined)
   const detail = [
-    ...count(2, late),
-    ...count(3, early),
-    ...(isAbsent ? [{ result: 5, time: 1, duration: work() }] : isFree && !hasCome ? [] : count(4, missing)),
+    ...count(dayFaults.late, late),
+    ...count(dayFaults.early, early),
+    ...(isAbsent
+      ? [{ result: dayFaults.absent, time: 1, duration: work() }]
+      : isFree && !hasCome
+        ? []
+        : count(dayFaults.missing, missing)),
     ...count(
-      6,
+      dayFaults.other,
       outside.map(side => ({ ...side, minutes: 0 })),
     ),
   ]
-  return { duty, details, isNormal: detail.length ? 0 : isClosed ? 1 : 2, detail }
+  return {
+    duty,
+    details,
+    isNormal: detail.length ? dayStates.wrong : isClosed ? dayStates.normal : dayStates.unsettled,
+    detail,
+  }
 }

@@ -1,6 +1,7 @@
 import type { OvertimeRule } from '~/model/records/attendance'
 import { leave, overtime } from '../applicationTypes'
 import { wholeDay, minuteIn } from '../dayMinutes'
+import { byApproval, byPunches, type DateType, workday } from './clockTypes'
 import { type Range, minus, lengthOf, common } from './ranges'
 import { rangeBetween } from './spans'
 import type { Duty } from './duty'
@@ -31,7 +32,7 @@ interface Worked {
 /** Minutes of overtime on this date, by how its rule measures them: never of the day's own hours, and each minute once. */
 export const overtimeOf = (
   date: string,
-  dateType: 1 | 2 | 3,
+  dateType: DateType,
   overtimes: OvertimeRule[],
   { day: worked, punches, applications, reach }: Worked,
 ) => {
@@ -41,9 +42,9 @@ export const overtimeOf = (
     applications
       .filter(({ type }) => type === wanted)
       .map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)])
-  const [byApproval, byPunches] = [rule.calculationType === 1, rule.calculationType === 2]
+  const way = rule.calculationType
   const approved = rangesOf(overtime)
-  if (!byPunches && !approved.length) return
+  if (way !== byPunches && !approved.length) return
   const details = worked?.details ?? []
   const isFree = worked?.duty.workDuration !== undefined
   const own = isFree ? [] : details.map(({ span, end }): Range => [span.in + end - span.out, end])
@@ -59,11 +60,12 @@ export const overtimeOf = (
   const presence: Range[] = known.length > 1 ? minus([[Math.min(...known), Math.max(...known)]], breaks) : []
 
   // Only workdays have the setting.
-  const pause = dateType === 1 ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
+  const pause = dateType === workday ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
   const workEnds = isFree ? Infinity : Math.max(-Infinity, ...own.map(([, end]) => end + pause))
-  const counted = byPunches
-    ? minus(presence, [[-Infinity, workEnds]])
-    : minus(common(byApproval ? [reach()] : presence, approved), [...own, ...rangesOf(leave)])
+  const counted =
+    way === byPunches
+      ? minus(presence, [[-Infinity, workEnds]])
+      : minus(common(way === byApproval ? [reach()] : presence, approved), [...own, ...rangesOf(leave)])
 
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
   const rests =
@@ -83,7 +85,7 @@ export const overtimeOf = (
     const [longest] = reached.sort((one, other) => other.overtimeDuration - one.overtimeDuration)
     if (longest) minutes -= Math.floor(minutes / longest.overtimeDuration) * longest.deductDuration
   }
-  if (byPunches) {
+  if (way === byPunches) {
     if (minutes < Number(paramOf(rule, 'MIN_OVERTIME_DURATION', '0'))) return
     // Emptied, it sets no limit.
     minutes = Math.min(minutes, Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', '') || wholeDay))

@@ -1,12 +1,12 @@
 import type { UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
+import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import type { Store } from '../data/database'
 import { kind, type Stored, type Where } from '../data/records'
 import { inBatches } from '../jobs/batches'
 import type { Notices, Telling } from '../notices/notices'
 import type { Staff } from '../people/staff'
 import { codes, refuse } from '../refusal'
-import { type Answer, ended, passed, pending, rejected, withdrawn } from './status'
 import { type Chain, type Decided, openSteps, type Person, type Step } from './whoDecides'
 
 export interface Decision {
@@ -186,8 +186,10 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
             const step = stepOpenTo(userId, record)
             if (!step) {
               const own = record.steps.filter(it => it.userId === userId && !it.isCopy)
-              if (own.some(({ result }) => result === 0)) refuse('尚未轮到您审批')
-              return own.some(({ result }) => result !== 3) ? refuse('您已审批') : refuse('权限不足', codes.noRight)
+              if (own.some(({ result }) => result === pending)) refuse('尚未轮到您审批')
+              return own.some(({ result }) => result !== inTurn)
+                ? refuse('您已审批')
+                : refuse('权限不足', codes.noRight)
             }
             const lack = lacks?.(record, step)
             if (lack) refuse(lack)

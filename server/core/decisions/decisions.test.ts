@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { ended, passed, pending, rejected } from '~/model/rules/decisionStates'
 import { openTestOffice } from '~/tests/office'
-import { ended, passed, pending, rejected } from './status'
 import { refuse } from '../refusal'
 
 interface Leave {

@@ -1,10 +1,10 @@
 import type { UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
+import { passed, pending } from '~/model/rules/decisionStates'
 import type { Store } from '../data/database'
 import { type Kind, kind, type Stored, type Where } from '../data/records'
 import { refuse, codes } from '../refusal'
 import type { Chains, Subject } from './chains'
-import { passed, pending } from './status'
 import type { Chain, Decided } from './whoDecides'
 
 export interface Proposing<T, Proposal> extends Subject<Proposal & { objectId: number }> {

@@ -1,10 +1,10 @@
 import type { UserId } from '~/model/records/ids'
+import { type Answer, ended, passed, pending } from '~/model/rules/decisionStates'
 import type { Store } from '../data/database'
 import type { Kind, Stored, Where } from '../data/records'
 import type { Notices, Telling } from '../notices/notices'
 import type { Staff } from '../people/staff'
 import { codes, refuse } from '../refusal'
-import { type Answer, ended, passed, pending } from './status'
 
 interface Question<T> {
   /** The same that is asked again: it waits once. */

@@ -1,17 +1,17 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
+import { type Answer, ended, inTurn, passed, pending, rejected } from '~/model/rules/decisionStates'
 import type { Store } from '../data/database'
 import { nextId } from '../data/records'
 import { managers, type Staff } from '../people/staff'
 import { refuse } from '../refusal'
-import { ended, passed, pending, rejected } from './status'
 
-/** A person in a chain; 0 waits, 3 may act now, 1 agreed, 2 rejected. */
+/** A person in a chain. */
 export interface Step {
   id: number
   userId: UserId
   organizationId: OrganizationId | null
   isCopy?: boolean
-  result: 0 | 1 | 2 | 3
+  result: typeof pending | typeof inTurn | Answer
   opinion?: string
   time?: string
   /** What this step itself had to bring, such as a signature. */
@@ -87,7 +87,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     isCopy = false,
   ): Step => {
     const place = [home, organizationId].find(place => place && staff.membership(id, place)) ?? null
-    return { id: nextId(store), userId: id, organizationId: place, result: 0, ...(isCopy ? { isCopy } : {}) }
+    return { id: nextId(store), userId: id, organizationId: place, result: pending, ...(isCopy ? { isCopy } : {}) }
   }
 
   const it = {
@@ -98,16 +98,16 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     decidersNow: (steps: Step[], filer: Filer) => [
       ...new Set(
         steps.flatMap(step =>
-          step.result !== 3 ? [] : isThere(step) ? [step.userId] : decidersFor(filer, officeOf(step, filer)),
+          step.result !== inTurn ? [] : isThere(step) ? [step.userId] : decidersFor(filer, officeOf(step, filer)),
         ),
       ),
     ],
     /** The same steps, with those open whose time has come. */
     nextOpened({ steps, isSequence }: Pick<Decided, 'steps' | 'isSequence'>) {
-      const waiting = steps.filter(step => !step.isCopy && step.result === 0)
-      const isOpen = steps.some(step => step.result === 3)
+      const waiting = steps.filter(step => !step.isCopy && step.result === pending)
+      const isOpen = steps.some(step => step.result === inTurn)
       const next = !isSequence ? waiting : isOpen ? [] : waiting.slice(0, 1)
-      return steps.map(step => (next.includes(step) ? { ...step, result: 3 as const } : step))
+      return steps.map(step => (next.includes(step) ? { ...step, result: inTurn as typeof inTurn } : step))
     },
 
     /** The step of each; without anybody the managers decide. */
@@ -148,7 +148,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
 
     /** The step by which this person may act now: their own, or that of somebody who has left. */
     stepOpenTo(userId: UserId, record: Pick<Decided, 'steps' | 'turn'>) {
-      const open = record.steps.filter(step => step.result === 3)
+      const open = record.steps.filter(step => step.result === inTurn)
       return (
         open.find(step => step.userId === userId && isThere(step)) ??
         (isNext(record, userId) ? open.find(step => !isThere(step)) : undefined)
@@ -169,7 +169,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     standing(record: Decided, userId: UserId) {
       if (record.status === pending && it.stepOpenTo(userId, record)) return pending
       const own = record.steps.findLast(
-        step => step.userId === userId && !step.isCopy && (step.result === 1 || step.result === 2),
+        step => step.userId === userId && !step.isCopy && (step.result === passed || step.result === rejected),
       )
       return own?.result ?? (record.status === passed || record.status === rejected ? record.status : ended)
     },
@@ -181,13 +181,13 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       auditProcessDetails: record.steps.map(step => {
         const account = staff.accounts.get(step.userId)
         const [name, avatar] = [account?.name ?? (step.userId === nobodyYet ? '管理员' : ''), account?.avatar ?? '']
-        const isOwn = step.userId === userId && (step.result !== 3 || isThere(step))
+        const isOwn = step.userId === userId && (step.result !== inTurn || isThere(step))
         return {
           id: step.id,
           userId: step.userId,
           type: step.isCopy ? 2 : 1,
           // Where all act together nobody is waited for in particular.
-          result: step.result === 3 && !record.isSequence ? 0 : step.result,
+          result: step.result === inTurn && !record.isSequence ? pending : step.result,
           isMe: isOwn || it.stepOpenTo(userId, record) === step ? 1 : 0,
           ...(step.opinion ? { auditOpinion: step.opinion } : {}),
           updateTime: step.time ?? '',

@@ -11,9 +11,9 @@ import {
   supplies,
   transfer,
 } from '~/model/rules/applicationTypes'
+import { ended, passed, rejected } from '~/model/rules/decisionStates'
 import type { Application, Filed } from '../../core/decisions/applicationEffects'
 import type { ChainEvent } from '../../core/decisions/chains'
-import { ended, passed, rejected } from '../../core/decisions/status'
 import type { Stored } from '../../core/data/records'
 import type { Office } from '../../core/office'
 

@@ -1,8 +1,8 @@
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { formatDate } from '~/model/rules/dates'
+import { passed, rejected } from '~/model/rules/decisionStates'
 import { paramsOf } from '~/model/rules/templateFields'
 import type { Values } from '~/model/rules/formFields'
-import { passed, rejected } from '../../core/decisions/status'
 import type { Application } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 

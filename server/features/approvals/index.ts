@@ -6,7 +6,6 @@ import { getDate, getFormattedDate, readMoment } from '~/model/rules/dates'
 import { refusalOf } from '~/model/rules/formFields'
 import { valuesOf } from '~/model/rules/templateFields'
 import type { FeatureContext } from '../../core/featureContext'
-import { passed, pending, rejected, withdrawn } from '../../core/decisions/status'
 import type { Step } from '../../core/decisions/whoDecides'
 import { type Application, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { schemaOf } from '~/model/bodies/fields'
@@ -17,6 +16,7 @@ import { codes, refuse } from '../../core/refusal'
 import { receiveOne } from '../files'
 import { applicationBodies } from '~/model/bodies/applications'
 import type { UserId } from '~/model/records/ids'
+import { inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { furnishApplications } from './demo'
 import { openApplications } from './applications'
 
@@ -229,9 +229,9 @@ export default ({ uploads, office, serve }: FeatureContext) => {
       return done('提交成功')
     },
 
-    /** 0 and 3 wait for this user, 1 and 2 they have decided. */
+    /** What waits for this user, or what they have decided. */
     audit: ({ query, user }) => {
-      const isOpen = query.result.some(result => result === 0 || result === 3)
+      const isOpen = query.result.some(result => result === pending || result === inTurn)
       const where = isOpen ? { turn: { has: user.id }, status: pending } : { acted: { has: user.id } }
       const heard = staff.heardIn(user.id, query.organizationId, !isOpen)
       return list(query, filtered(query, { ...where, ...heard }), user.id)

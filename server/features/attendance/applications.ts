@@ -5,7 +5,8 @@ import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
 import { settingOf } from '~/model/rules/attendance/clockRules'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
-import { passed, pending } from '../../core/decisions/status'
+import { punched } from '~/model/rules/attendance/results'
+import { passed, pending } from '~/model/rules/decisionStates'
 import { type Filed, paramOf, type Sent } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'
@@ -110,7 +111,8 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
       ({ span }) => !application.clockTimeIntervalId || Number(span.id) === application.clockTimeIntervalId,
     )
     const result = detail && (sideOf(application) ? detail.in : detail.out).result
-    return { 3: 2, 4: 3, 5: 4, 6: 1 }[result ?? 0]
+    const faults = { [punched.late]: 2, [punched.early]: 3, [punched.elsewhere]: 4, [punched.missing]: 1 }
+    return faults[result as keyof typeof faults]
   }
   applicationEffects.on(departure, {
     isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnNightShift(userId, organizationId),

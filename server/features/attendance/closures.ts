@@ -3,6 +3,7 @@ import { closesAt, dutyOf } from '~/model/rules/attendance/duty'
 import { judge } from '~/model/rules/attendance/judgedDay'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { punched } from '~/model/rules/attendance/results'
 import type { Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
 import type { KeptRule, Rules } from './rules'
@@ -28,7 +29,13 @@ export const tellClosures = (
         const duty = dutyOf(date, rule, { calendar, schedule })
         const clocked = { punches: [], applications: [], closures: [closure] }
         const details = duty ? judge(duty, clocked, closesAt(duty)).details : []
-        if (details.some(it => (it.span.mustIn && it.in.result === 7) || (it.span.mustOut && it.out.result === 7)))
+        if (
+          details.some(
+            it =>
+              (it.span.mustIn && it.in.result === punched.notNeeded) ||
+              (it.span.mustOut && it.out.result === punched.notNeeded),
+          )
+        )
           return true
       }
     }

@@ -7,6 +7,7 @@ import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendan
 import { placed } from '~/model/rules/attendance/nextPunch'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate, getFormattedDate } from '~/model/rules/dates'
+import { dayFaults } from '~/model/rules/attendance/results'
 import type { Store } from '../../core/data/database'
 import { nextId } from '../../core/data/records'
 import { openClosures } from '../../core/jobs/closures'
@@ -246,8 +247,9 @@ export const openDayBook = (store: Store) => {
       { terms, departmentId, day, now }: Pick<KeptDay, 'terms' | 'departmentId'> & { day?: Day; now: number },
     ) {
       const of = (result: number) => day?.detail.find(entry => entry.result === result)
-      const times = [2, 3, 4, 5, 6].map(result => of(result)?.time ?? 0)
-      const minutes = [2, 3, 5].map(result => of(result)?.duration ?? 0)
+      const { late, early, missing, absent, other } = dayFaults
+      const times = [late, early, missing, absent, other].map(result => of(result)?.time ?? 0)
+      const minutes = [late, early, absent].map(result => of(result)?.duration ?? 0)
       const next = settlingMoments({ date, ...duty }).find(moment => moment > now) ?? null
       query(
         `INSERT OR REPLACE INTO day (organizationId, date, userId, ruleId, state, late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes, dutyId, termsId, next, departmentId)

@@ -1,7 +1,17 @@
 import type { RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { away, leave, overtime, reclock } from '~/model/rules/applicationTypes'
-import { byShifts, fixedHours, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
+import {
+  byApprovedPunches,
+  byPunches,
+  byShifts,
+  fixedHours,
+  freeHours,
+  outOfOffice,
+  publicHoliday,
+  restDay,
+  workday,
+} from '~/model/rules/attendance/clockTypes'
 import { beginningOf, overtimeOf } from '~/model/rules/attendance/overtime'
 import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
 import { closesAt, type Duty, dutyOf, extraSpan, firstDay, freeDayType } from '~/model/rules/attendance/duty'
@@ -86,7 +96,9 @@ export const openDays = (
       excusesOf(userId, Number(commute.organizationId), date).some(
         ({ type, from, to }) => type === overtime && from < momentAt(date, 1440) && to > momentAt(date, 0),
       )
-    const counts = !!rule?.allowOvertime && (rule.calculationType === 2 || (rule.calculationType === 3 && isApproved()))
+    const counts =
+      !!rule?.allowOvertime &&
+      (rule.calculationType === byPunches || (rule.calculationType === byApprovedPunches && isApproved()))
     return !around.isSpared && (counts || mayBeWorked(commute, date, around))
       ? dutyOf(date, commute, { ...around, isExtra: true })
       : undefined
@@ -137,9 +149,9 @@ export const openDays = (
     ...rules.forPerson(userId, organizationId),
     since: undefined,
   })
-  /** 1 a workday, 2 a day off, 3 a public holiday: as the day was kept, whatever the calendar says since. */
+  /** As the day was kept, whatever the calendar says since. */
   const kindOf = (date: string, duty: Duty | undefined, isFree = !isWork(duty)) =>
-    !duty ? freeDayType(calendar(date)) : duty.dateType === 3 ? 3 : isFree ? 2 : 1
+    !duty ? freeDayType(calendar(date)) : duty.dateType === publicHoliday ? publicHoliday : isFree ? restDay : workday
 
   const it = {
     ...book,

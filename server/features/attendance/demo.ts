@@ -1,9 +1,10 @@
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { OrganizationId } from '~/model/records/ids'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
-import { byShifts, fixedHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { byApproval, byPunches, byShifts, fixedHours, outOfOffice, workday } from '~/model/rules/attendance/clockTypes'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 import { getFormattedDate } from '~/model/rules/dates'
+import { scopes } from '~/model/rules/attendance/results'
 import type { Office } from '../../core/office'
 import { fixed } from '../../demo/people'
 import type { Days } from './days'
@@ -82,7 +83,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
       overtimes: overtimes.map(it => ({
         ...it,
         overtimeParams: listOfParams(it.overtimeParams),
-        calculationType: it.dateType === 1 ? 2 : 1,
+        calculationType: it.dateType === workday ? byPunches : byApproval,
       })),
     })
     const made = rules.create(body, organizationId)
@@ -195,7 +196,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
                 side,
                 spanId: Number(span.id),
                 clockType: own.commute!.clockType,
-                scope: 3,
+                scope: scopes.inside,
                 ruleId: own.commute!.id,
                 lat: 31.2345,
                 lon: 121.4823,
@@ -213,7 +214,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
               side: null,
               spanId: null,
               clockType: outOfOffice,
-              scope: 2,
+              scope: scopes.fieldWork,
               ruleId: own.outside.id,
               lat: 31.2172,
               lon: 121.4454,

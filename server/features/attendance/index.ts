@@ -10,8 +10,9 @@ import type { DayDetail, Side } from '~/model/rules/attendance/judgedDay'
 import { settingOf } from '~/model/rules/attendance/clockRules'
 import { distance } from '~/model/rules/coordinates'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { punched, scopes } from '~/model/rules/attendance/results'
+import { ended, withdrawn } from '~/model/rules/decisionStates'
 import type { FeatureContext } from '../../core/featureContext'
-import { ended, withdrawn } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { pageOf } from '../../core/data/records'
@@ -168,7 +169,7 @@ export default (context: FeatureContext) => {
     return {
       id,
       userId,
-      result: found?.result ?? 1,
+      result: found?.result ?? punched.normal,
       clockDirection: side ?? undefined,
       outScopeResult: range,
       inScopeResult: range,
@@ -219,7 +220,7 @@ export default (context: FeatureContext) => {
         side: null,
         spanId: null,
         clockType: outOfOffice,
-        scope: 2,
+        scope: scopes.fieldWork,
         ruleId: rule.id,
         lat,
         lon,
@@ -319,7 +320,7 @@ export default (context: FeatureContext) => {
       )
       const option = Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT'))
       const isAway = !isInside && days.isAway(user.id, organizationId, now)
-      if (!isInside && option === 3 && !isAway) refuse('未到打卡范围')
+      if (!isInside && option === scopes.inside && !isAway) refuse('未到打卡范围')
       if (settingOf(rule, 'CLOCK_IN_TAKE_PHOTOS') === '1') faces.check(user.id, body.faceMeasure)
       const punch = days.add({
         organizationId,
@@ -329,7 +330,7 @@ export default (context: FeatureContext) => {
         side: place.side,
         spanId: Number(place.span.id),
         clockType: rule.clockType,
-        scope: isInside ? 3 : isAway ? 2 : option,
+        scope: isInside ? scopes.inside : isAway ? scopes.fieldWork : option,
         ruleId: Number(rule.id),
         lat,
         lon,

@@ -6,6 +6,7 @@ import { reclockRefusal } from '~/model/rules/attendance/reclocks'
 import { settingOf } from '~/model/rules/attendance/clockRules'
 import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
 import { formatDate, readMoment } from '~/model/rules/dates'
+import { punched } from '~/model/rules/attendance/results'
 import { legalDays } from '../../core/calendar'
 import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
@@ -85,7 +86,11 @@ export const remind = (
         dates.some(date =>
           days.of(userId, rule.organizationId, date, { now: span.to })?.details.some(detail => {
             const { time, result } = detail[side]
-            return time === undefined && result !== 7 && isIn(span, momentAt(date, detail.span[side] + offset))
+            return (
+              time === undefined &&
+              result !== punched.notNeeded &&
+              isIn(span, momentAt(date, detail.span[side] + offset))
+            )
           }),
         ),
       )

@@ -8,6 +8,7 @@ import { type Duty, extraSpan, wholeSpan } from '~/model/rules/attendance/duty'
 import { dayAfter, minuteIn, minutesOf, momentAt, timeText } from '~/model/rules/dayMinutes'
 import { workBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { dayFaults, dayStates, punched } from '~/model/rules/attendance/results'
 import { largeRead } from '../../core/jobs/readThread'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind } from '../../core/data/records'
@@ -118,10 +119,14 @@ export const attendanceSheet = largeRead(
         for (const { day, terms, excuses, departmentId } of days.kept(userId, organizationId, { from, to })) {
           const { date, ruleId } = day.duty
           // What a day has once stands on its first line: columns are summed up for payroll.
-          const once = { absent: day.detail.find(entry => entry.result === 5)?.duration, overtime: overtimes.get(date) }
+          const once = {
+            absent: day.detail.find(entry => entry.result === dayFaults.absent)?.duration,
+            overtime: overtimes.get(date),
+          }
           overtimes.delete(date)
           asked.add(date)
-          if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
+          if ((result === 2 && day.isNormal !== dayStates.normal) || (result === 3 && day.isNormal !== dayStates.wrong))
+            continue
           for (const [at, detail] of day.details.entries())
             found.push({
               ...who(departmentId),
@@ -166,7 +171,7 @@ export const attendanceSheet = largeRead(
     const outcome =
       (side: 'in' | 'out') =>
       ({ detail }: Line) =>
-        detail && attendanceResults[(detail[side].result ?? 6) - 1]
+        detail && attendanceResults[(detail[side].result ?? punched.missing) - 1]
     const columns: Column<Line>[] = [
       { header: '姓名', value: line => line.name },
       { header: '部门', width: 16, value: line => line.department },
@@ -178,8 +183,14 @@ export const attendanceSheet = largeRead(
       { header: '上班结果', value: outcome('in') },
       { header: '下班打卡', value: time('out') },
       { header: '下班结果', value: outcome('out') },
-      { header: '迟到（分钟）', value: ({ detail }) => (detail?.in.result === 3 ? detail.in.minutes : undefined) },
-      { header: '早退（分钟）', value: ({ detail }) => (detail?.out.result === 4 ? detail.out.minutes : undefined) },
+      {
+        header: '迟到（分钟）',
+        value: ({ detail }) => (detail?.in.result === punched.late ? detail.in.minutes : undefined),
+      },
+      {
+        header: '早退（分钟）',
+        value: ({ detail }) => (detail?.out.result === punched.early ? detail.out.minutes : undefined),
+      },
       { header: '旷工（分钟）', value: ({ absent }) => absent },
       {
         header: '加班（小时）',

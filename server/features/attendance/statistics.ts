@@ -8,6 +8,7 @@ import { countedAsLeave, leave, reclock } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import type { Day, DayDetail } from '~/model/rules/attendance/judgedDay'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { dayFaults, punched, scopes } from '~/model/rules/attendance/results'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { file } from '../../core/requests/replies'
@@ -29,13 +30,19 @@ type Who = Pick<Asked, 'user' | 'here'> & { query: Range }
 /** What an interval lacks, by the codes of a day. */
 const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) => {
   const isKnown = (result: number) => detail.some(entry => entry.result === result)
-  const missing = [first, last].filter(side => side.result === 6).length
-  const outside = isKnown(6) ? [first, last].filter(side => side.scope === 1 && side.result !== undefined).length : 0
+  const missing = [first, last].filter(side => side.result === punched.missing).length
+  const outside = isKnown(dayFaults.other)
+    ? [first, last].filter(side => side.scope === scopes.abnormal && side.result !== undefined).length
+    : 0
   return [
-    { result: 2, time: Number(first.result === 3), duration: first.minutes },
-    { result: 3, time: Number(last.result === 4 && isKnown(3)), duration: last.minutes },
-    { result: 4, time: isKnown(4) ? missing : 0, duration: 0 },
-    { result: 6, time: outside, duration: 0 },
+    { result: dayFaults.late, time: Number(first.result === punched.late), duration: first.minutes },
+    {
+      result: dayFaults.early,
+      time: Number(last.result === punched.early && isKnown(dayFaults.early)),
+      duration: last.minutes,
+    },
+    { result: dayFaults.missing, time: isKnown(dayFaults.missing) ? missing : 0, duration: 0 },
+    { result: dayFaults.other, time: outside, duration: 0 },
   ].filter(({ time }) => time)
 }
 /**
@@ -102,11 +109,11 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
   }
 
   const kinds = [
-    { result: 2, key: 'lateCLock', times: 'late', minutes: 'lateMinutes' },
-    { result: 3, key: 'eralyClock', times: 'early', minutes: 'earlyMinutes' },
-    { result: 4, key: 'lackClock', times: 'lack', minutes: undefined },
-    { result: 5, key: 'absenteeism', times: 'absent', minutes: 'absentMinutes' },
-    { result: 6, key: 'others', times: 'other', minutes: undefined },
+    { result: dayFaults.late, key: 'lateCLock', times: 'late', minutes: 'lateMinutes' },
+    { result: dayFaults.early, key: 'eralyClock', times: 'early', minutes: 'earlyMinutes' },
+    { result: dayFaults.missing, key: 'lackClock', times: 'lack', minutes: undefined },
+    { result: dayFaults.absent, key: 'absenteeism', times: 'absent', minutes: 'absentMinutes' },
+    { result: dayFaults.other, key: 'others', times: 'other', minutes: undefined },
   ] as const
 
   /** Hours of an application inside a range; its own figure when all of it lies there. Leave takes work, the others every hour. */
@@ -193,7 +200,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const person = personOf(userId)
       return [...days.kept(userId, organizationId, rangeOf(asked.query))].flatMap(({ day }) => {
         const { duty, details, isNormal } = day
-        const isAbsent = day.detail.some(({ result }) => result === 5)
+        const isAbsent = day.detail.some(({ result }) => result === dayFaults.absent)
         const ruleCommutingVo = { name: days.ruleThen(duty.ruleId)?.name ?? '' }
         return (isAbsent ? details.slice(0, 1) : details).map(it => {
           const detail = isAbsent ? day.detail : faultsOf(it, day)
@@ -206,7 +213,9 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
             clockInTime: textOf(it.in.time),
             clockOutTime: textOf(it.out.time),
             // With it the page mends the clock-out: also where nobody had to clock in.
-            curClockInTime: textOf(it.in.time ?? (it.in.result === 7 ? momentAt(duty.date, it.span.in) : undefined)),
+            curClockInTime: textOf(
+              it.in.time ?? (it.in.result === punched.notNeeded ? momentAt(duty.date, it.span.in) : undefined),
+            ),
             clockTimeIntervalId: it.span.id,
             ...(isAbsent && details.length > 1 ? { lastTimeIntervalId: details.at(-1)!.span.id } : {}),
             isNormal: detail.length ? 0 : isNormal === 2 ? 2 : 1,

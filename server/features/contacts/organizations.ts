@@ -1,7 +1,7 @@
 import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
 import { organizationBodies } from '~/model/bodies/people'
+import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import type { FeatureContext } from '../../core/featureContext'
-import { passed, pending, rejected } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'

@@ -1,6 +1,6 @@
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import { passed, pending } from '~/model/rules/decisionStates'
 import type { FeatureContext } from '../../core/featureContext'
-import { passed, pending } from '../../core/decisions/status'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { inBatches } from '../../core/jobs/batches'

@@ -1,7 +1,7 @@
 import type { UserId } from '~/model/records/ids'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { passed } from '~/model/rules/decisionStates'
 import { roles } from '~/model/rules/projects'
-import { passed } from '../../core/decisions/status'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/data/records'
 import { pageWith } from '../../demo/paper'

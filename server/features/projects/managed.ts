@@ -1,7 +1,7 @@
 import type { UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
+import { pending, passed } from '~/model/rules/decisionStates'
 import { roles } from '~/model/rules/projects'
-import { pending, passed } from '../../core/decisions/status'
 import type { Chain, Decided } from '../../core/decisions/whoDecides'
 import type { Decision } from '../../core/decisions/chains'
 import type { Asked } from '../../core/requests/http'

@@ -1,7 +1,7 @@
 import type { OrganizationId } from '~/model/records/ids'
+import { passed, pending } from '~/model/rules/decisionStates'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
-import { passed, pending } from '../../core/decisions/status'
 import { type Kind, kind } from '../../core/data/records'
 import { analysisOf, type Performance } from './analysis'
 import type { Log } from './logs'

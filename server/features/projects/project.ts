@@ -1,8 +1,8 @@
 import type { Taken } from '~/model/records/files'
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import { ended, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { roles } from '~/model/rules/projects'
 import { type Decided, isNext } from '../../core/decisions/whoDecides'
-import { passed, pending, rejected } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import type { Office } from '../../core/office'
@@ -81,9 +81,11 @@ export const midnight = (date: string | undefined) => (date ? `${date} 00:00:00`
 export const asMs = <Key extends string>(record: Record<Key, string>, ...keys: Key[]) =>
   Object.fromEntries(keys.map(key => [key, Date.parse(record[key])])) as Record<Key, number>
 /** Withdrawn and ended ones read as rejected. */
-export const resultOf = ({ status }: Pick<Decided, 'status'>) => Math.min(status, 2)
+export const resultOf = ({ status }: Pick<Decided, 'status'>) => Math.min(status, rejected)
 export const wantedResults = (results: number[] = []) =>
-  results.length ? { status: results.flatMap(result => (result === 2 ? [2, 3, 4] : [result])) } : {}
+  results.length
+    ? { status: results.flatMap(result => (result === rejected ? [rejected, withdrawn, ended] : [result])) }
+    : {}
 
 /** What has become of a record since somebody was asked to decide on it; nothing while it waits for them. */
 export const stateFor = (record: Pick<Decided, 'status' | 'turn'>, userId: UserId) =>

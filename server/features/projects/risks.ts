@@ -3,10 +3,10 @@ import { riskBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
+import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { riskTypes } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
 import { type Decided, isNext } from '../../core/decisions/whoDecides'
-import { passed, pending, rejected } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { workplaces } from '../../core/people/peopleAt'
@@ -239,7 +239,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
       isHandle: handling ? 1 : 0,
       isSolve: handling?.isSolve ?? 0,
       description: handling?.description ?? '',
-      auditResult: handling ? resultOf(handling) : 0,
+      auditResult: handling ? resultOf(handling) : pending,
       isAuditUser: !!handling && projects.audited(handling, userId, handlings.trail(handling, userId)).isAuditUser,
       isApplicationUser: assignment.userId === userId,
       auditProcess: handling ? handlings.trail(handling, userId) : { id: trailId, auditProcessDetails: [] },

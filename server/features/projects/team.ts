@@ -1,6 +1,6 @@
 import type { UserId } from '~/model/records/ids'
+import { passed, pending } from '~/model/rules/decisionStates'
 import type { Decided } from '../../core/decisions/whoDecides'
-import { passed, pending } from '../../core/decisions/status'
 import type { Office } from '../../core/office'
 import { type Kind, kind, type Stored } from '../../core/data/records'
 import type { Managed } from './managed'

@@ -1,5 +1,6 @@
 import { dayAfter, minutesOf } from '~/model/rules/dayMinutes'
 import type { Values } from '~/model/rules/formFields'
+import { dayFaults } from '~/model/rules/attendance/results'
 import type { AbnormalDay } from './form'
 import type { Hours } from './hours'
 
@@ -15,16 +16,19 @@ export const absenceOf = (day: AbnormalDay): Hours | undefined => {
   const { result } = day.detail?.[0] ?? {}
   if (isFree(day)) return
   const [from, to] = [day.standardClockInTime, day.standardClockOutTime]
-  return [(result === 3 && timeOf(day.clockOutTime)) || from, (result === 2 && timeOf(day.clockInTime)) || to]
+  return [
+    (result === dayFaults.early && timeOf(day.clockOutTime)) || from,
+    (result === dayFaults.late && timeOf(day.clockInTime)) || to,
+  ]
 }
 
 /** What a re-clock starts from: which punch is meant, and when it was due. A night ends on the next day. */
 export const repairOf = (day: AbnormalDay, side?: number | string): { values: Values; says: string; until: string } => {
   const { result } = day.detail?.[0] ?? {}
-  const isIn =
-    result === 2 || (result !== 3 && (side === undefined || side === '' ? !day.curClockInTime : Number(side) === 1))
+  const [isLate, isEarly] = [result === dayFaults.late, result === dayFaults.early]
+  const isIn = isLate || (!isEarly && (side === undefined || side === '' ? !day.curClockInTime : Number(side) === 1))
   const due = isFree(day) ? undefined : isIn ? day.standardClockInTime : day.standardClockOutTime
-  const why = result === 2 ? `迟到 ${timeOf(day.clockInTime)}` : result === 3 ? `早退 ${timeOf(day.clockOutTime)}` : due
+  const why = isLate ? `迟到 ${timeOf(day.clockInTime)}` : isEarly ? `早退 ${timeOf(day.clockOutTime)}` : due
   const date =
     !isIn && day.standardClockOutTime <= day.standardClockInTime ? dayAfter(day.standardDate) : day.standardDate
   return {

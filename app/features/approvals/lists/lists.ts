@@ -4,6 +4,7 @@ import type { ApplicationRecord } from '~/model/records/applications'
 import { applications, categories } from '~/model/rules/applications'
 import { calculateDateRange } from '~/model/rules/dates'
 import type { Option } from '~/model/rules/formFields'
+import { ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { currentCompany } from '~/app/common/currentCompany'
 import type { PageAsked } from '~/app/common/lists/pagedList'
 import { openPage } from '~/app/frame/pages'
@@ -13,9 +14,9 @@ const whole = '全部'
 /** Each choice of a filter with what it asks the office for; nothing chosen asks for everything. */
 export const statuses: Option[] = [
   { code: 0, name: whole },
-  { code: 1, name: '已通过' },
-  { code: 2, name: '已驳回' },
-  { code: 3, name: '手动撤销' },
+  { code: passed, name: '已通过' },
+  { code: rejected, name: '已驳回' },
+  { code: withdrawn, name: '手动撤销' },
 ]
 export const spans: Option[] = [
   { code: 0, name: whole },
@@ -58,16 +59,17 @@ interface ListOf {
   states?: number[]
 }
 
+const decided = [passed, rejected, withdrawn, ended]
 export const lists = {
   submitted: {
     role: 3,
     ask: applicationApi.myApplication,
-    always: { status: [0, 1, 2, 3, 4] },
-    states: [0, 1, 2, 3, 4],
+    always: { status: [pending, ...decided] },
+    states: [pending, ...decided],
   },
-  waiting: { role: 1, ask: applicationApi.audit, always: { status: [0], result: [0, 3] } },
-  decided: { role: 1, ask: applicationApi.audit, always: { result: [1, 2] }, states: [1, 2, 3, 4] },
-  copied: { role: 2, ask: applicationApi.copy, always: { status: [1] } },
+  waiting: { role: 1, ask: applicationApi.audit, always: { status: [pending], result: [pending, inTurn] } },
+  decided: { role: 1, ask: applicationApi.audit, always: { result: [passed, rejected] }, states: decided },
+  copied: { role: 2, ask: applicationApi.copy, always: { status: [passed] } },
 } satisfies Record<string, ListOf>
 export type ListName = keyof typeof lists
 export const listOf = (name: ListName): ListOf => lists[name]

@@ -6,6 +6,8 @@ import type { Span } from '~/model/rules/attendance/spans'
 import { momentAt, timeText, wholeDay } from '~/model/rules/dayMinutes'
 import type { Place } from '~/model/rules/attendance/nextPunch'
 import { readMoment } from '~/model/rules/dates'
+import { dayStates } from '~/model/rules/attendance/results'
+import { passed } from '~/model/rules/decisionStates'
 import { paramOf } from '../statistics/day'
 
 const sideOf = (time: string | undefined, result: number | undefined): Side => ({
@@ -19,7 +21,7 @@ export const detailOf = (day: AttendanceDay | undefined, spanId: unknown) =>
 /** What a day asks, with the punches that the office knows of. */
 export const dayOf = (duty: Duty, record: AttendanceDay | undefined): Day => ({
   duty,
-  isNormal: 2,
+  isNormal: dayStates.unsettled,
   detail: [],
   details: duty.spans.map(span => {
     const known: Partial<AttendanceDetail> = detailOf(record, span.id) ?? {}
@@ -50,7 +52,7 @@ export const isAway = (applications: Pick<DayApplication, 'applicationType' | 's
   applications.some(
     application =>
       away.includes(application.applicationType) &&
-      application.status === 1 &&
+      application.status === passed &&
       Number(paramOf(application, 'startDate')) <= now &&
       now <= Number(paramOf(application, 'endDate')),
   )

@@ -1,18 +1,18 @@
 import type { ClockRecord } from '~/model/records/attendance'
+import { punched, scopes } from '~/model/rules/attendance/results'
 
 const labels = ['', '打卡正常', '外勤', '上班迟到', '下班早退', '打卡地点异常', '未打卡']
-const [abnormal, fieldWork] = [1, 2]
 
 /** What a punch came to, in the words of the clock. */
 export const resultOf = (
   { result, outScopeResult, inScopeResult }: Pick<ClockRecord, 'result' | 'outScopeResult' | 'inScopeResult'>,
   side: number,
 ) => {
-  const isNormal = Number(result) === 1
+  const isNormal = Number(result) === punched.normal
   const label = labels[result] ?? ''
   const is = (scope: number) => [outScopeResult, inScopeResult].some(found => Number(found) === scope)
-  if (is(abnormal)) return { isGood: false, text: isNormal ? '范围外打卡' : `范围外 · ${label}` }
-  if (is(fieldWork)) return { isGood: isNormal, text: `外勤 · ${label}` }
+  if (is(scopes.abnormal)) return { isGood: false, text: isNormal ? '范围外打卡' : `范围外 · ${label}` }
+  if (is(scopes.fieldWork)) return { isGood: isNormal, text: `外勤 · ${label}` }
   return isNormal
     ? { isGood: true, text: `${side ? '上' : '下'}班打卡成功` }
     : { isGood: false, text: `打卡 · ${label}` }
@@ -24,4 +24,6 @@ export const placeOf = ({
   outScopeResult,
   address,
 }: Pick<ClockRecord, 'result' | 'outScopeResult' | 'address'>) =>
-  ![2, 5].includes(Number(result)) && Number(outScopeResult) === 3 ? '公司范围内打卡' : address
+  ![punched.fieldWork, punched.elsewhere].some(it => it === Number(result)) && Number(outScopeResult) === scopes.inside
+    ? '公司范围内打卡'
+    : address

@@ -5,6 +5,7 @@ import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { kindOf } from '~/model/rules/applications'
 import { countedAsLeave, leave, outing, reclock, trip } from '~/model/rules/applicationTypes'
 import type { Option } from '~/model/rules/formFields'
+import { dayFaults, dayStates } from '~/model/rules/attendance/results'
 import { currentCompany } from '~/app/common/currentCompany'
 import type { Range } from './totals'
 
@@ -42,7 +43,7 @@ export interface Line {
 export const dayText = (date: string) => `${date.slice(5, 7)}月${date.slice(8, 10)}日`
 /** A missing punch is counted, and so is what lasts no time. */
 const faultText = ({ result, time, duration }: DayFault) =>
-  `${faults[result]}${result === 4 || !duration ? `${time}次` : `${duration}分钟`}`
+  `${faults[result]}${result === dayFaults.missing || !duration ? `${time}次` : `${duration}分钟`}`
 const sum = (list: DayFault[], key: 'time' | 'duration') => list.reduce((all, entry) => all + entry[key], 0)
 
 const firstOfEachDay = (rows: CommutingDayRecord[]) =>
@@ -57,14 +58,21 @@ const ownDays = (rows: CommutingDayRecord[], state: number): Line[] => {
     state === 0
       ? single
       : state === 1
-        ? firstOfEachDay(single.filter(({ isNormal }) => isNormal === 1))
-        : single.filter(({ isNormal, detail }) => isNormal !== 1 && detail.some(({ result }) => result === state))
+        ? firstOfEachDay(single.filter(({ isNormal }) => isNormal === dayStates.normal))
+        : single.filter(
+            ({ isNormal, detail }) => isNormal !== dayStates.normal && detail.some(({ result }) => result === state),
+          )
   return shown.map((day, at) => ({
     key: `${day.standardDate} ${at}`,
     title: `${dayText(day.standardDate)} ${day.standardClockInTime}-${day.standardClockOutTime}`,
-    says: day.isNormal === 1 ? '正常' : day.isNormal === 2 ? '结算中' : day.detail.map(faultText).join(','),
+    says:
+      day.isNormal === dayStates.normal
+        ? '正常'
+        : day.isNormal === dayStates.unsettled
+          ? '结算中'
+          : day.detail.map(faultText).join(','),
     day,
-    wrong: day.isNormal === 0,
+    wrong: day.isNormal === dayStates.wrong,
   }))
 }
 
@@ -72,7 +80,7 @@ const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>
   rows
     .filter(
       ({ isNormal, detail }) =>
-        !state || (state === 1 ? isNormal === 1 : detail.some(({ result }) => result === state)),
+        !state || (state === 1 ? isNormal === dayStates.normal : detail.some(({ result }) => result === state)),
     )
     .map(row => {
       const own = row.detail.filter(({ result }) => result === state)
@@ -83,9 +91,9 @@ const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>
       return {
         key: String(row.clockUserId),
         title: row.clockUserName,
-        says: row.isNormal === 0 ? bad : row.isNormal === 2 ? '结算中' : '正常',
+        says: row.isNormal === dayStates.wrong ? bad : row.isNormal === dayStates.unsettled ? '结算中' : '正常',
         row,
-        wrong: row.isNormal === 0,
+        wrong: row.isNormal === dayStates.wrong,
       }
     })
 

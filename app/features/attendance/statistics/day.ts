@@ -5,6 +5,7 @@ import type { AttendanceDay, AttendanceDetail, ClockRecord, DayApplication } fro
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { attendanceResults } from '~/model/rules/attendance/judgedDay'
 import { readMoment } from '~/model/rules/dates'
+import { punched } from '~/model/rules/attendance/results'
 import { refusalOf } from '~/app/common/errorCodes'
 import { currentCompany } from '~/app/common/currentCompany'
 import { reportFault } from '~/app/frame/faults'
@@ -15,12 +16,12 @@ export const punchOf = (detail: AttendanceDetail, direction: Direction) => {
   const [time, result, scope, id] = direction
     ? [detail.clockInTime, detail.clockInResult, detail.outScopeClockInResult, detail.clockInId]
     : [detail.clockOutTime, detail.clockOutResult, detail.outScopeClockOutResult, detail.clockOutId]
-  return { time, result, scope, id, label: attendanceResults[(result || 6) - 1] }
+  return { time, result, scope, id, label: attendanceResults[(result || punched.missing) - 1] }
 }
 /** The office says "missing" only once the window has closed, over midnight too. */
 export const isWrong = (detail: AttendanceDetail, direction: Direction) => {
   const { result } = punchOf(detail, direction)
-  return !!result && result !== 1 && result !== 7
+  return !!result && result !== punched.normal && result !== punched.notNeeded
 }
 
 export const workedOf = (day: AttendanceDay | undefined) => {

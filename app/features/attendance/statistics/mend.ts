@@ -5,6 +5,8 @@ import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
 import { absences, overtime, reclock } from '~/model/rules/applicationTypes'
 import { kindOf } from '~/model/rules/applications'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
+import { dayFaults } from '~/model/rules/attendance/results'
+import { passed, pending } from '~/model/rules/decisionStates'
 import { officeTime } from '~/app/common/officeTime'
 import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'
@@ -30,7 +32,7 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
       applicationApi.myApplication({
         ...whole,
         startDate,
-        status: '0,1',
+        status: [pending, passed],
         jobCategory,
         organizationId: storage.get('OrganizingId'),
       }),
@@ -57,7 +59,12 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
           String(it.clockTimeIntervalId) === String(intervalOf(direction)),
       )
     const { result } = day.detail?.[0] ?? {}
-    side = result === 2 ? 1 : result === 3 ? 0 : (side ?? (day.curClockInTime || waits(1) ? 0 : 1))
+    side =
+      result === dayFaults.late
+        ? 1
+        : result === dayFaults.early
+          ? 0
+          : (side ?? (day.curClockInTime || waits(1) ? 0 : 1))
     if (waits(side)) return toast(reclockWaits)
   }
   await openPage('/subpkg1/pages/applyFor/applyFor', {

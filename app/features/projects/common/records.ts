@@ -1,6 +1,7 @@
 import { pmContractApi } from '~/model/api'
 import type { Envelope, Id, Page, Query } from '~/model/api/service'
 import type { Audited } from '~/model/records/projects'
+import { pending } from '~/model/rules/decisionStates'
 import { actionsOf, type RowFacts } from '~/app/common/decisions/actions'
 import { pickOne } from '~/app/common/form/pick'
 import { toast } from '~/app/frame/dialogs'
@@ -49,7 +50,7 @@ export const isChangeOpen = async (
     pmObjectId: id,
     pmObjectType,
     pmProjectId,
-    auditResult: 0,
+    auditResult: pending,
   })
   if (code || data) toast(code ? msg : text)
   return !!code || data

@@ -7,4 +7,7 @@ export const rejected = 2
 export const withdrawn = 3
 export const ended = 4
 
+/** `result` of a step whose person may act now; else it is as above. */
+export const inTurn = 3
+
 export type Answer = typeof passed | typeof rejected
