@@ -37,7 +37,7 @@ export interface PersonRecord {
 export interface AddressBookNode {
   /** Of a person: the user id. */
   id: Id
-  /** 3 a department, 4 a person; organizations among them count as departments. */
+  /** One of `nodeTypes`. */
   type: number
   name: string
   /** Top-level nodes share one: the organization's root. */

@@ -1,7 +1,8 @@
+import { nodeTypes } from './nodeTypes'
+
 /** What the walks below need of an address-book node. */
 interface Node {
   id: number | string
-  /** 3 a department, 4 a person */
   type: number
   name: string
   children?: Node[] | null
@@ -17,7 +18,7 @@ const search = <T extends Node>(tree: T[] | undefined | null, wanted: (node: T) 
 
 /** The department of this id, at any depth. */
 export const findDataById = <T extends Node>(tree: T[], id: T['id']) =>
-  search(tree, node => node.id === id && node.type === 3)
+  search(tree, node => node.id === id && node.type === nodeTypes.department)
 
 export const getList = <T extends Node>(tree: T[], id: T['id']) => search(tree, node => node.id === id)
 
@@ -27,7 +28,10 @@ export const delList = <T extends Node>(tree: T[] | undefined | null, id: T['id'
 
 /** All persons, flat. */
 export const eliminateSection = <T extends Node>(tree: T[] | undefined | null): T[] =>
-  (tree ?? []).flatMap(node => [...(node.type === 4 ? [node] : []), ...eliminateSection(node.children as T[])])
+  (tree ?? []).flatMap(node => [
+    ...(node.type === nodeTypes.person ? [node] : []),
+    ...eliminateSection(node.children as T[]),
+  ])
 
 /** Chosen for somebody who stands directly under the organization. */
 export const noDepartment = '无'
@@ -35,7 +39,7 @@ export const noDepartment = '无'
 /** The departments alone; `addNone` puts a "none" at the end. */
 export const eliminate = <T extends Node>(tree: T[], addNone = false): T[] => [
   ...tree
-    .filter(node => node.type !== 4)
+    .filter(node => node.type !== nodeTypes.person)
     .map(node => (node.children?.length ? { ...node, children: eliminate(node.children as T[]) } : { ...node })),
-  ...(addNone ? [{ type: 3, id: -1, name: noDepartment } as T] : []),
+  ...(addNone ? [{ type: nodeTypes.department, id: -1, name: noDepartment } as T] : []),
 ]

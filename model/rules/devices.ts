@@ -3,31 +3,46 @@ import type { Field } from './formFields'
 
 // Every kind of device as data: how it is shown, what is measured, what it can be told.
 
+/** `deviceType`; `kinds` describes them. */
+export const heating = 1
+export const fire = 2
+export const pressure = 3
+export const climate = 4
+export const cooler = 5
+export const camera = 6
+export const door = 7
+export const electricity = 8
+export const waterLevel = 9
+export const meter = 10
+export const singlePhase = 11
+export const startStop = 13
+export const power = [electricity, meter, singlePhase]
+
+/** `agreementType`: how the office reaches a device. */
+export const byTopics = 1
+export const byAddress = 2
+
 export interface DeviceKind {
   /** Of its tab; the power ones share theirs. */
   tab: string
   name: string
   icon: string
 }
-/** By `deviceType`; others have no tab. */
+/** Others have no tab. */
 export const kinds: Record<number, DeviceKind> = {
-  1: { tab: '智慧热力', name: '热力', icon: 'SmartHeat' },
-  2: { tab: '智慧消防', name: '消防', icon: 'IntelligentFirefight' },
-  3: { tab: '智慧压力', name: '压力', icon: 'SmartPipeline' },
-  4: { tab: '智慧温控', name: '温控', icon: 'SmartTemperatureControl' },
-  5: { tab: '智慧空调', name: '空调', icon: 'SmartAirCondition' },
-  6: { tab: '智慧监控', name: '监控', icon: 'IntelligentMonitor' },
-  7: { tab: '智慧门禁', name: '门禁', icon: 'SmartAccessControl' },
-  8: { tab: '智慧电力', name: '电力', icon: 'SmartPower' },
-  9: { tab: '智慧水位', name: '水位', icon: 'WaterLevel' },
-  10: { tab: '智慧电力', name: '仪表电力', icon: 'SmartPower' },
-  11: { tab: '智慧电力', name: '单相电力', icon: 'SmartPower' },
-  13: { tab: '设备启停', name: '启停', icon: 'SmartStop' },
+  [heating]: { tab: '智慧热力', name: '热力', icon: 'SmartHeat' },
+  [fire]: { tab: '智慧消防', name: '消防', icon: 'IntelligentFirefight' },
+  [pressure]: { tab: '智慧压力', name: '压力', icon: 'SmartPipeline' },
+  [climate]: { tab: '智慧温控', name: '温控', icon: 'SmartTemperatureControl' },
+  [cooler]: { tab: '智慧空调', name: '空调', icon: 'SmartAirCondition' },
+  [camera]: { tab: '智慧监控', name: '监控', icon: 'IntelligentMonitor' },
+  [door]: { tab: '智慧门禁', name: '门禁', icon: 'SmartAccessControl' },
+  [electricity]: { tab: '智慧电力', name: '电力', icon: 'SmartPower' },
+  [waterLevel]: { tab: '智慧水位', name: '水位', icon: 'WaterLevel' },
+  [meter]: { tab: '智慧电力', name: '仪表电力', icon: 'SmartPower' },
+  [singlePhase]: { tab: '智慧电力', name: '单相电力', icon: 'SmartPower' },
+  [startStop]: { tab: '设备启停', name: '启停', icon: 'SmartStop' },
 }
-export const fire = 2
-export const camera = 6
-export const door = 7
-export const power = [8, 10, 11]
 
 const states = { status: { 1: '在线', other: '离线' }, warningStatus: { 1: '正常', other: '告警' } }
 /** How a device stands, in words; who is away raises no alarm. */
@@ -65,27 +80,27 @@ interface View {
   history?: string[]
 }
 const views: Record<number, View> = {
-  1: { table: both, popup: [], card: [number] },
-  2: { table: both, popup: [], history: [number] },
-  3: { table: ['pressureValue MPA 压力值'], history: ['pressureValue MPa 压力值'] },
-  4: {
+  [heating]: { table: both, popup: [], card: [number] },
+  [fire]: { table: both, popup: [], history: [number] },
+  [pressure]: { table: ['pressureValue MPA 压力值'], history: ['pressureValue MPa 压力值'] },
+  [climate]: {
     table: ['temperature °C 温度/出', 'humidity %RH 湿度/进'],
     popup: [number, 'temperature °C 温度', 'humidity %RH 湿度'],
     history: [number, 'temperature °C 温度/一路温度', 'twoWayTemp °C 二路温度', 'humidity %RH 湿度'],
   },
-  5: {
+  [cooler]: {
     table: water,
     popup: ['getCondTemp °C 获取温度', 'setPoint °C 设置温度', 'condStatus 开关', 'condMode 模式'],
     card: [...water, 'coolCondTemp °C 设置温度'],
     history: water,
   },
-  6: { table: both, popup: [] },
-  7: { table: ['status 状态'], card: ['accessStatus 开关'], history: [number] },
-  8: { ...electric, history: phases('?PhaseElectricCurrent A ?相电流') },
-  9: { table: ['waterLevelValue CM 水位值'], popup: [number, 'waterLevelValue CM 水位值'] },
-  10: electric,
-  11: electric,
-  13: { table: ['status 状态'], popup: [] },
+  [camera]: { table: both, popup: [] },
+  [door]: { table: ['status 状态'], card: ['accessStatus 开关'], history: [number] },
+  [electricity]: { ...electric, history: phases('?PhaseElectricCurrent A ?相电流') },
+  [waterLevel]: { table: ['waterLevelValue CM 水位值'], popup: [number, 'waterLevelValue CM 水位值'] },
+  [meter]: electric,
+  [singlePhase]: electric,
+  [startStop]: { table: ['status 状态'], popup: [] },
 }
 export interface Column {
   key: string
@@ -125,7 +140,7 @@ const phaseOf = (phase: string) =>
   })
 /** Alarm codes 1, 2, … of a kind: "key of the limits, key of the reading", or one for both. */
 const points: Record<number, string[]> = {
-  1: [
+  [heating]: [
     'osTemperature',
     'noceTemperature',
     'osPressure',
@@ -145,10 +160,10 @@ const points: Record<number, string[]> = {
     'instantHeat',
     'accrueHeat',
   ],
-  3: ['pressure pressureValue'],
-  4: ['humidity', 'temperature'],
-  5: ['inWaterTemp', 'outWaterTemp'],
-  8: [
+  [pressure]: ['pressure pressureValue'],
+  [climate]: ['humidity', 'temperature'],
+  [cooler]: ['inWaterTemp', 'outWaterTemp'],
+  [electricity]: [
     'mte meritoriousTotalElectricity',
     'ate activeTotalElectricity',
     'mp meritoriousPower',
@@ -159,16 +174,32 @@ const points: Record<number, string[]> = {
     '',
     'gridFrequency',
   ],
-  9: ['waterLevel waterLevelValue'],
-  10: ['current currentValue', 'meterPower'],
-  11: ['singlePhaseCurrent currentValue', 'APhaseVoltage'],
+  [waterLevel]: ['waterLevel waterLevelValue'],
+  [meter]: ['current currentValue', 'meterPower'],
+  [singlePhase]: ['singlePhaseCurrent currentValue', 'APhaseVoltage'],
 }
 const twoPipes = ['temperature', 'twoWayTemp']
 export const measuredOf = (deviceType: number, isPipeTemp = 0): (Measured | undefined)[] =>
-  (deviceType === 4 && isPipeTemp === 1 ? twoPipes : (points[deviceType] ?? [])).map(text => {
+  (deviceType === climate && isPipeTemp === 1 ? twoPipes : (points[deviceType] ?? [])).map(text => {
     const [limit, reading = limit] = text.split(' ')
     return limit ? { limit, reading } : undefined
   })
+
+/** `type` of a command. */
+export const orders = {
+  coolerOn: 2,
+  coolerOff: 3,
+  heat: 4,
+  cool: 5,
+  openDoor: 6,
+  closeDoor: 7,
+  setTemperature: 8,
+  start: 9,
+  stop: 10,
+  readTemperature: 11,
+} as const
+/** `condMode` of a cooler that has said so. */
+export const modes = { cool: 1, heat: 2 } as const
 
 /** A command is the state that is wished for, in the words in which the device reports it. */
 interface Command {
@@ -178,21 +209,21 @@ interface Command {
   wish: Record<string, unknown>
 }
 export const commands: Record<number, Command> = {
-  2: { deviceType: 5, while: { condStatus: 0 }, wish: { condStatus: 1 } },
-  3: { deviceType: 5, while: { condStatus: 1 }, wish: { condStatus: 0 } },
-  4: { deviceType: 5, while: { condStatus: 0 }, wish: { condMode: 2 } },
-  5: { deviceType: 5, while: { condStatus: 0 }, wish: { condMode: 1 } },
-  6: { deviceType: 7, while: { accessStatus: 0 }, wish: { accessStatus: 1 } },
-  7: { deviceType: 7, while: { accessStatus: 1 }, wish: { accessStatus: 0 } },
-  8: { deviceType: 5, wish: {} },
-  9: { deviceType: 13, while: { firingStatus: 0 }, wish: { firingStatus: 1 } },
-  10: { deviceType: 13, while: { firingStatus: 1 }, wish: { firingStatus: 0 } },
-  11: { deviceType: 5, wish: { read: 'getCondTemp' } },
+  [orders.coolerOn]: { deviceType: cooler, while: { condStatus: 0 }, wish: { condStatus: 1 } },
+  [orders.coolerOff]: { deviceType: cooler, while: { condStatus: 1 }, wish: { condStatus: 0 } },
+  [orders.heat]: { deviceType: cooler, while: { condStatus: 0 }, wish: { condMode: modes.heat } },
+  [orders.cool]: { deviceType: cooler, while: { condStatus: 0 }, wish: { condMode: modes.cool } },
+  [orders.openDoor]: { deviceType: door, while: { accessStatus: 0 }, wish: { accessStatus: 1 } },
+  [orders.closeDoor]: { deviceType: door, while: { accessStatus: 1 }, wish: { accessStatus: 0 } },
+  [orders.setTemperature]: { deviceType: cooler, wish: {} },
+  [orders.start]: { deviceType: startStop, while: { firingStatus: 0 }, wish: { firingStatus: 1 } },
+  [orders.stop]: { deviceType: startStop, while: { firingStatus: 1 }, wish: { firingStatus: 0 } },
+  [orders.readTemperature]: { deviceType: cooler, wish: { read: 'getCondTemp' } },
 }
-/** °C, by `condMode`: 1 cool, 2 heat */
+/** °C, by `condMode`. */
 export const setPoints: Record<number, { key: string; from: number; to: number }> = {
-  1: { key: 'coolCondTemp', from: 10, to: 25 },
-  2: { key: 'hotCondTemp', from: 25, to: 50 },
+  [modes.cool]: { key: 'coolCondTemp', from: 10, to: 25 },
+  [modes.heat]: { key: 'hotCondTemp', from: 25, to: 50 },
 }
 /** The next whole degree; nothing leads further out of the range, but from outside each step back counts. */
 export const stepped = ({ from, to }: { from: number; to: number }, now: number, by: 1 | -1) => {
@@ -206,7 +237,7 @@ export const isTopic = (topic: string) => !/^\$|[+#\p{C}]/u.test(topic) && topic
 // Alarms in words.
 
 const names = {
-  1: [
+  [heating]: [
     '一供温度',
     '一回温度',
     '一供压力',
@@ -226,8 +257,8 @@ const names = {
     '瞬时热量',
     '累积热量',
   ],
-  5: ['进水温度', '出水温度'],
-  8: [
+  [cooler]: ['进水温度', '出水温度'],
+  [electricity]: [
     '有功总电能',
     '无功总电能',
     '有功功率',
@@ -240,7 +271,12 @@ const names = {
   ],
 } as Record<number, string[]>
 const pipes: Record<number, string[]> = { 0: ['湿度', '温度'], 1: ['一路温度', '二路温度'] }
-const single: Record<number, string> = { 3: '压力值', 9: '水位值', 10: '仪表电力', 11: '单相电力' }
+const single: Record<number, string> = {
+  [pressure]: '压力值',
+  [waterLevel]: '水位值',
+  [meter]: '仪表电力',
+  [singlePhase]: '单相电力',
+}
 
 export interface AlarmContent {
   type?: number | string
@@ -291,7 +327,7 @@ export const alarmText = ({
   if (Number(type) !== 2) return `${prefix}-`
   if (kind === fire) return `${prefix}${address}-${command}`
   if (kind === camera) return `${prefix}${tempAlarmName}-${tempLevel}`
-  return prefix + said((kind === 4 ? pipes[Number(isPipeTemp)] : names[kind])?.[Number(code) - 1])
+  return prefix + said((kind === climate ? pipes[Number(isPipeTemp)] : names[kind])?.[Number(code) - 1])
 }
 
 /** The label of a limit, by its key. */
@@ -364,13 +400,13 @@ const grid = [
   ),
 ]
 /** Kinds of which one measure at a time is drawn. */
-export const chosenSeries: Record<number, { name: string; key: string }[]> = { 1: heat, 8: grid }
+export const chosenSeries: Record<number, { name: string; key: string }[]> = { [heating]: heat, [electricity]: grid }
 const drawn: Record<number, string> = {
-  3: '压力值=pressure',
-  5: '进水温度=inWaterTemp 出水温度=outWaterTemp',
-  9: '水位值=waterLevel',
-  10: '电力=meterPower',
-  11: 'A相电压=APhaseVoltage',
+  [pressure]: '压力值=pressure',
+  [cooler]: '进水温度=inWaterTemp 出水温度=outWaterTemp',
+  [waterLevel]: '水位值=waterLevel',
+  [meter]: '电力=meterPower',
+  [singlePhase]: 'A相电压=APhaseVoltage',
 }
 export const seriesOf = (
   deviceType: number,
@@ -378,7 +414,7 @@ export const seriesOf = (
 ) => {
   const all = chosenSeries[deviceType]
   if (all) return [all.find(({ key }) => key === chosen) ?? all[0]]
-  if (deviceType === 4)
+  if (deviceType === climate)
     return series(isPipeTemp === 1 ? '一路温度=temperature 二路温度=twoWayTemp' : '温度=temperature 湿度=humidity')
   return drawn[deviceType] ? series(drawn[deviceType]) : []
 }
@@ -406,8 +442,8 @@ const yes = (key: string, label: string): Field => ({
 })
 
 const protocols = [
-  { code: 1, name: 'mqtt' },
-  { code: 2, name: 'haikang' },
+  { code: byTopics, name: 'mqtt' },
+  { code: byAddress, name: 'haikang' },
 ]
 const mqttFields: Field[] = [
   text('clientId', '客户端Id'),
@@ -424,7 +460,7 @@ const mqttFields: Field[] = [
       { code: 2, name: 'B变压器' },
     ],
     need: '请选择',
-    when: ({ deviceType }) => Number(deviceType) === 10,
+    when: ({ deviceType }) => Number(deviceType) === meter,
   },
 ]
 /** The office keeps the login of a camera to itself: left empty, it stays. */
@@ -460,7 +496,7 @@ export const deviceFields = (agreementType: number, types: DeviceType[], { isKno
     need: '请选择协议类型！',
     clears: ['password'],
   },
-  agreementType === 2
+  agreementType === byAddress
     ? { key: 'deviceType', label: '设备类型', kind: 'computed', says: () => '摄像头' }
     : {
         key: 'deviceType',
@@ -471,7 +507,7 @@ export const deviceFields = (agreementType: number, types: DeviceType[], { isKno
       },
   text('name', '设备名称'),
   text('number', '设备编号'),
-  ...(agreementType === 2 ? [...loginOf(isKnown), ...cameraFields] : mqttFields),
+  ...(agreementType === byAddress ? [...loginOf(isKnown), ...cameraFields] : mqttFields),
   ...lastFields,
 ]
 export const areaFields: Field[] = [

@@ -1,4 +1,5 @@
 import type { Id } from '~/model/api/service'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 
 /** People reach a page as nodes of the address book, as members and as creators of something. */
 export interface Person {
@@ -23,7 +24,7 @@ export const personOf = (it: Person) => ({
   id: it.memberId ?? it.userId ?? it.id,
   name: it.name ?? it.memberName ?? it.userName ?? it.creatorName ?? '',
   avatar: it.avatar ?? it.memberAvatar ?? it.userAvatar ?? it.creatorAvatar ?? '',
-  isDepartment: it.type === 3,
+  isDepartment: it.type === nodeTypes.department,
 })
 
 /** For where there is little more room than for names: of two who share one it says where they work. */

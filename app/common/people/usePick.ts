@@ -1,5 +1,6 @@
 import { onMounted, shallowRef } from 'vue'
 import type { Id } from '~/model/api/service'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 import { toast } from '~/app/frame/dialogs'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { openPage, topPage, usePage } from '~/app/frame/pages'
@@ -46,7 +47,7 @@ export const usePick = (name: PickName) => {
   onPageShow(() => {
     const found = picking.take(name)
     if (!found) return
-    if (line.refusesDepartments && found.some(({ type }) => type === 3)) {
+    if (line.refusesDepartments && found.some(({ type }) => type === nodeTypes.department)) {
       toast('重新选择，请勿选择部门！')
       setTimeout(() => topPage() === page && open(), 1500)
       return

@@ -1,6 +1,7 @@
 import type { Id } from '~/model/api/service'
 import type { RuleMember } from '~/model/records/attendance'
 import { flatMembers } from '~/model/rules/attendance/ruleMembers'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 
 /** People and departments as the address book gives them; `ruleId` on those that the rule has already. */
 export interface Node {
@@ -29,9 +30,9 @@ export const membersOf = (nodes: Node[] = []): RuleMember[] =>
 /** Who is bound by name: people below a chosen department go with it. */
 export const namedIn = (nodes: Node[] = []): RuleMember[] => {
   const departments = (list: Node[] = []): Node[] =>
-    list.flatMap(({ children, ...node }) => (node.type === 4 ? [] : [node, ...departments(children)]))
-  return membersOf([...nodes.filter(({ type }) => type === 4), ...departments(nodes)])
+    list.flatMap(({ children, ...node }) => (node.type === nodeTypes.person ? [] : [node, ...departments(children)]))
+  return membersOf([...nodes.filter(({ type }) => type === nodeTypes.person), ...departments(nodes)])
 }
 
 export const peopleOf = (nodes: Node[] = []): Node[] =>
-  nodes.flatMap(node => [...(node.type === 4 ? [node] : []), ...peopleOf(node.children)])
+  nodes.flatMap(node => [...(node.type === nodeTypes.person ? [node] : []), ...peopleOf(node.children)])

@@ -1,6 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import type { Envelope, Page } from '~/model/api/service'
 import type { CloudDisk, CloudDiskFile } from '~/model/records/disk'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { Cache } from '~/app/common/openedFiles'
 import type { Action } from './actions'
 
@@ -42,7 +43,7 @@ export const browsers = {
   mine: {
     ask: cloudDiskApi.getSpaceFileListMeOwner,
     folders: `${path}index`,
-    type: 4,
+    type: nodeTypes.person,
     sheet: ['转发', '重命名', '移除'],
   },
   party: {

@@ -1,7 +1,22 @@
 import { computed, onUnmounted, shallowReactive } from 'vue'
 import { deviceApi } from '~/model/api'
 import type { Device, DeviceDetail, DeviceRow } from '~/model/records/equipment'
-import { camera, commands, door, fire, placeOf, readContent, setPoints, stepped } from '~/model/rules/devices'
+import {
+  byAddress,
+  byTopics,
+  camera,
+  commands,
+  cooler,
+  door,
+  fire,
+  modes,
+  orders,
+  placeOf,
+  readContent,
+  setPoints,
+  startStop,
+  stepped,
+} from '~/model/rules/devices'
 import { officeTime } from '~/app/common/officeTime'
 import { pressAs } from '~/app/common/request'
 import { isLoggedIn } from '~/app/common/session'
@@ -13,8 +28,6 @@ import { storage } from '~/app/frame/storage'
 
 // Devices as they stand now: one clock asks for whatever somebody looks at, and switches show what is true.
 
-export const startStop = 13
-export const cooler = 5
 /** Of these the row itself may lag behind its content. */
 const told = [fire, door, startStop]
 
@@ -64,7 +77,7 @@ const ask = async (types: number[]): Promise<Record<string, DeviceRow[]> | undef
     const { code, data } = await deviceApi.getdevicelist({ deviceTypes: types })
     return code ? undefined : data
   }
-  const { code, data } = await deviceApi.getjklist({ pageSize: -1, agreementType: 2, deviceTypeValues: camera })
+  const { code, data } = await deviceApi.getjklist({ pageSize: -1, agreementType: byAddress, deviceTypeValues: camera })
   return code ? undefined : { [camera]: data.records.map(rowOfCamera) }
 }
 
@@ -156,7 +169,9 @@ const detailOf = async ({
   deviceId,
   deviceType,
 }: Pick<DeviceRow, 'deviceId' | 'deviceType'>): Promise<DeviceDetail | undefined> => {
-  const reply = await deviceApi.getdevicesdetail({ deviceTypes: deviceType, agreementType: 1 }).catch(reportFault)
+  const reply = await deviceApi
+    .getdevicesdetail({ deviceTypes: deviceType, agreementType: byTopics })
+    .catch(reportFault)
   return reply?.code ? undefined : reply?.data.find(({ basicDataJSON }) => basicDataJSON.deviceId === deviceId)
 }
 
@@ -215,9 +230,9 @@ const tell = (device: DeviceRow, type: number, wish: Record<string, unknown>, mo
 
 export const unknown = '设备尚未上报当前状态，无法操作'
 const switches: Record<number, { state: string; on: number; off: number }> = {
-  [cooler]: { state: 'condStatus', on: 2, off: 3 },
-  [door]: { state: 'accessStatus', on: 6, off: 7 },
-  [startStop]: { state: 'firingStatus', on: 9, off: 10 },
+  [cooler]: { state: 'condStatus', on: orders.coolerOn, off: orders.coolerOff },
+  [door]: { state: 'accessStatus', on: orders.openDoor, off: orders.closeDoor },
+  [startStop]: { state: 'firingStatus', on: orders.start, off: orders.stop },
 }
 export const isOn = (device: DeviceRow) => Number(stateNow(device)[switches[device.deviceType]?.state]) === 1
 /** It may not have said yet how it stands. */
@@ -231,11 +246,11 @@ export const flip = (device: DeviceRow) => {
   if (!isWaiting(device) && isKnown(device)) tell(device, type, commands[type].wish)
 }
 
-/** 1 cool, 2 heat, 0 as long as it hasn't said so */
+/** One of `modes`; 0 as long as it hasn't said so. */
 export const modeOf = (device: DeviceRow) => Number(stateNow(device).condMode ?? 0)
 export const setMode = (device: DeviceRow, condMode: number) => {
   if (isOn(device)) return toast('空调开启后暂不支持更改模式！', 2000)
-  const type = condMode === 1 ? 5 : 4
+  const type = condMode === modes.cool ? orders.cool : orders.heat
   tell(device, type, commands[type].wish)
 }
 
@@ -247,6 +262,7 @@ export const step = (device: DeviceRow, by: 1 | -1) => {
   const now = Number(setPointOf(device) ?? NaN)
   if (!range || Number.isNaN(now)) return toast(unknown)
   const figure = stepped(range, now, by)
-  if (figure !== undefined) tell(device, 8, { [range.key]: figure }, { figure, condMode })
+  if (figure !== undefined) tell(device, orders.setTemperature, { [range.key]: figure }, { figure, condMode })
 }
-export const readTemperature = (device: DeviceRow) => tell(device, 11, {}, { right: 8 })
+export const readTemperature = (device: DeviceRow) =>
+  tell(device, orders.readTemperature, {}, { right: orders.setTemperature })

@@ -4,6 +4,7 @@ import { readShown } from '~/model/rules/dates'
 import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
 import { inTurn, passed, pending, rejected } from '~/model/rules/decisionStates'
 import { signedDocument } from '~/model/rules/applicationTypes'
+import { noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
 import type { Address, Addresses, QueryOf } from '~/app/frame/pages'
 import { entrance, projectIcon } from './categories'
 import { projectKinds, projectRows } from './projects'
@@ -68,46 +69,46 @@ const form = (it: Params): Row[] => [
 
 /** Rows of general notices by their `approvalType`. */
 const subjects: Record<number, (it: Params) => Row[]> = {
-  39: it => [
+  [noticeTypes.departmentHead]: it => [
     ['部门', given(it.departmentName)],
     ['注意', `若同意成为此部门负责人，则将负责管理本部门员工！${it.headed ? `同时不再负责${plain(it.headed)}。` : ''}`],
   ],
-  40: it => [
+  [noticeTypes.report]: it => [
     ['提交时间', noticeTime(it.createTime)],
     // Older notices name the moment.
     ['汇报时间', typeof it.reportTime === 'number' ? noticeTime(it.reportTime) : given(it.reportTime)],
   ],
-  61: form,
-  71: form,
-  72: it => [
+  [noticeTypes.form]: form,
+  [noticeTypes.courseForm]: form,
+  [noticeTypes.training]: it => [
     ['类型', plain(['', '党建', '纪检', '工会'][it.partyBuildingType as number])],
     ['时间', plain(it.createTime)],
   ],
-  91: it => [
+  [noticeTypes.patrol]: it => [
     ['任务名称', plain(it.taskName)],
     it.isStart ? ['开始时间', plain(it.startTime)] : ['结束时间', plain(it.endTime)],
   ],
-  92: it => [
+  [noticeTypes.patrolReport]: it => [
     ['任务名称', plain(it.taskName)],
     ['汇报人', plain(it.creatorName)],
     ['汇报时间', plain(it.createTime)],
   ],
-  113: () => [
+  [noticeTypes.calendar]: () => [
     ['影响', '录入前仅法定节假日当天免打卡，调休放假日和补班日按平时考勤'],
     ['处理方法', '打开打卡规则，在“节假日与特殊日期”中添加放假和上班的日期；也可请运维人员为全公司录入'],
   ],
 }
 
 /** The others by their `applicationNoticeType`. */
-const requests = [
-  decision,
-  decision,
-  (it: Params): Row[] => [
+const requests: Record<number, (it: Params) => Row[]> = {
+  [requestTypes.realName]: decision,
+  [requestTypes.company]: decision,
+  [requestTypes.department]: it => [
     ['原部门', given(it.originalName)],
     ['现部门', given(it.nowName)],
     ['注意', '若同意加入当前部门，将会从原部门退出，这可能会导致部分业务受到影响！'],
   ],
-]
+}
 
 const devices: Record<number, [name: string, value: number | number[]]> = {
   1: ['智慧热力', 1],
@@ -125,30 +126,33 @@ const devices: Record<number, [name: string, value: number | number[]]> = {
 
 /** Notices of other modules know their page themselves. */
 const modules: Record<number, (it: Params) => Target> = {
-  61: it => to('/subpkg1/pages/Partybuilding/partyCommittee/index', { type: it.partyBuildingType }),
-  71: it => to('/subpkg1/pages/Partybuilding/courseStudy/index', { Index: 2, type: it.partyBuildingType }),
-  72: it => to('/subpkg1/pages/Partybuilding/courseStudy/index', { type: it.partyBuildingType }),
-  91: () => to('/subpkg1/pages/inspection/ordinary/index'),
-  92: () => to('/subpkg1/pages/inspection/ordinary/index', { copyIndex: 3 }),
-  100: it => {
+  [noticeTypes.form]: it => to('/subpkg1/pages/Partybuilding/partyCommittee/index', { type: it.partyBuildingType }),
+  [noticeTypes.courseForm]: it =>
+    to('/subpkg1/pages/Partybuilding/courseStudy/index', { Index: 2, type: it.partyBuildingType }),
+  [noticeTypes.training]: it => to('/subpkg1/pages/Partybuilding/courseStudy/index', { type: it.partyBuildingType }),
+  [noticeTypes.patrol]: () => to('/subpkg1/pages/inspection/ordinary/index'),
+  [noticeTypes.patrolReport]: () => to('/subpkg1/pages/inspection/ordinary/index', { copyIndex: 3 }),
+  [noticeTypes.alarm]: it => {
     const [name, value] = devices[it.deviceType as number] ?? ['', '']
     return to('/pages/EquipmentIntegration/index', { data: { name, img: '', value, code: '' } })
   },
-  110: it => to(`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`),
-  111: () => to('/subpkgApprove/pages/writeOff/index'),
-  112: () => to('/subpkg1/pages/microdisk/index', { tab: 2 }),
-  113: () => to('/subpkg2/pages/clock/ruleList'),
+  [noticeTypes.customers]: it =>
+    to(`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`),
+  [noticeTypes.goods]: () => to('/subpkgApprove/pages/writeOff/index'),
+  [noticeTypes.space]: () => to('/subpkg1/pages/microdisk/index', { tab: 2 }),
+  [noticeTypes.calendar]: () => to('/subpkg2/pages/clock/ruleList'),
 }
 const reminders: Record<number, (it: Params) => Target> = {
-  31: () => to('/subpkg1/pages/clockIn/clockIn'),
-  38: ({ reportTemplateId: id, title, period }) =>
+  [noticeTypes.clock]: () => to('/subpkg1/pages/clockIn/clockIn'),
+  [noticeTypes.reportDue]: ({ reportTemplateId: id, title, period }) =>
     id
       ? to('/subpkgApprove/pages/report/reportWrite', { id, title, period })
       : to('/subpkgApprove/pages/report/report'),
 }
-const speaking = [64, 73, 81]
+/** Those of other offices, too. */
+const speaking: number[] = [noticeTypes.news, 73, 81]
 
-const isJoined = (it: Params) => it.applicationNoticeType === 1 && it.status === passed
+const isJoined = (it: Params) => it.applicationNoticeType === requestTypes.company && it.status === passed
 const joined = (it: Params): Card =>
   it.ifJoinOrganization === 0 || it.ifJoinOrganization === 1 ? { action: 'switch' } : {}
 
@@ -158,16 +162,23 @@ const general = (notice: NoticeRecord, it: Params): Card => {
   const bubble = { picture: entrance('xxtongzhi'), opens: notice.ifInvite === 1 ? undefined : reminders[kind]?.(it) }
   const speaks = notice.ifInvite === 1 || kind in reminders
   if (kind in modules)
-    return { rows, details: '查看详情', opens: modules[kind](it), bubble: speaks && kind !== 100 ? bubble : undefined }
+    return {
+      rows,
+      details: '查看详情',
+      opens: modules[kind](it),
+      bubble: speaks && kind !== noticeTypes.alarm ? bubble : undefined,
+    }
   if (speaks) return { bubble }
   if (notice.ifInvite) return speaking.includes(kind) ? { bubble } : {}
   if (isJoined(it)) return { rows, ...joined(it) }
-  if (it.applicationNoticeType === 2) return { rows, action: 'answer' }
+  if (it.applicationNoticeType === requestTypes.department) return { rows, action: 'answer' }
   return {
     rows,
     details: it.isOffer
       ? '申请加入'
-      : kind === 40 || it.applicationNoticeType === 0 || it.applicationNoticeType === 1
+      : kind === noticeTypes.report ||
+          it.applicationNoticeType === requestTypes.realName ||
+          it.applicationNoticeType === requestTypes.company
         ? '查看详情'
         : undefined,
   }
@@ -240,7 +251,9 @@ const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
       return {
         rows,
         details:
-          it.applicationNoticeType === 1 && (it.status === pending || it.status === rejected) ? '查看详情' : undefined,
+          it.applicationNoticeType === requestTypes.company && (it.status === pending || it.status === rejected)
+            ? '查看详情'
+            : undefined,
       }
     }),
   MEETINGROOM: booking,
@@ -261,9 +274,9 @@ const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
   APPLICATION: (_, it) => ({
     rows: decision(it),
     details:
-      it.applicationNoticeType === 0 && it.status === rejected && !it.audits
+      it.applicationNoticeType === requestTypes.realName && it.status === rejected && !it.audits
         ? '前往实名'
-        : it.applicationNoticeType === 0 || it.applicationNoticeType === 1
+        : it.applicationNoticeType === requestTypes.realName || it.applicationNoticeType === requestTypes.company
           ? '查看详情'
           : undefined,
   }),

@@ -2,6 +2,7 @@ import { pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice } from '~/model/rules/applications'
 import { pending } from '~/model/rules/decisionStates'
+import { noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
 import { codes } from '~/app/features/projects'
 import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'
@@ -49,11 +50,11 @@ const joinRequests = () => to('/subpkgRoomClient/pages/managerOrganize/OrganizeL
 
 const applications: Way[] = [
   // Whoever decides finds the list of all, also when this one is decided.
-  [{ audits: true, applicationNoticeType: 0 }, realNames],
-  [{ audits: true, applicationNoticeType: 1 }, joinRequests],
-  [{ applicationNoticeType: 0, status: pending }, realNames],
-  [{ applicationNoticeType: 0 }, () => to('/subpkg/pages/uploadCard/uploadCard')],
-  [{ applicationNoticeType: 1, status: pending }, joinRequests],
+  [{ audits: true, applicationNoticeType: requestTypes.realName }, realNames],
+  [{ audits: true, applicationNoticeType: requestTypes.company }, joinRequests],
+  [{ applicationNoticeType: requestTypes.realName, status: pending }, realNames],
+  [{ applicationNoticeType: requestTypes.realName }, () => to('/subpkg/pages/uploadCard/uploadCard')],
+  [{ applicationNoticeType: requestTypes.company, status: pending }, joinRequests],
 ]
 
 const ways: Record<string, Way[]> = {
@@ -76,10 +77,10 @@ const ways: Record<string, Way[]> = {
   MEETINGROOM: [[{ isCancelled: true }], room],
   ITINERARY: [[{ isCancelled: true }], room],
   NOTICE: [
-    [{ approvalType: 31 }],
-    [{ approvalType: 38 }],
+    [{ approvalType: noticeTypes.clock }],
+    [{ approvalType: noticeTypes.reportDue }],
     [
-      { approvalType: 40 },
+      { approvalType: noticeTypes.report },
       (_, { reportId, organizationId, projectId, reportTemplateId }) =>
         to('/subpkgApprove/pages/report/reportDetail', {
           reportId,
@@ -201,8 +202,8 @@ const ways: Record<string, Way[]> = {
     ],
   ],
   SYSTEMNOTICE: [
-    [{ applicationNoticeType: 1, ifJoinApply: 1 }, joinRequests],
-    [{ applicationNoticeType: 1, ifJoinApply: 0 }, () => to('/pages/my/my')],
+    [{ applicationNoticeType: requestTypes.company, ifJoinApply: 1 }, joinRequests],
+    [{ applicationNoticeType: requestTypes.company, ifJoinApply: 0 }, () => to('/pages/my/my')],
   ],
 }
 

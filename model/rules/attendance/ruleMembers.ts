@@ -1,6 +1,7 @@
 import type { Id } from '~/model/api/service'
 import type { ClockRule, RuleMember } from '~/model/records/attendance'
 import { outOfOffice } from './clockTypes'
+import { nodeTypes } from '../nodeTypes'
 
 /** Who has which rule. */
 
@@ -21,9 +22,9 @@ const setsOf = (members: RuleMember[]) => {
     new Set(all.filter(isMeant).map(({ objectId }) => String(objectId)))
   const isHeir = (member: RuleMember) => !!(member as Heir).isHeir
   const found = {
-    people: ids(it => it.objectType === 4 && !isHeir(it)),
+    people: ids(it => it.objectType === nodeTypes.person && !isHeir(it)),
     heirs: ids(isHeir),
-    departments: ids(it => it.objectType !== 4),
+    departments: ids(it => it.objectType !== nodeTypes.person),
   }
   sets.set(members, found)
   return found

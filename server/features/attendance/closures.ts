@@ -4,6 +4,7 @@ import { judge } from '~/model/rules/attendance/judgedDay'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/results'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
 import type { KeptRule, Rules } from './rules'
@@ -52,7 +53,7 @@ export const tellClosures = (
           if (rules.of(organizationId).some(rule => rule.clockType !== outOfOffice && wasMissed(rule, closure)))
             notices.send(staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), {
               typeCode: 'NOTICE',
-              approvalType: 31,
+              approvalType: noticeTypes.clock,
               operateType: 6,
               name: `办公系统在${from}至${to}停机，期间未能打卡的按无需打卡处理`,
               organizationId,

@@ -5,6 +5,7 @@ import { byApproval, byPunches, byShifts, fixedHours, outOfOffice, workday } fro
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 import { getFormattedDate } from '~/model/rules/dates'
 import { scopes } from '~/model/rules/attendance/results'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { Office } from '../../core/office'
 import { fixed } from '../../demo/people'
 import type { Days } from './days'
@@ -35,11 +36,11 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
     id: number,
     name: string,
   ): { objectType: number; objectId: number; objectName: string }[] => [
-    { objectType: 3, objectId: id, objectName: name },
+    { objectType: nodeTypes.department, objectId: id, objectName: name },
     ...staff
       .people(organizationId)
       .filter(({ departmentId }) => departmentId === id)
-      .map(({ userId, account }) => ({ objectType: 4, objectId: userId, objectName: account.name })),
+      .map(({ userId, account }) => ({ objectType: nodeTypes.person, objectId: userId, objectName: account.name })),
     ...staff.departments
       .find({ organizationId, parentId: id })
       .flatMap(below => listed(organizationId, below.id, below.name)),
@@ -153,7 +154,12 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
     const elsewhere = rules.outsideRule(organizationId)
     const departments = staff.departments.find({ organizationId, parentId: organizationId })
     rules.rules.change(elsewhere.id, {
-      ruleMembers: departments.map(({ id, name }) => ({ objectType: 3, objectId: id, objectName: name, since })),
+      ruleMembers: departments.map(({ id, name }) => ({
+        objectType: nodeTypes.department,
+        objectId: id,
+        objectName: name,
+        since,
+      })),
     })
   }
 

@@ -1,4 +1,5 @@
 import { isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { Office } from '../../core/office'
 import { byPlace, type Member } from './members'
 import type { Rules } from './rules'
@@ -23,7 +24,7 @@ export const keepHeirs = (staff: Office['staff'], rules: Pick<Rules, 'rules' | '
       const before = departmentsOf(departmentId)
       const person = { ...place, id: userId, departments: before }
       const heir = (since: number): Member => ({
-        objectType: 4,
+        objectType: nodeTypes.person,
         objectId: userId,
         objectName: account.name,
         since,

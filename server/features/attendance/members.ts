@@ -2,6 +2,7 @@ import type { MemberBody } from '~/model/bodies/attendance'
 import type { RuleMember } from '~/model/records/attendance'
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { flatMembers, type Heir } from '~/model/rules/attendance/ruleMembers'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { Office } from '../../core/office'
 import { peopleAt } from '../../core/people/peopleAt'
 
@@ -20,8 +21,9 @@ export interface Bound {
   arrived?: Record<UserId, number>
 }
 
-const isPerson = ({ objectType }: RuleMember) => Number(objectType) === 4
-export const keyOf = (member: RuleMember) => `${isPerson(member) ? 4 : 3}:${member.objectId}`
+const isPerson = ({ objectType }: RuleMember) => Number(objectType) === nodeTypes.person
+export const keyOf = (member: RuleMember) =>
+  `${isPerson(member) ? nodeTypes.person : nodeTypes.department}:${member.objectId}`
 
 const entries = new WeakMap<Member[], Map<string, Member>>()
 /** By their keys, the first of each: a list of thousands is asked for each of them. */
@@ -70,7 +72,7 @@ export const openMembers = (staff: Office['staff']) => {
       const key = keyOf(member)
       if (name)
         found.set(key, {
-          objectType: isPerson(member) ? 4 : 3,
+          objectType: isPerson(member) ? nodeTypes.person : nodeTypes.department,
           objectId: id,
           objectName: name,
           since: known.get(key) ?? now,
@@ -107,7 +109,7 @@ export const openMembers = (staff: Office['staff']) => {
     const { here } = peopleAt(staff, organizationId)
     const people = [...below(ruleMembers, organizationId)].filter(([id]) => !without.has(id))
     const members = people.map(([id, { since }]): Member => ({
-      objectType: 4,
+      objectType: nodeTypes.person,
       objectId: id,
       objectName: here.get(id)?.account.name,
       since: Math.max(since, arrived[id] ?? 0),

@@ -7,6 +7,7 @@ import { settingOf } from '~/model/rules/attendance/clockRules'
 import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/results'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import { legalDays } from '../../core/calendar'
 import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
@@ -39,7 +40,7 @@ export const remind = (
   ) =>
     notices.send(
       userIds,
-      { typeCode: 'NOTICE', approvalType: 31, operateType: kinds[kind], name, organizationId },
+      { typeCode: 'NOTICE', approvalType: noticeTypes.clock, operateType: kinds[kind], name, organizationId },
       true,
     )
   const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice)
@@ -181,7 +182,7 @@ export const remind = (
           staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
           {
             typeCode: 'NOTICE',
-            approvalType: 113,
+            approvalType: noticeTypes.calendar,
             name: `请录入${year}年放假安排`,
             linkId: organizationId,
             organizationId,

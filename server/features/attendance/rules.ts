@@ -5,6 +5,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import { byShifts, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { type Employed, isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
 import { outsideParams } from '~/model/rules/attendance/clockRules'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { Office } from '../../core/office'
 import { derivedCache } from '../../core/data/derivedCache'
 import { kind, nextId, type Stored } from '../../core/data/records'
@@ -290,7 +291,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         known.clockType === outOfOffice
           ? []
           : it.covered(known).flatMap((person): Member[] => {
-              const member = { objectType: 4, objectId: person.userId }
+              const member = { objectType: nodeTypes.person, objectId: person.userId }
               return listed.has(keyOf(member))
                 ? []
                 : [

@@ -2,6 +2,7 @@ import { addressBookApi } from '~/model/api'
 import type { OrganizationId } from '~/model/records/ids'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
 import { mostOfPage } from '~/model/rules/listLimits'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { derivedCache } from '../../core/data/derivedCache'
 import { pageOf, type Stored } from '../../core/data/records'
@@ -19,7 +20,7 @@ const pathOf = (all: Map<number, Stored<Department>>, id: number | null): string
 
 const person = ({ account, ...member }: Employee, path: string): AddressBookNode => ({
   id: member.userId,
-  type: 4,
+  type: nodeTypes.person,
   name: account.name,
   parentId: member.departmentId ?? member.organizationId,
   imId: account.imId,
@@ -55,7 +56,7 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
         for (const { id, name, parentId } of all.values())
           below.get(parentId)?.push({
             id,
-            type: 3,
+            type: nodeTypes.department,
             name,
             parentId,
             path: pathOf(all, parentId),
@@ -71,7 +72,10 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
     /** Whoever and whatever bears the name, people first; departments with all they hold, as in the tree. */
     search(organizationId: OrganizationId, name: string, runs: (id: number) => boolean): AddressBookNode[] {
       const found = flat([...this.tree(organizationId, runs)]).filter(node => node.name.includes(name))
-      return [...found.filter(({ type }) => type === 4), ...found.filter(({ type }) => type !== 4)]
+      return [
+        ...found.filter(({ type }) => type === nodeTypes.person),
+        ...found.filter(({ type }) => type !== nodeTypes.person),
+      ]
     },
 
     employees(organizationId: OrganizationId, name = '', type?: number): EmployeeRecord[] {

@@ -4,6 +4,7 @@ import { departure, entry, regular, transfer } from '~/model/rules/applicationTy
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { noDepartment } from '~/model/rules/departmentTree'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Step } from '../../core/decisions/whoDecides'
 import { chosenIn, dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
@@ -66,7 +67,7 @@ export const bindPlaceChanges = ({ office }: Pick<FeatureContext, 'office'>, peo
     notices.send([...staff.deciders(organizationId).userIds, ...others], {
       typeCode: 'NOTICE',
       name,
-      approvalType: 64,
+      approvalType: noticeTypes.news,
       organizationId,
       params: { createTime: Date.now() },
     })

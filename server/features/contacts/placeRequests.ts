@@ -1,5 +1,6 @@
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { passed, pending } from '~/model/rules/decisionStates'
+import { joinTypes, noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -83,7 +84,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
 
   /** From such a notice its reader goes to work there. */
   const leadsTo = (joinOrganizationId: OrganizationId) => ({
-    applicationNoticeType: 1,
+    applicationNoticeType: requestTypes.company,
     ifJoinApply: 0,
     joinOrganizationId,
     ifJoinOrganization: 0,
@@ -98,7 +99,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
     ...more,
     params: {
       request: true,
-      applicationNoticeType: 2,
+      applicationNoticeType: requestTypes.department,
       joinType,
       departmentName: request.nowName,
       originalName: request.originalName,
@@ -166,7 +167,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
       same,
       asks: it => ({
         userIds: [it.userId],
-        says: card(it, `${it.by ? `${nameOf(it.by)}邀请您` : '您被邀请'}加入${it.nowName}`, 1),
+        says: card(it, `${it.by ? `${nameOf(it.by)}邀请您` : '您被邀请'}加入${it.nowName}`, joinTypes.invited),
       }),
       mayDecide: isAsked,
       passed: it => move(it),
@@ -182,7 +183,10 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
         const { organizationId, userIds } = heads.length
           ? { ...it, userIds: heads.map(member => member.userId) }
           : staff.deciders(it.organizationId)
-        return { userIds, says: card(it, `${nameOf(it.userId)}申请加入${it.nowName}`, 2, { organizationId }) }
+        return {
+          userIds,
+          says: card(it, `${nameOf(it.userId)}申请加入${it.nowName}`, joinTypes.applied, { organizationId }),
+        }
       },
       nobody: '该部门暂无负责人，请联系管理员',
       mayDecide: (it, who) => staff.runs(who, it.organizationId)(it.departmentId!),
@@ -192,7 +196,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
         says: {
           typeCode: 'NOTICE',
           name: status === passed ? `您已加入${it.nowName}` : `您加入${it.nowName}的申请未通过`,
-          approvalType: 64,
+          approvalType: noticeTypes.news,
           ifInvite: 1,
           organizationId: it.organizationId,
         },
@@ -207,7 +211,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
         const headed = (membership(it.userId, it.organizationId)?.heads ?? []).flatMap(
           id => departments.get(id)?.name ?? [],
         )
-        const says = card(it, `您被邀请担任${it.nowName}负责人`, 0, { approvalType: 39 })
+        const says = card(it, `您被邀请担任${it.nowName}负责人`, 0, { approvalType: noticeTypes.departmentHead })
         return { userIds: [it.userId], says: { ...says, params: { ...says.params, headed: headed.join('、') } } }
       },
       mayDecide: isAsked,
@@ -233,7 +237,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
             params: {
               request: true,
               audits: true,
-              applicationNoticeType: 1,
+              applicationNoticeType: requestTypes.company,
               ifJoinApply: 1,
               name: nameOf(it.userId),
               createTime: it.created,

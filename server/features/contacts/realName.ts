@@ -4,6 +4,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { RealNameRecord } from '~/model/records/people'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { mostOfPage } from '~/model/rules/listLimits'
+import { requestTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -78,7 +79,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
         says: {
           typeCode: 'APPLICATION',
           name: `${name}提交了实名认证`,
-          params: { audits: true, applicationNoticeType: 0, name, createTime: Date.now() },
+          params: { audits: true, applicationNoticeType: requestTypes.realName, name, createTime: Date.now() },
         },
       }
     },
@@ -92,13 +93,13 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       says: {
         typeCode: 'NOTICE',
         name: titles[status],
-        params: { applicationNoticeType: 0, status, reason, createTime: Date.now() },
+        params: { applicationNoticeType: requestTypes.realName, status, reason, createTime: Date.now() },
       },
     }),
   })
 
   office.notices.withState(notice =>
-    notice.typeCode === 'APPLICATION' && notice.params.applicationNoticeType === 0
+    notice.typeCode === 'APPLICATION' && notice.params.applicationNoticeType === requestTypes.realName
       ? { status: submissions.get(notice.linkId)?.status ?? rejected }
       : undefined,
   )

@@ -2,6 +2,7 @@ import { roleManagerApi } from '~/model/api'
 import type { OrganizationId } from '~/model/records/ids'
 import { roleBodies } from '~/model/bodies/people'
 import { functions } from '~/model/rules/staffFunctions'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
@@ -58,7 +59,7 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
       run({ query, here }) {
         return people(here())
           .filter(({ roles }) => roles.includes(query.code))
-          .map(({ userId, account: { name, avatar } }) => ({ id: userId, type: 4, name, avatar }))
+          .map(({ userId, account: { name, avatar } }) => ({ id: userId, type: nodeTypes.person, name, avatar }))
       },
     },
     addrole: {

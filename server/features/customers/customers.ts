@@ -1,6 +1,7 @@
 import type { OwnCustom } from '~/model/records/customers'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -32,7 +33,6 @@ export interface HandOver {
 
 export const heirs = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER']
 /** Leads to what waits, or to what one has taken over. */
-const customerNotice = 110
 
 type Typed = Pick<Customer, 'name' | 'phone' | 'gender' | 'belongCompany' | 'position' | 'comment'>
 
@@ -65,7 +65,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
   const tell = (userIds: UserId[], organizationId: OrganizationId, name: string, inherits: boolean) =>
     notices.send(userIds, {
       typeCode: 'NOTICE',
-      approvalType: customerNotice,
+      approvalType: noticeTypes.customers,
       name,
       organizationId,
       params: { inherits, createTime: Date.now() },

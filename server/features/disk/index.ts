@@ -4,6 +4,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import { branches } from '~/model/rules/partyBranches'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import type { Asked } from '../../core/requests/http'
@@ -19,7 +20,6 @@ const cover = 4
 /** Every search of a member goes through all of theirs. */
 const mostOwned = 500
 /** Leads to the disk. */
-const spaceNotice = 112
 
 /** Files of one's own, of shared spaces and albums, and of the party's branches. */
 export default ({ office, serve }: FeatureContext) => {
@@ -41,7 +41,7 @@ export default ({ office, serve }: FeatureContext) => {
       const name = `${personOf(place.userId).name}已离职，共享空间${some.join('、')}${names.length > some.length ? `等${names.length}个` : ''}由您接管`
       notices.send([heir], {
         typeCode: 'NOTICE',
-        approvalType: spaceNotice,
+        approvalType: noticeTypes.space,
         name,
         organizationId: place.organizationId,
         params: { createTime: Date.now() },

@@ -1,6 +1,19 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { type AlarmContent, alarmText, camera, fire, isFire, kinds, measuredOf } from '~/model/rules/devices'
+import {
+  type AlarmContent,
+  alarmText,
+  camera,
+  fire,
+  isFire,
+  kinds,
+  measuredOf,
+  meter,
+  pressure,
+  singlePhase,
+  waterLevel,
+} from '~/model/rules/devices'
 import { getDate } from '~/model/rules/dates'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import { allowances } from '../../core/requests/accountLimits'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'
@@ -8,9 +21,8 @@ import { type Alarm, type Devices, limitsOf, type StoredDevice } from './devices
 import type { State } from './live'
 
 const manager = 'ROLE_OPERATION_MANAGER'
-const notice = 100
 /** Kinds whose alarms name no measure: each has one that matters. */
-const single = new Set([3, 9, 10, 11])
+const single = new Set([pressure, waterLevel, meter, singlePhase])
 /** What was quiet for so long is news; who is still beyond the limit so long after a reset speaks up again. */
 const patience = 15 * 60_000
 /** Open alarms of one device. */
@@ -39,7 +51,7 @@ export const openAlarms = (
     const guards = own.length ? { userIds: own, organizationId } : staff.deciders(organizationId)
     notices.send(guards.userIds, {
       typeCode: 'NOTICE',
-      approvalType: notice,
+      approvalType: noticeTypes.alarm,
       name,
       organizationId: guards.organizationId,
       asks: true,

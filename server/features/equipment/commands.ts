@@ -1,6 +1,6 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
-import { commands, setPoints } from '~/model/rules/devices'
+import { commands, orders, setPoints, startStop } from '~/model/rules/devices'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import type { DeviceContext } from './deviceContext'
@@ -16,13 +16,14 @@ export const serveCommands = ({ serve, live, gateway, seen }: DeviceContext) => 
       if (command?.deviceType !== device.deviceType) return refuse('该设备不支持此操作')
       if (!live.isOnline(device.id)) refuse('设备离线，请稍后再试')
       const state = live.stateOf(device.id)
-      if (device.deviceType === 13 && type === 9 && (state.isOperable ?? 1) !== 1) refuse('请关闭其他设备再进行操作！')
+      if (device.deviceType === startStop && type === orders.start && (state.isOperable ?? 1) !== 1)
+        refuse('请关闭其他设备再进行操作！')
       for (const [key, value] of Object.entries(command.while ?? {})) {
         if (state[key] === undefined) refuse('设备尚未上报当前状态，无法操作')
         if (state[key] !== value) refuse('设备状态已变化，请重试')
       }
       let wish = command.wish
-      if (type === 8) {
+      if (type === orders.setTemperature) {
         const range = setPoints[condMode ?? 0]
         if (!range || figure === undefined) return refuse('设置温度超出范围')
         const degrees = Math.round(figure)

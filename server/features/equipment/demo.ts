@@ -1,4 +1,20 @@
 import { getDate } from '~/model/rules/dates'
+import {
+  byAddress,
+  byTopics,
+  camera,
+  climate,
+  cooler,
+  door,
+  electricity,
+  fire,
+  heating,
+  meter,
+  pressure,
+  singlePhase,
+  startStop,
+  waterLevel,
+} from '~/model/rules/devices'
 import type { Office } from '../../core/office'
 import { encryptionWith } from '../../core/data/encryption'
 import type { Averages } from './averages'
@@ -8,22 +24,22 @@ import { figureAt, measuresOf } from './simulator'
 const day = 86_400_000
 
 const names: Record<number, string[]> = {
-  1: ['一号换热站'],
-  2: ['一层烟感回路', '二层烟感回路', '三层烟感回路', '地下室烟感回路', '舞台烟感回路'],
-  3: ['消防主管压力', '喷淋管压力'],
-  4: ['大剧场温湿度', '化妆间温湿度', '服装库温湿度'],
-  5: ['大剧场空调', '排练厅空调', '票务厅空调'],
-  6: ['正门摄像头', '后台摄像头'],
-  7: ['后台入口门禁', '设备间门禁', '办公区门禁'],
-  8: ['总配电柜'],
-  9: ['消防水池', '集水坑'],
-  10: ['A变压器仪表', 'B变压器仪表'],
-  11: ['舞台单相电'],
-  13: ['一号循环泵', '二号循环泵', '排风机'],
+  [heating]: ['一号换热站'],
+  [fire]: ['一层烟感回路', '二层烟感回路', '三层烟感回路', '地下室烟感回路', '舞台烟感回路'],
+  [pressure]: ['消防主管压力', '喷淋管压力'],
+  [climate]: ['大剧场温湿度', '化妆间温湿度', '服装库温湿度'],
+  [cooler]: ['大剧场空调', '排练厅空调', '票务厅空调'],
+  [camera]: ['正门摄像头', '后台摄像头'],
+  [door]: ['后台入口门禁', '设备间门禁', '办公区门禁'],
+  [electricity]: ['总配电柜'],
+  [waterLevel]: ['消防水池', '集水坑'],
+  [meter]: ['A变压器仪表', 'B变压器仪表'],
+  [singlePhase]: ['舞台单相电'],
+  [startStop]: ['一号循环泵', '二号循环泵', '排风机'],
 }
 
 /** Kinds that stand in the cellar. */
-const below = new Set([1, 3, 8, 9, 10, 13])
+const below = new Set<number>([heating, pressure, electricity, waterLevel, meter, startStop])
 
 /** A theatre full of devices, with the year that lies behind them. */
 export const furnishEquipment = (
@@ -49,11 +65,11 @@ export const furnishEquipment = (
     for (const [type, all] of Object.entries(names))
       for (const [at, name] of all.entries()) {
         const deviceType = Number(type)
-        const isCamera = deviceType === 6
+        const isCamera = deviceType === camera
         const device = devices.add({
           organizationId,
           deviceType,
-          agreementType: isCamera ? 2 : 1,
+          agreementType: isCamera ? byAddress : byTopics,
           name,
           number: `${type.padStart(2, '0')}${String(at + 1).padStart(3, '0')}`,
           marking: '',
@@ -68,8 +84,8 @@ export const furnishEquipment = (
           clientId: `demo-${orderNo}`,
           subTopic: isCamera ? '' : `demo/${orderNo}/hear`,
           pubTopic: isCamera ? '' : `demo/${orderNo}/say`,
-          isHaveRule: deviceType === 9 ? 1 : 0,
-          revertType: deviceType === 10 ? at + 1 : 0,
+          isHaveRule: deviceType === waterLevel ? 1 : 0,
+          revertType: deviceType === meter ? at + 1 : 0,
           username: isCamera ? 'viewer' : '',
           password: isCamera ? encrypt('viewer') : '',
           port: isCamera ? '554' : '',
@@ -79,9 +95,13 @@ export const furnishEquipment = (
           channelNum: isCamera ? `${at + 1}01` : '',
           extranetIP: '',
           extranetPort: '',
-          groups: [4, 5].includes(deviceType) ? [stage] : [1, 9, 13].includes(deviceType) ? [cellar] : [],
+          groups: [climate, cooler].includes(deviceType)
+            ? [stage]
+            : [heating, waterLevel, startStop].includes(deviceType)
+              ? [cellar]
+              : [],
           createTime: getDate(),
-          ...(deviceType === 9
+          ...(deviceType === waterLevel
             ? { isHaveRule: 1, ruleName: '水位', limits: { waterLevelUpperValue: 240, waterLevelLowerValue: 80 } }
             : {}),
           isSimulated: 1,

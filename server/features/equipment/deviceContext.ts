@@ -1,6 +1,6 @@
 import type { Device as DeviceRecord, DeviceRow } from '~/model/records/equipment'
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { door, fire, placeOf } from '~/model/rules/devices'
+import { climate, door, fire, placeOf, startStop } from '~/model/rules/devices'
 import type { Asked } from '../../core/requests/http'
 import type { Office } from '../../core/office'
 import { codes, refuse } from '../../core/refusal'
@@ -59,7 +59,7 @@ export const openDeviceContext = (parts: Parts) => {
     warningStatus: alarms.isOpen(device.id) ? 0 : 1,
   })
   const pipesOf = ({ id, deviceType }: StoredDevice) =>
-    deviceType === 4 ? { isPipeTemp: live.stateOf(id).isPipeTemp ?? 0 } : {}
+    deviceType === climate ? { isPipeTemp: live.stateOf(id).isPipeTemp ?? 0 } : {}
 
   return {
     ...parts,
@@ -87,8 +87,8 @@ export const openDeviceContext = (parts: Parts) => {
         ...pipesOf(device),
         ...(deviceType === fire ? { deviceLoopNum: loop ?? 1 } : {}),
         ...(device.revertType ? { belongValue: device.revertType } : {}),
-        content: [fire, door, 13].includes(deviceType)
-          ? JSON.stringify({ ...now, ...(deviceType === 13 ? { isOperable: isOperable ?? 1 } : {}) })
+        content: [fire, door, startStop].includes(deviceType)
+          ? JSON.stringify({ ...now, ...(deviceType === startStop ? { isOperable: isOperable ?? 1 } : {}) })
           : '{}',
       }
     },

@@ -1,5 +1,5 @@
 import type { OrganizationId } from '~/model/records/ids'
-import { fire } from '~/model/rules/devices'
+import { byAddress, fire } from '~/model/rules/devices'
 import type { Store } from '../../core/data/database'
 import { kind, type Stored } from '../../core/data/records'
 
@@ -104,7 +104,7 @@ export const topicOf = ({
   isPassengerFlow,
   isThermalLmaging,
 }: Pick<Device, 'agreementType' | 'pubTopic' | 'number' | 'isPassengerFlow' | 'isThermalLmaging'>): string =>
-  agreementType === 2 ? (isPassengerFlow || isThermalLmaging ? `office/camera/${number}` : '') : pubTopic
+  agreementType === byAddress ? (isPassengerFlow || isThermalLmaging ? `office/camera/${number}` : '') : pubTopic
 
 /** A device that is said to have no rule keeps its limits, but they don't count. */
 export const limitsOf = ({ isHaveRule, limits }: Pick<Device, 'isHaveRule' | 'limits'>): Record<string, number> =>

@@ -1,4 +1,4 @@
-import { commands, columnsOf, fire, measuredOf, setPoints } from '~/model/rules/devices'
+import { climate, columnsOf, commands, cooler, fire, measuredOf, setPoints, startStop } from '~/model/rules/devices'
 import type { Store } from '../../core/data/database'
 import type { Averages } from './averages'
 import type { StoredDevice } from './devices'
@@ -45,9 +45,9 @@ const fieldsOf = (deviceType: number) => {
       ...Object.values(commands).flatMap(command =>
         command.deviceType === deviceType ? Object.keys({ ...command.while, ...command.wish }) : [],
       ),
-      ...(deviceType === 5 ? [...Object.values(setPoints).map(({ key }) => key), 'getCondTemp'] : []),
-      ...(deviceType === 4 ? ['isPipeTemp', 'inletTemp', 'outletTemp'] : []),
-      ...(deviceType === 13 ? ['isOperable'] : []),
+      ...(deviceType === cooler ? [...Object.values(setPoints).map(({ key }) => key), 'getCondTemp'] : []),
+      ...(deviceType === climate ? ['isPipeTemp', 'inletTemp', 'outletTemp'] : []),
+      ...(deviceType === startStop ? ['isOperable'] : []),
       ...(deviceType === fire ? ['loop'] : []),
     ])
   found.delete('read')

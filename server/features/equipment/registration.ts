@@ -1,7 +1,7 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import type { OrganizationId } from '~/model/records/ids'
-import { camera, isTopic, kinds } from '~/model/rules/devices'
+import { byAddress, byTopics, camera, isTopic, kinds } from '~/model/rules/devices'
 import { getDate } from '~/model/rules/dates'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
@@ -20,7 +20,7 @@ type Sent = Partial<Record<keyof Device, unknown>> & {
 
 /** Where the office finds a device. */
 const addressOf = ({ agreementType, addressIP, pubTopic }: Pick<Device, 'agreementType' | 'addressIP' | 'pubTopic'>) =>
-  agreementType === 2 ? addressIP : pubTopic
+  agreementType === byAddress ? addressIP : pubTopic
 
 /** What devices are, and how the office reaches them. */
 export const serveRegistration = ({
@@ -47,13 +47,13 @@ export const serveRegistration = ({
     organizationId: OrganizationId,
     before?: StoredDevice,
   ) => {
-    const agreementType = sent.agreementType ?? 1
-    const deviceType = agreementType === 2 ? camera : (sent.deviceType ?? refuse('请选择设备类型！'))
-    if (!(deviceType in kinds) || (agreementType === 1 && deviceType === camera)) refuse('请选择设备类型！')
+    const agreementType = sent.agreementType ?? byTopics
+    const deviceType = agreementType === byAddress ? camera : (sent.deviceType ?? refuse('请选择设备类型！'))
+    if (!(deviceType in kinds) || (agreementType === byTopics && deviceType === camera)) refuse('请选择设备类型！')
     const need = (fields: [key: keyof typeof sent, label: string][]) => {
       for (const [key, label] of fields) if (!sent[key]) refuse(`${label}不能为空！`)
     }
-    if (agreementType === 1) {
+    if (agreementType === byTopics) {
       need([
         ['clientId', '客户端Id'],
         ['subTopic', '订阅主题'],

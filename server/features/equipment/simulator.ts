@@ -1,4 +1,4 @@
-import { camera, columnsOf, door, fire, measuredOf } from '~/model/rules/devices'
+import { camera, climate, columnsOf, cooler, door, fire, measuredOf, startStop } from '~/model/rules/devices'
 import type { StoredDevice } from './devices'
 import type { Heard } from './gateway'
 
@@ -37,17 +37,17 @@ export const figureAt = (key: string, device: Pick<StoredDevice, 'id'>, at: numb
 }
 
 const control: Record<number, State> = {
-  5: { condStatus: 1, condMode: 1, coolCondTemp: 20, hotCondTemp: 30 },
+  [cooler]: { condStatus: 1, condMode: 1, coolCondTemp: 20, hotCondTemp: 30 },
   [door]: { accessStatus: 0 },
-  13: { firingStatus: 0, isOperable: 1 },
+  [startStop]: { firingStatus: 0, isOperable: 1 },
 }
 export const measuresOf = (deviceType: number) =>
   [
     ...new Set([
-      ...(deviceType === 4 ? [] : measuredOf(deviceType).flatMap(measured => measured?.reading ?? [])),
+      ...(deviceType === climate ? [] : measuredOf(deviceType).flatMap(measured => measured?.reading ?? [])),
       ...columnsOf(deviceType, 'table').map(({ key }) => key),
       ...columnsOf(deviceType, 'card').map(({ key }) => key),
-      ...(deviceType === 5 ? ['getCondTemp'] : []),
+      ...(deviceType === cooler ? ['getCondTemp'] : []),
     ]),
   ].filter(key => around.some(([word]) => word.test(key)) && !(key in (control[deviceType] ?? {})))
 
@@ -75,14 +75,14 @@ export const simulated = (heard: Heard) => {
   const isAway = (device: StoredDevice) => devices.indexOf(device) % 17 === 16
   /** Of two pumps only one may run. */
   const isOperable = (device: StoredDevice) => {
-    const pumps = devices.filter(({ deviceType }) => deviceType === 13)
+    const pumps = devices.filter(({ deviceType }) => deviceType === startStop)
     const at = pumps.indexOf(device)
     const partner = pumps[at % 2 ? at - 1 : at + 1]
     return partner && states.get(partner.id)?.firingStatus === 1 ? 0 : 1
   }
   const speak = (device: StoredDevice, now = Date.now()) => {
     const state = stateOf(device)
-    if (device.deviceType === 13) state.isOperable = isOperable(device)
+    if (device.deviceType === startStop) state.isOperable = isOperable(device)
     const figures = Object.fromEntries(measuresOf(device.deviceType).map(key => [key, figureAt(key, device, now)]))
     const passing =
       device.deviceType === camera && device.isPassengerFlow
@@ -110,7 +110,8 @@ export const simulated = (heard: Heard) => {
         if (state.firingStatus === 1 && !isOperable(device)) return
         Object.assign(stateOf(device), state)
         for (const other of devices)
-          if (other.id === device.id || (device.deviceType === 13 && other.deviceType === 13)) speak(other)
+          if (other.id === device.id || (device.deviceType === startStop && other.deviceType === startStop))
+            speak(other)
       }, delay).unref()
       timers.add(timer)
       return true

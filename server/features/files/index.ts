@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { MultipartFile, MultipartValue } from '@fastify/multipart'
 import type { FastifyRequest } from 'fastify'
 import { applicationApi } from '~/model/api'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import type { Attachment } from '../../core/data/files'
@@ -82,7 +83,7 @@ export default (context: FeatureContext) => {
     told.set(about, Date.now())
     notices.send(staff.holders(undefined, superAdmin, 'ROLE_ORGANIZATION_MANAGER'), {
       typeCode: 'NOTICE',
-      approvalType: 64,
+      approvalType: noticeTypes.news,
       name,
       params: { createTime: Date.now() },
     })

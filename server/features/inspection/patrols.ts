@@ -19,6 +19,7 @@ import {
 import type { Taken } from '~/model/records/files'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { stepsOfEarlierRuns } from './earlierRuns'
@@ -114,8 +115,6 @@ export interface Repair {
 }
 
 export const manager = 'ROLE_OPERATION_MANAGER'
-
-const taskNotice = 91
 
 /** Late check-ins may still tell of this time. */
 export const recent = 8 * 86_400_000
@@ -244,7 +243,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         whom.filter(userId => worksIn(userId, organizationId)),
         {
           typeCode: 'NOTICE',
-          approvalType: taskNotice,
+          approvalType: noticeTypes.patrol,
           name: '巡检任务提醒',
           linkId: id,
           organizationId,

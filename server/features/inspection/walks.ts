@@ -12,13 +12,13 @@ import type {
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { checkItemsOf } from '~/model/rules/inspection'
 import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import { done } from '../../core/requests/replies'
 import { partOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'
 import { type Fault, type Log, manager, type Patrols, type Repair, type Task, type Walk } from './patrols'
 
-const reportNotice = 92
 /** What has waited longer for a network is late. */
 const late = 60_000
 
@@ -279,7 +279,7 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
       const { id, reportTime } = book.report(task, run, user.id, body.copyUsers)
       notices.send(body.copyUsers, {
         typeCode: 'NOTICE',
-        approvalType: reportNotice,
+        approvalType: noticeTypes.patrolReport,
         name: '巡检汇报',
         linkId: id,
         organizationId: task.organizationId,

@@ -7,6 +7,7 @@ import type { MaterialDistribution } from '~/model/records/materials'
 import { count, text } from '~/model/records/wire'
 import { requisition } from '~/model/rules/applicationTypes'
 import { getDate } from '~/model/rules/dates'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done, file } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
@@ -17,7 +18,6 @@ import { type Distribution, newCode, openWarehouse, type Wanted } from './wareho
 
 const manager = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
 /** Leads to what one has to collect. */
-const collectNotice = 111
 const records = service()({ sheet: get('material/export', 'query') })
 const sheetQuery = z.object({ type: count(1, 3), name: text(100) })
 
@@ -132,7 +132,7 @@ export default ({ office, serve }: FeatureContext) => {
           const { id: linkId, content } = handOut(organizationId, id, asked.user.id, 1, details)
           notices.send([id], {
             typeCode: 'NOTICE',
-            approvalType: collectNotice,
+            approvalType: noticeTypes.goods,
             name: `您有物资待领取：${content}`,
             linkId,
             organizationId,
@@ -152,7 +152,7 @@ export default ({ office, serve }: FeatureContext) => {
         takeBack(found)
         notices.send([found.ownerId], {
           typeCode: 'NOTICE',
-          approvalType: 64,
+          approvalType: noticeTypes.news,
           name: `您的物资领取已取消：${found.content}`,
           organizationId,
           params: { createTime: Date.now() },

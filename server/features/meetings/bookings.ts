@@ -3,6 +3,7 @@ import { formatTimestamp, getDate } from '~/model/rules/dates'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { pending } from '~/model/rules/decisionStates'
 import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/meetingTimes'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
@@ -187,7 +188,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         status || removed ? `${room}已停用，请撤回待审批的预定，另选会议室` : `${room}恢复使用，您的预定等待审批`
       notices.send(new Set(waiting.map(({ userId }) => userId)), {
         typeCode: 'NOTICE',
-        approvalType: 64,
+        approvalType: noticeTypes.news,
         name: said,
         organizationId,
         params: { createTime: Date.now() },

@@ -5,6 +5,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { isMissing } from '~/model/rules/formFields'
 import { answered, type FormQuestion, unfinished } from '~/model/rules/templateFields'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -101,7 +102,7 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
   ) => {
     const about = {
       typeCode: 'NOTICE' as const,
-      approvalType: type === 2 ? 71 : 61,
+      approvalType: type === 2 ? noticeTypes.courseForm : noticeTypes.form,
       name: isAgain ? '请尽快填写表单' : '您有新的表单需要填写',
       linkId: id,
       organizationId,
@@ -114,7 +115,8 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
 
   /** Forms stand in lists by the name that they have now. */
   notices.withState(({ approvalType, linkId }) => {
-    const form = approvalType === 61 || approvalType === 71 ? templates.get(linkId) : undefined
+    const form =
+      approvalType === noticeTypes.form || approvalType === noticeTypes.courseForm ? templates.get(linkId) : undefined
     return form && { formTemplateName: form.name }
   })
 

@@ -5,6 +5,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Chapter, Training as TrainingRow, TrainingDetail } from '~/model/records/learning'
 import { getDate } from '~/model/rules/dates'
 import { closedAt } from '~/model/rules/learning'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Asked } from '../../core/requests/http'
 import { done, file } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
@@ -18,7 +19,6 @@ import { trainingSheet } from './trainingSheet'
 
 /** The phone fetches sheets without the app's headers. */
 const sheets = service()({ progress: get('py/trainings/admin/{id}/export') })
-const trainingNotice = 72
 const film = 1
 
 type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
@@ -153,7 +153,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
   const tell = ({ id, name, organizationId, partyBuildingType }: Stored<Training>, userIds: UserId[]) =>
     notices.send(userIds, {
       typeCode: 'NOTICE',
-      approvalType: trainingNotice,
+      approvalType: noticeTypes.training,
       name: `您有新的培训：${name}`,
       linkId: id,
       organizationId,

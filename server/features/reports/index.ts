@@ -17,6 +17,7 @@ import {
 import { type Param, valuesOf } from '~/model/rules/templateFields'
 import type { FeatureContext } from '../../core/featureContext'
 import { schemaOf } from '~/model/bodies/fields'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -183,7 +184,7 @@ export default (context: FeatureContext) => {
             receivers.filter(id => !!staff.membership(id, organizationId) === isHere),
             {
               typeCode: 'NOTICE',
-              approvalType: 40,
+              approvalType: noticeTypes.report,
               name: `${user.name}提交了${own.name}`,
               linkId: made.id,
               organizationId: isHere ? organizationId : null,

@@ -3,6 +3,7 @@ import { reportBodies } from '~/model/bodies/reports'
 import type { UserId } from '~/model/records/ids'
 import { type Period, reminderAt } from '~/model/rules/reportPeriods'
 import { reportKindOf } from '~/model/rules/reports'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { peopleAt } from '../../core/people/peopleAt'
@@ -23,7 +24,7 @@ export const serveReminders = (
     const params = { createTime: Date.now(), reportTemplateId: template.id, title: name, period: period.from }
     notices.remind(userIds, {
       typeCode: 'NOTICE',
-      approvalType: 38,
+      approvalType: noticeTypes.reportDue,
       name: `请填写${about}`,
       linkId: template.id,
       organizationId: template.organizationId,
@@ -79,7 +80,7 @@ export const serveReminders = (
         if (isNews)
           notices.send(managing, {
             typeCode: 'NOTICE',
-            approvalType: 64,
+            approvalType: noticeTypes.news,
             name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`,
             organizationId: template.organizationId,
             params: { createTime: Date.now() },

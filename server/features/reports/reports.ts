@@ -4,6 +4,7 @@ import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Period } from '~/model/rules/reportPeriods'
 import { reportKindOf, ruleValue } from '~/model/rules/reports'
 import type { Param } from '~/model/rules/templateFields'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { Asked } from '../../core/requests/http'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -67,7 +68,7 @@ export const openReports = (office: Office) => {
           .filter(({ userId }) => asks(userId))
           .map(({ userId, account }) => ({
             objectId: userId,
-            objectType: 4,
+            objectType: nodeTypes.person,
             memberType: 1,
             name: account.name,
             avatar: account.avatar,

@@ -69,7 +69,11 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
     return slip && { status: slip.signature ? 1 : 0 }
   })
 
-  const employee = ({ here, belongs }: Pick<Asked, 'here' | 'belongs'>, userId: UserId, organizationId?: OrganizationId) => {
+  const employee = (
+    { here, belongs }: Pick<Asked, 'here' | 'belongs'>,
+    userId: UserId,
+    organizationId?: OrganizationId,
+  ) => {
     const place = organizationId ? belongs(organizationId) : here()
     if (place !== here()) refuse('权限不足', codes.noRight)
     return (

@@ -1,5 +1,5 @@
 import type { DeviceRow } from '~/model/records/equipment'
-import { type Column, valueText } from '~/model/rules/devices'
+import { climate, type Column, valueText } from '~/model/rules/devices'
 
 /** What an absent device said last is no reading. */
 const fleeting = new Set(['inWaterTemp', 'outWaterTemp', 'waterLevelValue'])
@@ -11,7 +11,7 @@ const pipes: Record<number, Record<string, [key: string, unit: string, title: st
 }
 
 export const cellText = ({ key, unit }: Column, row: DeviceRow) => {
-  if (row.deviceType === 4) {
+  if (row.deviceType === climate) {
     const { isPipeTemp = 0, outletTemp, inletTemp, temperature, humidity, twoWayTemp } = row
     const kind = Number(isPipeTemp)
     if (key === 'temperature') return valueText(outletTemp || temperature, unit)
@@ -26,7 +26,7 @@ export const cellText = ({ key, unit }: Column, row: DeviceRow) => {
 }
 
 export const factOf = ({ key, unit, title }: Column, device: DeviceRow): [title: string, value: string] => {
-  const [own, ownUnit, ownTitle] = (device.deviceType === 4 && pipes[Number(device.isPipeTemp)]?.[key]) || [
+  const [own, ownUnit, ownTitle] = (device.deviceType === climate && pipes[Number(device.isPipeTemp)]?.[key]) || [
     key,
     unit,
     title,

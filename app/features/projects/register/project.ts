@@ -4,6 +4,7 @@ import type { Id } from '~/model/api/service'
 import type { PmProject, ProjectEntry } from '~/model/records/projects'
 import type { Check, Field, Values } from '~/model/rules/formFields'
 import { businessTypes, projectStates, roles } from '~/model/rules/projects'
+import { nodeTypes } from '~/model/rules/nodeTypes'
 import { currentCompany } from '~/app/common/currentCompany'
 import type { Picked } from '~/app/common/people/pickerPages'
 import { useReply } from '~/app/common/useReply'
@@ -129,7 +130,7 @@ export const valuesOf = (project: PmProject, responsibilities: ProjectEntry[] = 
     avatar: row.managerAvatar,
     organizationId: row.managerOrganizationId,
     leaderId: row.id,
-    type: 4,
+    type: nodeTypes.person,
     value: row.managerType,
     managerType: responsibilities.find(({ value }) => value === row.managerType)?.name ?? '',
   }))
@@ -141,11 +142,11 @@ export const valuesOf = (project: PmProject, responsibilities: ProjectEntry[] = 
       avatar: row.leaderAvatar,
       organizationId: row.leaderOrganizationId,
       leaderId: row.id,
-      type: 4,
+      type: nodeTypes.person,
     })),
     manager: managers.filter(({ value }) => value === roles.manager),
     principals: managers.filter(({ value }) => value !== roles.manager),
-    department: [{ id: project.departmentId, name: project.departmentName || '无', type: 3 }],
+    department: [{ id: project.departmentId, name: project.departmentName || '无', type: nodeTypes.department }],
     attachments: project.attachments.map(file => ({
       ...file,
       name: file.fileName ?? (file as { annexName?: string }).annexName,

@@ -1,0 +1,25 @@
+/** `approvalType` of general notices; those of applications stand in `applications`. */
+export const noticeTypes = {
+  clock: 31,
+  reportDue: 38,
+  departmentHead: 39,
+  report: 40,
+  form: 61,
+  /** Its title says it all. */
+  news: 64,
+  courseForm: 71,
+  training: 72,
+  patrol: 91,
+  patrolReport: 92,
+  alarm: 100,
+  customers: 110,
+  goods: 111,
+  space: 112,
+  calendar: 113,
+} as const
+
+/** `applicationNoticeType`: what somebody applies for. */
+export const requestTypes = { realName: 0, company: 1, department: 2 } as const
+
+/** `joinType` of the last one: which side has asked. */
+export const joinTypes = { invited: 1, applied: 2 } as const
