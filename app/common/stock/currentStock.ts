@@ -2,7 +2,7 @@ import { materialApi } from '~/model/api'
 import { appProjectId } from '~/app/common/buildSettings'
 import { reportFault } from '~/app/frame/faults'
 import { storage } from '~/app/frame/storage'
-import type { Item } from './StockField.vue'
+import type { Item } from './StockSheet.vue'
 
 const warehouse = 2
 /** The chosen things with what the warehouse has of them by now; nothing where that is as they say. */

@@ -1,9 +1,7 @@
-import { type Answer, type AskName, type Question, refusal } from '~/model/im/wire'
+import type { Answer, AskName, Question } from '~/model/im/wire'
 import type { Connection } from './connection'
 import type { Inbox } from './inbox'
-import { LineError } from './line'
 import type { LocalRecords } from './localRecords'
-import { reportFault } from '~/app/frame/faults'
 
 // What a callback gets is told by its operation.
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
@@ -24,9 +22,4 @@ export interface PluginContext {
     success?: (answer: Answer<Name>) => void,
     fail?: Done,
   ): void
-}
-
-export const codeOf = (error: unknown) => {
-  reportFault(error)
-  return error instanceof LineError ? error.code : refusal.serverFault
 }

@@ -13,6 +13,11 @@ export class LineError extends NoFault {
   }
 }
 
+export const codeOf = (error: unknown) => {
+  reportFault(error)
+  return error instanceof LineError ? error.code : refusal.serverFault
+}
+
 const opening = 0
 /** After so long without an answer somebody asks whether the line is still there. */
 const quiet = 4000

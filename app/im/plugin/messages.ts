@@ -1,6 +1,7 @@
 import { MessageStatus } from '~/model/im/constants'
 import type { ConversationKey, WireMessage, WirePayload } from '~/model/im/wire'
-import { codeOf, type Done, type PluginContext } from './context'
+import type { Done, PluginContext } from './context'
+import { codeOf } from './line'
 import { type KeptMessage, order } from './localRecords'
 
 type Test = (kept: KeptMessage) => boolean
