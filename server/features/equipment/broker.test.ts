@@ -1,8 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openBroker } from '~/tests/broker'
 import { overBroker } from './broker'
-import type { StoredDevice } from './devices'
-import type { Said } from './gateway'
+import type { Said, StoredDevice } from './devices'
 
 const device = (name: string, more: Partial<StoredDevice> = {}) =>
   ({

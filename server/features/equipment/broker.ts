@@ -1,7 +1,6 @@
 import type { MqttClient } from 'mqtt'
 import { readJson } from '~/model/records/json'
-import { type StoredDevice, topicOf } from './devices'
-import type { Adapter, Ears, Said } from './gateway'
+import { type Ears, type Said, type StoredDevice, topicOf } from './devices'
 
 export interface Broker {
   url: string
@@ -15,7 +14,7 @@ const minute = 60_000
 const rest = 60 * minute
 
 /** Devices that speak through a company's broker. */
-export const overBroker = ({ url, user, password }: Broker, { hear, away }: Ears): Adapter => {
+export const overBroker = ({ url, user, password }: Broker, { hear, away }: Ears) => {
   let client: MqttClient | undefined
   let isClosed = false
   let byTopic = new Map<string, StoredDevice[]>()
@@ -133,7 +132,8 @@ export const overBroker = ({ url, user, password }: Broker, { hear, away }: Ears
   })
 
   return {
-    hear(devices) {
+    /** From now on these are listened to. */
+    hear(devices: readonly StoredDevice[]) {
       byTopic = new Map()
       hearers = new Map()
       for (const device of devices) {
@@ -148,7 +148,8 @@ export const overBroker = ({ url, user, password }: Broker, { hear, away }: Ears
       for (const topic of gone) subscribed.delete(topic)
       void subscribe()
     },
-    wish({ subTopic, pubTopic, number }, state) {
+    /** Whether it has left; what comes of it, the device says itself. */
+    wish({ subTopic, pubTopic, number }: StoredDevice, state: Record<string, unknown>): boolean {
       if (!client?.connected || !subTopic) return false
       const isShared = hearers.get(subTopic)! > 1 || numbered.has(pubTopic)
       const wish = JSON.stringify(isShared ? { ...state, number } : state)

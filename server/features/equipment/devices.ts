@@ -1,5 +1,5 @@
 import type { OrganizationId } from '~/model/records/ids'
-import { byAddress, fire } from '~/model/rules/devices'
+import { byAddress, fire, type AlarmContent } from '~/model/rules/devices'
 import type { Store } from '../../core/data/database'
 import { kind, type Stored } from '../../core/data/records'
 
@@ -95,6 +95,20 @@ export const openDevices = (store: Store) => {
 }
 export type Devices = ReturnType<typeof openDevices>
 export type StoredDevice = Stored<Device>
+
+/** What devices say, in the words of their records. */
+export interface Said extends Record<string, unknown> {
+  alarm?: AlarmContent
+  /** Of cameras that count people. */
+  enter?: number
+  leave?: number
+}
+export interface Ears {
+  /** Says whether it could be read. */
+  hear(device: StoredDevice, said: Said): boolean
+  /** The broker of these has been out of reach for a minute. */
+  away(devices: readonly StoredDevice[]): void
+}
 
 /** Cameras have no topics on their form, and only some have something to say. */
 export const topicOf = ({

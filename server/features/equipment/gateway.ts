@@ -1,35 +1,12 @@
 import { connect } from 'node:net'
-import { type AlarmContent, camera } from '~/model/rules/devices'
+import { camera } from '~/model/rules/devices'
 import { type Broker, overBroker } from './broker'
-import type { StoredDevice } from './devices'
+import type { Ears, StoredDevice } from './devices'
 import { simulated } from './simulator'
-
-/** What devices say, in the words of their records. */
-export interface Said extends Record<string, unknown> {
-  alarm?: AlarmContent
-  /** Of cameras that count people. */
-  enter?: number
-  leave?: number
-}
-export interface Ears {
-  /** Says whether it could be read. */
-  hear(device: StoredDevice, said: Said): boolean
-  /** The broker of these has been out of reach for a minute. */
-  away(devices: readonly StoredDevice[]): void
-}
-export type Heard = Ears['hear']
-
-export interface Adapter {
-  /** From now on these are listened to. */
-  hear(devices: readonly StoredDevice[]): void
-  /** Whether it has left; what comes of it, the device says itself. */
-  wish(device: StoredDevice, state: Record<string, unknown>): boolean
-  close(): void
-}
 
 const round = 25_000
 /** A camera says nothing of itself: it is there while its port answers. */
-const knocking = (port: number, heard: Heard) => {
+const knocking = (port: number, heard: Ears['hear']) => {
   let cameras: StoredDevice[] = []
   const knock = () => {
     for (const device of cameras) {
@@ -62,7 +39,8 @@ export const openGateway = (broker: Broker | undefined, cameraPort: number, { he
       trouble = String(error)
     }
   }
-  const heard: Heard = (device, said) => safe(`a message of the device ${device.id}:`, () => hear(device, said)) ?? true
+  const heard: Ears['hear'] = (device, said) =>
+    safe(`a message of the device ${device.id}:`, () => hear(device, said)) ?? true
   const real =
     broker &&
     overBroker(broker, { hear: heard, away: devices => safe('the devices’ broker is away:', () => away(devices)) })

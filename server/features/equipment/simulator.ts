@@ -1,6 +1,5 @@
 import { camera, climate, columnsOf, cooler, door, fire, measuredOf, startStop } from '~/model/rules/devices'
-import type { StoredDevice } from './devices'
-import type { Heard } from './gateway'
+import type { StoredDevice, Ears } from './devices'
 
 type State = Record<string, number>
 
@@ -56,7 +55,7 @@ const beat = 3000
 const delay = 300
 
 /** Devices of the demo: their figures follow the day, they obey, and one in 17 is away. */
-export const simulated = (heard: Heard) => {
+export const simulated = (heard: Ears['hear']) => {
   let devices: readonly StoredDevice[] = []
   const states = new Map<number, State>()
   const timers = new Set<NodeJS.Timeout>()
