@@ -25,9 +25,9 @@ import {
   openProjects,
   type Project,
   type Proposal,
-  type Somebody,
   wantedResults,
 } from './project'
+import type { Somebody } from './team'
 
 type Sent = (typeof projectBodies)['addProject']['_output']
 

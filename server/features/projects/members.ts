@@ -9,8 +9,8 @@ import { workplaces } from '../../core/people/peopleAt'
 import { nextId } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './managed'
-import { decideWith, type KeptProject, type Projects, type Somebody } from './project'
-import type { Group, Groups } from './team'
+import { decideWith, type KeptProject, type Projects } from './project'
+import type { Group, Groups, Somebody } from './team'
 
 type Sent = (typeof memberBodies)['personnelCreate']['_output']['memberGroups']
 

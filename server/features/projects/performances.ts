@@ -2,11 +2,16 @@ import type { OrganizationId } from '~/model/records/ids'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
-import { type Kind, kind } from '../../core/data/records'
+import { kind } from '../../core/data/records'
 import { analysisOf, type Performance } from './analysis'
-import type { Log } from './logs'
-import type { Kept } from './managed'
 
+/** A project's log, as far as it tells of performances. */
+interface Told {
+  id: number
+  pmProjectId: number
+  organizationId: OrganizationId | null
+  performances: Performance[]
+}
 interface Played extends Performance {
   logId: number
   pmProjectId: number
@@ -45,17 +50,17 @@ export const performanceAnalysis = largeRead(
 /** Each performance of the logs that count, to be found by its day. */
 export const openPerformances = (store: Store) => {
   const records = recordsOf(store)
-  const keep = ({ id: logId, pmProjectId, organizationId, performances }: Kept<Log>) => {
+  const keep = ({ id: logId, pmProjectId, organizationId, performances }: Told) => {
     for (const performance of performances) records.add({ ...performance, logId, pmProjectId, organizationId })
   }
   return {
     records,
     keep,
-    drop({ id: logId }: Pick<Kept<Log>, 'id'>) {
+    drop({ id: logId }: Pick<Told, 'id'>) {
       for (const { id } of records.find({ logId })) records.remove(id)
     },
     /** Earlier versions kept them in their logs alone. */
-    gather: (logs: Pick<Kind<Log>, 'table' | 'get'>) =>
+    gather: (logs: { table: string; get(id: unknown): Told | undefined }) =>
       store.steps([
         {
           name: 'performances by day',
@@ -63,7 +68,7 @@ export const openPerformances = (store: Store) => {
             const found = sql.prepare(
               `SELECT id FROM ${logs.table} WHERE json_array_length(data, '$.performances') > 0 AND data ->> 'status' IN (${pending}, ${passed})`,
             )
-            for (const id of found.pluck().all()) keep(logs.get(id) as Kept<Log>)
+            for (const id of found.pluck().all()) keep(logs.get(id)!)
           },
         },
       ]),

@@ -8,17 +8,10 @@ import { done } from '../../core/requests/replies'
 import type { Office } from '../../core/office'
 import type { Kind, Stored, Where } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { openTeam } from './team'
+import { type Led, openTeam, type Somebody } from './team'
 
-export interface Somebody {
-  id: number
-  userId: UserId
-  organizationId: OrganizationId | null
-}
-export interface Project {
+export interface Project extends Led {
   name: string
-  leaders: Somebody[]
-  managers: (Somebody & { managerType: number })[]
   projectType: number
   businessType?: number
   departmentId: DepartmentId
