@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openStore } from '../../core/data/database'
 import { kind } from '../../core/data/records'
+import { stepsOfEarlierRuns } from './earlierRuns'
 import { openPatrols } from './patrols'
 
 afterEach(() => void vi.useRealTimers())
@@ -45,6 +46,7 @@ test('walks that an earlier version began go on', () => {
   const { id: runId } = kind(store, 'patrol run').add(begun)
 
   const book = openPatrols({ store } as Parameters<typeof openPatrols>[0])
+  store.steps(stepsOfEarlierRuns(book))
   expect([at('08:14'), at('08:16')].map(moment => book.taskAt(task.id, moment)!.patrolman.includes(former))).toEqual([
     true,
     false,

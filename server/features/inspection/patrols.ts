@@ -22,7 +22,6 @@ import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
-import { stepsOfEarlierRuns } from './earlierRuns'
 
 export interface Made {
   organizationId: OrganizationId
@@ -203,8 +202,6 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       owed: walks.count({ taskId, awaits: 1, day }) - known,
     }
   }
-
-  store.steps(stepsOfEarlierRuns({ points, routes, tasks, walks }))
 
   return {
     points,

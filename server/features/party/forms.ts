@@ -12,7 +12,6 @@ import { done } from '../../core/requests/replies'
 import { kind, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { first, guard } from './branches'
-import { furnishForms } from './formsDemo'
 import { openMembers } from './members'
 import { peopleAt } from '../../core/people/peopleAt'
 
@@ -266,5 +265,5 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
     },
   })
 
-  office.demo.scenes.forms = () => furnishForms(office, { templates, records, fillers })
+  return { templates, records, fillers }
 }

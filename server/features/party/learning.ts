@@ -13,7 +13,6 @@ import { codes, refuse } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'
 import { first, guard } from './branches'
 import { openCourses, type Resource, type Section, type Training } from './courses'
-import { furnishLearning } from './learningDemo'
 import { peopleAt } from '../../core/people/peopleAt'
 import { trainingSheet } from './trainingSheet'
 
@@ -408,5 +407,5 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     },
   })
 
-  office.demo.scenes.learning = () => furnishLearning(office, book)
+  return book
 }
