@@ -1,8 +1,8 @@
 import { attendanceApi } from '~/model/api'
-import type { CalendarDay, ClockRule, ClockShift } from '~/model/records/attendance'
+import type { CalendarDay, ClockRule, ClockShift, Duty } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { byShifts } from '~/model/rules/attendance/clockTypes'
-import { type Duty, dutyOf } from '~/model/rules/attendance/duty'
+import { dutyOf } from '~/model/rules/attendance/duty'
 import { showRefusal } from './showReply'
 
 interface Schedule {

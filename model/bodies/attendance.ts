@@ -258,4 +258,5 @@ export const attendanceBodies = {
   getEgressDetail: withOthers(z.object(range), 'clockType'),
 }
 export type ShiftBody = z.output<typeof shift>
+export type CycleBody = z.output<typeof cycle>
 export type MemberBody = Member

@@ -1,5 +1,6 @@
 import type { Id } from '~/model/api/service'
-import type { Duty } from '~/model/rules/attendance/duty'
+import type { DateType } from '~/model/rules/attendance/clockTypes'
+import type { Range } from '~/model/rules/attendance/ranges'
 
 export type Flag = number | boolean
 
@@ -133,6 +134,43 @@ export interface ClockRule {
 
 /** What a rule says, without whom it binds. */
 export type RuleTerms = Omit<ClockRule, 'ruleMembers' | 'ruleWhiteList' | 'clockShiftCycles'>
+
+/** From when to when somebody works, and when they may clock it. */
+export interface Span {
+  id: Id
+  shiftId: Id
+  in: number
+  out: number
+  inWindow: Range
+  outWindow: Range
+  mustIn: boolean
+  mustOut: boolean
+}
+
+/** What a day asks of a person. */
+export interface Duty {
+  date: string
+  ruleId: Id
+  clockType: number
+  dateType: DateType
+  spans: Span[]
+  rest: Range[]
+  elastic?: { kind: string; early: number; late: number }
+  /** Free hours: minutes of the day, -1 without a limit. */
+  workDuration?: number
+  /** By shifts, without one: whoever wants to may clock. */
+  isOpen?: boolean
+  /** People have called it off, or it didn't concern this person: whatever the calendar says. */
+  isOff?: boolean
+  /** Time before this minute counts like leave. */
+  since?: number
+  /** They came under the rule on this day: what they didn't clock wasn't needed. */
+  isFirst?: boolean
+  /** What a punch outside all places comes to, by `scopes`; where only those inside count it is refused. */
+  outside: number
+  /** Leave excuses only intervals that it covers whole. */
+  leaveNeedsPunches?: boolean
+}
 
 /** As it holds for who asks. */
 export interface OwnRule extends ClockRule {

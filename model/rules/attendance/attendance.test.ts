@@ -4,6 +4,7 @@ import type {
   ClockInterval,
   ClockRule,
   ClockShift,
+  Duty,
   OvertimeRule,
   SpecialDate,
 } from '~/model/records/attendance'
@@ -11,7 +12,7 @@ import { beginningOf, overtimeOf } from './overtime'
 import { clockAt } from './nextPunch'
 import { type Day, type Excuse, judge, type Punch } from './judgedDay'
 import { dayAfter, momentAt, minutesOf, timeText } from '../dayMinutes'
-import { type Duty, dutyOf } from './duty'
+import { dutyOf } from './duty'
 import { reclockRefusal } from './reclocks'
 import { ruleFor } from './ruleMembers'
 import { specialRefusal } from './specialDates'

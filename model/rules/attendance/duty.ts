@@ -1,38 +1,14 @@
 import type { Id } from '~/model/api/service'
-import type { CalendarDay, ClockShift, RuleTerms, SpecialDate } from '~/model/records/attendance'
-import { byShifts, type DateType, fixedHours, freeHours, publicHoliday, restDay, workday } from './clockTypes'
+import type { CalendarDay, ClockShift, RuleTerms, SpecialDate, Duty, Span } from '~/model/records/attendance'
+import { byShifts, fixedHours, freeHours, publicHoliday, restDay, workday } from './clockTypes'
 import { readMoment } from '../dates'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './ranges'
 import { settingOf } from './clockRules'
-import { type Span, rangeBetween, spansOf, withUsualWindows } from './spans'
+import { rangeBetween, spansOf, withUsualWindows } from './spans'
 import { dateRangeOn, repeatedDateOn, singleDateOn } from './specialDates'
 
 /** What a day asks of a person. Page, server, statistics, exports and leave hours ask here. */
-
-export interface Duty {
-  date: string
-  ruleId: Id
-  clockType: number
-  dateType: DateType
-  spans: Span[]
-  rest: Range[]
-  elastic?: { kind: string; early: number; late: number }
-  /** Free hours: minutes of the day, -1 without a limit. */
-  workDuration?: number
-  /** By shifts, without one: whoever wants to may clock. */
-  isOpen?: boolean
-  /** People have called it off, or it didn't concern this person: whatever the calendar says. */
-  isOff?: boolean
-  /** Time before this minute counts like leave. */
-  since?: number
-  /** They came under the rule on this day: what they didn't clock wasn't needed. */
-  isFirst?: boolean
-  /** What a punch outside all places comes to, by `scopes`; where only those inside count it is refused. */
-  outside: number
-  /** Leave excuses only intervals that it covers whole. */
-  leaveNeedsPunches?: boolean
-}
 
 /** The interval of a day off that is clocked all the same. */
 export const extraSpan = -10

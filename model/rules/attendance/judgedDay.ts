@@ -1,10 +1,10 @@
+import type { Duty, Span } from '~/model/records/attendance'
 import type { Id } from '~/model/api/service'
 import { absences, away, reclock } from '../applicationTypes'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import { type Range, minus, lengthOf } from './ranges'
-import type { Span } from './spans'
-import { type Duty, closesAt } from './duty'
 import { dayFaults, dayStates, punched, scopes } from './results'
+import { closesAt } from './duty'
 
 /** What the punches of a person make of their day. The caller brings the clock. */
 

@@ -1,8 +1,8 @@
+import type { Duty } from '~/model/records/attendance'
 import { freeHours } from './clockTypes'
 import { officeClock } from '../dates'
 import { minuteIn } from '../dayMinutes'
 import { overlap } from './ranges'
-import type { Duty } from './duty'
 
 /** How long applications last. */
 

@@ -1,10 +1,9 @@
-import type { OvertimeRule } from '~/model/records/attendance'
+import type { Duty, OvertimeRule } from '~/model/records/attendance'
 import { leave, overtime } from '../applicationTypes'
 import { wholeDay, minuteIn } from '../dayMinutes'
 import { byApproval, byPunches, type DateType, workday } from './clockTypes'
 import { type Range, minus, lengthOf, common } from './ranges'
 import { rangeBetween } from './spans'
-import type { Duty } from './duty'
 import { type Punch, type Excuse, type Day } from './judgedDay'
 
 /** Overtime, as its rule measures it. */

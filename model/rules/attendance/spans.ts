@@ -1,20 +1,9 @@
 import type { Id } from '~/model/api/service'
-import type { ClockInterval } from '~/model/records/attendance'
+import type { ClockInterval, Span } from '~/model/records/attendance'
 import { wholeDay, minutesOf, timeText } from '../dayMinutes'
 import type { Range } from './ranges'
 
 /** From when to when somebody works, and when they may clock it. */
-
-export interface Span {
-  id: Id
-  shiftId: Id
-  in: number
-  out: number
-  inWindow: Range
-  outWindow: Range
-  mustIn: boolean
-  mustOut: boolean
-}
 
 export const rangeBetween = (start: string, end: string, startNext = 0, endNext = 0): Range => {
   const [from, to] = [minutesOf(start) + wholeDay * Number(startNext), minutesOf(end) + wholeDay * Number(endNext)]

@@ -1,5 +1,9 @@
 import type { Store } from '../data/database'
-import type { Span } from './scheduledJobs'
+
+interface Closure {
+  from: number
+  to: number
+}
 
 /** The times at which the office was closed, and nobody could reach it. */
 export const openClosures = (store: Store) => {
@@ -10,11 +14,11 @@ export const openClosures = (store: Store) => {
     },
   ])
   return {
-    add: ({ from, to }: Span) => void store.query('INSERT OR REPLACE INTO closure VALUES (?, ?)').run(to, from),
+    add: ({ from, to }: Closure) => void store.query('INSERT OR REPLACE INTO closure VALUES (?, ?)').run(to, from),
     /** Those that touch this time. */
     between: (from: number, to: number) =>
       store
-        .query<Span>('SELECT since AS "from", until AS "to" FROM closure WHERE until >= ? AND since <= ?')
+        .query<Closure>('SELECT since AS "from", until AS "to" FROM closure WHERE until >= ? AND since <= ?')
         .all(from, to),
     /** The clock that told of them was ahead. */
     endBy(time: number) {

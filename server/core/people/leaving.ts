@@ -1,7 +1,7 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
 import { kind, type Stored } from '../data/records'
-import type { Membership } from './staff'
+import type { Membership } from './membership'
 
 /** A place as it was when somebody left it. */
 interface Left extends Membership {

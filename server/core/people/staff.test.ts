@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openStore } from '../data/database'
-import { type Account, type Employee, type Membership, openStaff } from './staff'
+import { type Account, type Employee, openStaff } from './staff'
+import type { Membership } from './membership'
 
 const account = (at: number): Account => ({
   mobile: `138${String(at).padStart(8, '0')}`,

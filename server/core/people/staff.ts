@@ -4,6 +4,7 @@ import type { Store } from '../data/database'
 import { derivedCache } from '../data/derivedCache'
 import { kind, type Stored } from '../data/records'
 import { openLeaving } from './leaving'
+import type { Membership } from './membership'
 
 export interface Account {
   id?: UserId
@@ -36,30 +37,6 @@ export interface Department {
   organizationId: OrganizationId
   /** The organization itself for a department of the top level. */
   parentId: DepartmentId | OrganizationId
-}
-
-/** Somebody's place in one organization. */
-export interface Membership {
-  userId: UserId
-  organizationId: OrganizationId
-  /** null: directly under the organization. */
-  departmentId: DepartmentId | null
-  /** The department before this one. */
-  before?: { departmentId: DepartmentId | null; until: number }
-  /** Heads this department. */
-  heads?: DepartmentId[]
-  roles: string[]
-  position?: string
-  /** 1 full-time, 2 intern, 3 other */
-  employeeType: number
-  /** 0 on trial, 1 regular */
-  status: number
-  joined: number
-  /** yyyy-MM-dd, as their entry was approved; else the day they joined here. */
-  firstDay?: string
-  /** yyyy-MM-dd */
-  lastDay?: string
-  superiorId?: UserId
 }
 
 /** What people tell of themselves, wherever they work. */

@@ -1,4 +1,4 @@
-import type { RuleTerms } from '~/model/records/attendance'
+import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { away, leave, overtime, reclock } from '~/model/rules/applicationTypes'
 import {
@@ -14,7 +14,7 @@ import {
 } from '~/model/rules/attendance/clockTypes'
 import { beginningOf, overtimeOf } from '~/model/rules/attendance/overtime'
 import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
-import { closesAt, type Duty, dutyOf, extraSpan, firstDay, freeDayType } from '~/model/rules/attendance/duty'
+import { closesAt, dutyOf, extraSpan, firstDay, freeDayType } from '~/model/rules/attendance/duty'
 import { type Day, judge, type Punch } from '~/model/rules/attendance/judgedDay'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { spansOf } from '~/model/rules/attendance/spans'

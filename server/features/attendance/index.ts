@@ -27,6 +27,7 @@ import { learnHolidays } from './holidays'
 import { limitLeave } from './leaveLimits'
 import { addressOf } from './places'
 import { remind } from './reminders'
+import { keepHeirs } from './heirs'
 import { type KeptRule, openRules, withoutPeople } from './rules'
 import { serveRules } from './serveRules'
 import { followedBy, serveStatistics } from './statistics'
@@ -37,6 +38,7 @@ export default (context: FeatureContext) => {
   const { office, serve } = context
   const { calendar } = office
   const rules = openRules(office)
+  keepHeirs(office.staff, rules)
   const days = openDays(office, rules)
   const faces = openFaces(office)
   const applications = bindApplications(office, rules, days)

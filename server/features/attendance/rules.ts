@@ -10,8 +10,8 @@ import type { Office } from '../../core/office'
 import { derivedCache } from '../../core/data/derivedCache'
 import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Employee, Membership } from '../../core/people/staff'
-import { keepHeirs } from './heirs'
+import type { Employee } from '../../core/people/staff'
+import type { Membership } from '../../core/people/membership'
 import { type Bound, byPlace, entriesOf, keyOf, type Member, openMembers } from './members'
 import { openSchedule } from './schedule'
 import { openShifts } from './shifts'
@@ -31,7 +31,7 @@ export const withoutPeople = <Rule extends object>(rule: Rule) => ({
   arrived: undefined,
 })
 
-export type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
+type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
 
 const holidaySwitch = 'FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH'
 
@@ -348,7 +348,6 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         .filter(({ userId }) => now.get(userId)?.commute?.id === known.id || now.get(userId)?.outside?.id === known.id)
     },
   }
-  keepHeirs(staff, it)
   return it
 }
 export type Rules = ReturnType<typeof openRules>

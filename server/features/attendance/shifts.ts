@@ -1,5 +1,5 @@
-import type { ShiftBody } from '~/model/bodies/attendance'
-import type { ClockInterval, ClockShift, ClockShiftCycle } from '~/model/records/attendance'
+import type { CycleBody, ShiftBody } from '~/model/bodies/attendance'
+import type { ClockInterval, ClockRule, ClockShift, ClockShiftCycle } from '~/model/records/attendance'
 import type { OrganizationId } from '~/model/records/ids'
 import { byShifts, fixedHours, freeHours } from '~/model/rules/attendance/clockTypes'
 import { beginsBefore } from '~/model/rules/attendance/spans'
@@ -8,8 +8,12 @@ import { minutesOf } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
 import { type Kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Body, KeptRule } from './rules'
 import type { openSchedule } from './schedule'
+
+interface OwnedRule extends ClockRule {
+  id: number
+  organizationId: OrganizationId
+}
 
 /** Times that end at midnight or pass it, whatever flags came with them. */
 const intervalOf = (
@@ -65,7 +69,7 @@ const summaryOf = (intervals: ClockInterval[]) =>
 /** Sets of times, shifts and their cycles: parts of a rule. */
 export const openShifts = (
   store: Office['store'],
-  rules: Kind<KeptRule>,
+  rules: Kind<OwnedRule>,
   schedule: ReturnType<typeof openSchedule>,
 ) => {
   const from = (given: ShiftBody, ruleId: number, before?: ClockShift): ClockShift => {
@@ -102,7 +106,7 @@ export const openShifts = (
         rules.first({ organizationId, clockShifts: { has: Number(shiftId) } }) ?? refuse('班次不存在', codes.notFound)
       return { rule: found, shift: found.clockShifts.find(({ id }) => Number(id) === Number(shiftId))! }
     },
-    save(known: Stored<KeptRule>, given: ShiftBody, before?: ClockShift) {
+    save(known: Stored<OwnedRule>, given: ShiftBody, before?: ClockShift) {
       const { clockShifts, clockShiftCycles } = known
       check(
         given,
@@ -120,7 +124,7 @@ export const openShifts = (
         clockShiftCycles: clockShiftCycles.map(cycle => withShiftNames(cycle, shifts)),
       })
     },
-    remove(known: Stored<KeptRule>, shift: ClockShift) {
+    remove(known: Stored<OwnedRule>, shift: ClockShift) {
       const isUsed =
         known.clockShiftCycles.some(cycle =>
           cycle.clockShiftCycleDays.some(({ shiftId }) => Number(shiftId) === Number(shift.id)),
@@ -134,7 +138,7 @@ export const openShifts = (
     ofCycle: (cycleId: unknown, organizationId: OrganizationId) =>
       rules.first({ organizationId, clockShiftCycles: { has: Number(cycleId) } }) ??
       refuse('排班周期不存在', codes.notFound),
-    saveCycle(known: Stored<KeptRule>, body: Body<'addshiftCycle'>, id?: number) {
+    saveCycle(known: Stored<OwnedRule>, body: CycleBody, id?: number) {
       const shifts = new Set(known.clockShifts.map(shift => Number(shift.id)))
       if (body.clockShiftCycleDays.some(({ shiftId }) => !shifts.has(shiftId))) refuse('班次不存在')
       const days = body.clockShiftCycleDays.map(({ shiftId }, at) => ({

@@ -5,7 +5,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { inBatches } from '../../core/jobs/batches'
-import type { Membership } from '../../core/people/staff'
+import type { Membership } from '../../core/people/membership'
 
 /** Something that one person asks and another decides, once. */
 export interface PlaceRequest {

@@ -7,7 +7,8 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { managers, type Membership } from '../../core/people/staff'
+import { managers } from '../../core/people/staff'
+import type { Membership } from '../../core/people/membership'
 
 const manager = 'ROLE_ORGANIZATION_MANAGER'
 

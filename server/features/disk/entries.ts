@@ -5,7 +5,7 @@ import { type Attachment, typeOf } from '../../core/data/files'
 import type { Office } from '../../core/office'
 import { kind, type Asked, partOf, type Stored, type Where } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Membership } from '../../core/people/staff'
+import type { Membership } from '../../core/people/membership'
 import { type Me, type Right, rightOf } from './rights'
 
 export interface Space {

@@ -1,0 +1,25 @@
+import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+
+/** Somebody's place in one organization. */
+export interface Membership {
+  userId: UserId
+  organizationId: OrganizationId
+  /** null: directly under the organization. */
+  departmentId: DepartmentId | null
+  /** The department before this one. */
+  before?: { departmentId: DepartmentId | null; until: number }
+  /** Heads this department. */
+  heads?: DepartmentId[]
+  roles: string[]
+  position?: string
+  /** 1 full-time, 2 intern, 3 other */
+  employeeType: number
+  /** 0 on trial, 1 regular */
+  status: number
+  joined: number
+  /** yyyy-MM-dd, as their entry was approved; else the day they joined here. */
+  firstDay?: string
+  /** yyyy-MM-dd */
+  lastDay?: string
+  superiorId?: UserId
+}
