@@ -8,9 +8,20 @@ import type { Line } from '~/model/api/service'
 import { isServed } from '~/server/core/requests/http'
 import { openTestOffice } from './office'
 
-const sources = readdirSync('app', { recursive: true, encoding: 'utf8' })
-  .filter(file => /\.(ts|vue)$/.test(file) && !file.endsWith('.test.ts') && file !== 'routes.ts')
-  .map(file => ({ file, text: readFileSync(join('app', file), 'utf8') }))
+const folders = ['app', 'model', 'server', 'scripts', 'tests'].flatMap(folder =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file => join(folder, file)),
+)
+const files = [...readdirSync('.'), ...folders]
+  .filter(path => /\.(ts|vue|mjs)$/.test(path))
+  .map(path => {
+    const text = readFileSync(path, 'utf8')
+    return { path, text, words: new Set(text.match(/[\w$]+/g)) }
+  })
+const resolve = (path: string, from: string) => (from.startsWith('~/') ? from.slice(2) : join(path, '..', from))
+
+const sources = files
+  .filter(({ path }) => /^app.*\.(ts|vue)$/.test(path) && !path.endsWith('.test.ts') && path !== 'app/routes.ts')
+  .map(({ path, text }) => ({ file: path, text }))
 
 /** Every match with the file where it stands. */
 const found = (pattern: RegExp) =>
@@ -58,21 +69,10 @@ test('the way into the code names what is there', () => {
 })
 
 test('what is exported somebody asks for, here or among those who rely on it', () => {
-  const folders = ['app', 'model', 'server', 'scripts', 'tests'].flatMap(folder =>
-    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file => join(folder, file)),
-  )
-  const files = [...readdirSync('.'), ...folders]
-    .filter(path => /\.(ts|vue|mjs)$/.test(path))
-    .map(path => {
-      const text = readFileSync(path, 'utf8')
-      return { path, text, words: new Set(text.match(/[\w$]+/g)) }
-    })
   // Some are asked for with all that they hold.
   const whole = new Set(
     files.flatMap(({ path, text }) =>
-      [...text.matchAll(/\* (?:as \w+ )?from '([^']+)'/g)].map(([, from]) =>
-        from.startsWith('~/') ? from.slice(2) : join(path, '..', from),
-      ),
+      [...text.matchAll(/\* (?:as \w+ )?from '([^']+)'/g)].map(([, from]) => resolve(path, from)),
     ),
   )
   const relied = readFileSync('docs/code.md', 'utf8').split('## What others rely on')[1].split('\n## ')[0]
@@ -87,4 +87,24 @@ test('what is exported somebody asks for, here or among those who rely on it', (
         .map(([, name]) => `${path}: ${name}`),
     )
   expect(unasked).toEqual([])
+})
+
+test('no file asks, by way of others, for itself', () => {
+  const paths = new Set(files.map(({ path }) => path))
+  const asked = new Map(
+    files.map(({ path, text }) => [
+      path,
+      [...text.matchAll(/^\s*(?:import|export) (?:[^'"`;=()]* from )?'([~.][^']*)'/gm)]
+        .map(([, from]) => resolve(path, from))
+        .flatMap(to => [to, `${to}.ts`, `${to}/index.ts`].find(path => paths.has(path)) ?? []),
+    ]),
+  )
+  expect([...asked.values()].flat().length).toBeGreaterThan(1000)
+  // Whoever asks for nobody, or whom nobody asks for, is in no circle: without them, others aren't either.
+  for (let before = 0; before !== asked.size;) {
+    before = asked.size
+    const wanted = new Set([...asked.values()].flat())
+    for (const [path, others] of asked) if (!wanted.has(path) || !others.some(to => asked.has(to))) asked.delete(path)
+  }
+  expect([...asked.keys()]).toEqual([])
 })

@@ -1,4 +1,3 @@
-import type { Holidays } from './holidays'
 import type { Place } from './town'
 
 /**
@@ -70,7 +69,7 @@ export interface Clocker {
   offAgain: string[]
   /** What was agreed, with its type. */
   agreed: { type: number; hours: number[] }[]
-  holidays: Holidays
+  holidays: { said(date: string): 'free' | 'worked' | undefined; isLegal(date: string): boolean }
   /** Their rule asks nothing on public holidays. */
   hasHolidays: boolean
   /** They come on weekends of which nobody has said yet whether they are free. */
