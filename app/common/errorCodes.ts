@@ -1,7 +1,7 @@
 const ended = '登录过期，请重新登录'
 
 /** Codes for which the request wrapper speaks, unless the office has a better text; those of others are the page's to show. */
-export const codeTexts: Record<number, string> = {
+const codeTexts: Record<number, string> = {
   302: '接口重定向了！',
   400: '参数不正确！',
   401: ended,
