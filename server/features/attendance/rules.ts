@@ -31,7 +31,7 @@ export const withoutPeople = <Rule extends object>(rule: Rule) => ({
   arrived: undefined,
 })
 
-type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
+export type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
 
 const holidaySwitch = 'FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH'
 
