@@ -67,7 +67,7 @@ test.each([
   expect(periodAt(given, found.to).from).toBe(found.to)
   // Pages ask for one period by the first day in its name.
   const day = period.slice(0, 10).padEnd(10, '-01')
-  expect(periodsIn([{ rules: given }], day, day, () => undefined).map(it => it.text)).toContain(period)
+  expect(periodsIn([{ rules: given }], () => undefined, { from: day, to: day }).map(it => it.text)).toContain(period)
 })
 
 const at = (moment: string) => readMoment(moment).getTime()
@@ -141,7 +141,7 @@ test.each([
   ],
 ])('new rules leave closed periods alone (%#)', (before, after, changed, names) => {
   const plans = replanned([{ rules: before }], after, at(changed), () => undefined)
-  const found = periodsIn(plans, '2026-12-21', '2026-12-24', () => undefined).reverse()
+  const found = periodsIn(plans, () => undefined, { from: '2026-12-21', to: '2026-12-24' }).reverse()
   expect(found.map(it => it.text)).toEqual(names)
   for (const [index, { to }] of found.slice(0, -1).entries()) expect(to).toBe(found[index + 1].from)
 })
@@ -151,7 +151,7 @@ test('a change taken back on the same day leaves no trace; an earlier deadline s
   const daily = replanned([{ rules: weekly }], rules(1, 0), at('2026-12-23 09:00'), () => undefined)
   const back = replanned(daily, weekly, at('2026-12-23 09:05'), () => undefined)
   const names = (plans: typeof back) =>
-    periodsIn(plans, '2026-12-14', '2026-12-31', () => undefined).map(it => [it.text, it.from, it.to])
+    periodsIn(plans, () => undefined, { from: '2026-12-14', to: '2026-12-31' }).map(it => [it.text, it.from, it.to])
   expect(names(back)).toEqual(names([{ rules: weekly }]))
 
   const earlier = replanned(

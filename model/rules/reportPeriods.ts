@@ -21,7 +21,7 @@ const at = (date: Date, days: number, time = '00:00') => {
   const [hours, minutes] = time.split(':').map(Number)
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days, hours, minutes || 0).getTime()
 }
-const monthDay = (date: Date, months: number, day: number, time: string) => {
+const monthDay = (date: Date, time: string, { months, day }: { months: number; day: number }) => {
   const last = new Date(date.getFullYear(), date.getMonth() + months + 1, 0).getDate()
   return at(new Date(date.getFullYear(), date.getMonth() + months, Math.min(day, last)), 0, time)
 }
@@ -58,10 +58,10 @@ export const periodAt = (rules: ReportRule[], moment: number): Period => {
         text: dayText(month(0)).slice(0, 7),
         from: month(0),
         to: month(1),
-        deadline: monthDay(now, 0, day, time),
+        deadline: monthDay(now, time, { months: 0, day }),
       }
-    const begun = monthDay(now, 0, day, time) <= moment ? 0 : -1
-    const [from, to] = [monthDay(now, begun, day, time), monthDay(now, begun + 1, day, time)]
+    const begun = monthDay(now, time, { months: 0, day }) <= moment ? 0 : -1
+    const [from, to] = [monthDay(now, time, { months: begun, day }), monthDay(now, time, { months: begun + 1, day })]
     return {
       text: from === month(begun) ? dayText(from).slice(0, 7) : `${dayText(from)}至${dayText(to)}`,
       from,
@@ -154,7 +154,11 @@ export const replanned = (plans: Plan[], rules: ReportRule[], now: number, calen
   return [...plans.filter(plan => !plan.first || plan.first.from < from), { rules, first: { ...first, from } }]
 }
 /** The periods that begin between two days, the latest first. */
-export const periodsIn = (plans: Plan[], from: string, to: string, calendar: Calendar, most = 500): Period[] => {
+export const periodsIn = (
+  plans: Plan[],
+  calendar: Calendar,
+  { from, to, most = 500 }: { from: string; to: string; most?: number },
+): Period[] => {
   const found: Period[] = []
   const first = readMoment(from).getTime()
   let period = plannedAt(plans, Math.min(Date.now(), at(readMoment(to), 1) - 1), calendar)

@@ -69,12 +69,11 @@ export const openOffice = (settings: Settings) => {
   const signalChange = openChangeSignals(after, im.say)
   staff.onChange(userId => signalChange([userId], 'me'))
 
-  const notices = openNotices(
-    store,
-    userIds => signalChange(userIds, 'notices'),
-    (userIds, said, id) => after(() => im.tellClosed(userIds, said, id)),
+  const notices = openNotices(store, {
+    changes: userIds => signalChange(userIds, 'notices'),
+    told: (userIds, said, id) => after(() => im.tellClosed(userIds, said, id)),
     atomic,
-  )
+  })
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))
 
   return {

@@ -195,15 +195,15 @@ test('a record of hundreds of pictures opens whole, and goes whole', async () =>
 test('a login from while the machine’s clock was ahead throws out no later one', () => {
   const { tokens } = office.office.im
   const { id } = office.account('13900000015')
-  const old = tokens.find(tokens.issue(id, 'old', 2, Date.now() - 1000))!
-  tokens.issue(id, 'early', 2, Date.now() - 500)
+  const old = tokens.find(tokens.issue(id, 'old', 2, { since: Date.now() - 1000 }))!
+  tokens.issue(id, 'early', 2, { since: Date.now() - 500 })
   expect(tokens.isReplaced(old)).toBe(true)
   const ahead = Date.now() + 90 * 86_400_000
   office.office.store.query('UPDATE im_token SET since = ? WHERE userId = ? AND clientId = ?').run(ahead, id, 'early')
   const next = tokens.find(tokens.issue(id, 'next', 2))!
   expect(tokens.isReplaced(next)).toBe(false)
   // It wakes up, and asks again with the time of its login.
-  const early = tokens.find(tokens.issue(id, 'early', 2, ahead))!
+  const early = tokens.find(tokens.issue(id, 'early', 2, { since: ahead }))!
   expect([tokens.isReplaced(next), tokens.isReplaced(early)]).toEqual([false, true])
 })
 

@@ -287,7 +287,7 @@ test('a phone that was away learns that a later login has replaced it', async ()
 
   // Without a connection the app asks for another token: that is no new login.
   const { userId, since } = office.office.im.tokens.find(first.token)!
-  for (const token of [first.token, office.office.im.tokens.issue(userId, 'first', 2, since)]) {
+  for (const token of [first.token, office.office.im.tokens.issue(userId, 'first', 2, { since })]) {
     const said: Say[] = []
     const back = await openLine(office.address, it => said.push(it))
     void back.ask('hello', { token, clientId: 'first', platform: 2, position: 0, records: 0 }).catch(() => {})

@@ -563,8 +563,7 @@ test('whose rule counts, and when a day can still be mended', () => {
         })),
       },
       date,
-      filed,
-      now,
+      { filed, now },
     )
   expect(refusal({})).toBe('管理员未设置可补卡功能')
   expect(refusal({ '': '1' })).toBeUndefined()
@@ -579,8 +578,7 @@ test('whose rule counts, and when a day can still be mended', () => {
         ],
       },
       monday,
-      0,
-      moment(monday, at),
+      { filed: 0, now: moment(monday, at) },
     )
   expect(
     ['23:59', '2026-11-03 00:00'].map(at => !within('0', at)),

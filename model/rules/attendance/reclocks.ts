@@ -10,8 +10,7 @@ export const reclockWaits = '补卡申请审批中，请勿重复提交'
 export const reclockRefusal = (
   rule: Pick<ClockRule, 'ruleCommutingParams'> | undefined,
   date: string,
-  filed: number,
-  now: number,
+  { filed, now }: { filed: number; now: number },
 ): string | undefined => {
   const limit = (name: string) => Number(rule ? settingOf(rule, `ALLOW_SPULLY_CLOCK_IN_${name}`) : -1)
   if (!rule || settingOf(rule, 'ALLOW_SPULLY_CLOCK_IN') === '0') return '管理员未设置可补卡功能'

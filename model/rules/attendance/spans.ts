@@ -5,7 +5,11 @@ import type { Range } from './ranges'
 
 /** From when to when somebody works, and when they may clock it. */
 
-export const rangeBetween = (start: string, end: string, startNext = 0, endNext = 0): Range => {
+export const rangeBetween = (
+  start: string,
+  end: string,
+  { startNext = 0, endNext = 0 }: { startNext?: number; endNext?: number } = {},
+): Range => {
   const [from, to] = [minutesOf(start) + wholeDay * Number(startNext), minutesOf(end) + wholeDay * Number(endNext)]
   return to < from ? [from - wholeDay, to] : [from, to]
 }
@@ -19,8 +23,13 @@ export const beginsBefore = ({
 }: Pick<ClockInterval, 'clockInTime' | 'clockInLimitStart' | 'clockInLimitEnd'>) =>
   isAtNight(clockInTime) && start >= '12:00' && start > end
 /** Set the wrong way round on one day, a window still holds its own time: the end that can't be meant is as the editor sets it, or both have changed places. */
-const ownWindow = (time: string, [start, end]: string[], usual: string[], startNext = 0, endNext = 0): Range => {
-  if (start <= end || Number(startNext) || Number(endNext)) return rangeBetween(start, end, startNext, endNext)
+const ownWindow = (
+  time: string,
+  [start, end]: string[],
+  usual: string[],
+  { startNext = 0, endNext = 0 }: { startNext?: number; endNext?: number } = {},
+): Range => {
+  if (start <= end || Number(startNext) || Number(endNext)) return rangeBetween(start, end, { startNext, endNext })
   return start <= time
     ? rangeBetween(start, usual[1])
     : end >= time
@@ -33,13 +42,10 @@ export const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
   const usual = withUsualWindows(intervals)
   const windowOf = (it: ClockInterval, at: number, side: 'In' | 'Out') => {
     const ends = (of: ClockInterval) => [of[`clock${side}LimitStart`], of[`clock${side}LimitEnd`]]
-    return ownWindow(
-      it[`clock${side}Time`],
-      ends(it),
-      ends(usual[at]),
-      it[`clock${side}LimitStartNextDay`],
-      it[`clock${side}LimitEndNextDay`],
-    )
+    return ownWindow(it[`clock${side}Time`], ends(it), ends(usual[at]), {
+      startNext: it[`clock${side}LimitStartNextDay`],
+      endNext: it[`clock${side}LimitEndNextDay`],
+    })
   }
   const spans = intervals.map((it, at): Span => {
     const start = minutesOf(it.clockInTime)

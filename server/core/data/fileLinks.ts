@@ -52,14 +52,14 @@ export const showsFiles = (store: Store, id: number, text: string) => {
 }
 
 /** The bytes of somebody's files that nothing shows, each at least so large. */
-export const unshownBy = (store: Store, table: string, userId: UserId, smallest: number) =>
+export const unshownBy = (store: Store, table: string, { userId, smallest }: { userId: UserId; smallest: number }) =>
   store
     .query<{ bytes: number }>(
       `SELECT coalesce(sum(max(data ->> 'size', ?)), 0) bytes FROM ${table} WHERE data ->> 'userId' = ? AND NOT EXISTS (SELECT 1 FROM link WHERE list = ? AND value = data ->> 'key')`,
     )
     .get(smallest, userId, shownFiles)!.bytes
 /** Is it what this field of any record says? */
-export const isFileIn = (store: Store, key: string, table: string, field: string) =>
+export const isFileIn = (store: Store, key: string, { table, field }: { table: string; field: string }) =>
   !!store
     .query(
       `SELECT 1 FROM link l JOIN ${table} r ON r.id = l.id WHERE l.list = ? AND l.value = ? AND instr(r.data ->> ?, ?) = 1 LIMIT 1`,

@@ -133,7 +133,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     if (known && performance.now() < known.at + 3000) return known.room
     const { stored } = accountLimits.of(userId)
     if (!isStranger(userId)) {
-      const room = stored - unshownBy(store, attachments.table, userId, smallestAtWork)
+      const room = stored - unshownBy(store, attachments.table, { userId, smallest: smallestAtWork })
       looked.set(userId, { room, at: performance.now() })
       return room
     }
@@ -153,7 +153,8 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     /** Whether a file that no record shows is still needed elsewhere. */
     keepers: [] as ((key: string) => boolean)[],
     /** Portraits are for everybody. */
-    isPortrait: ({ key }: Pick<Attachment, 'key'>) => isFileIn(store, key, staff.accounts.table, 'avatar'),
+    isPortrait: ({ key }: Pick<Attachment, 'key'>) =>
+      isFileIn(store, key, { table: staff.accounts.table, field: 'avatar' }),
     /** Who has a part in the work of a company without working for it, such as in its projects. */
     guests: [] as ((userId: UserId, organizationId: OrganizationId) => boolean)[],
     /** What a company's records hold is nothing any more for whoever has left it. */

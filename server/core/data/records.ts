@@ -305,7 +305,11 @@ export const kind = <T extends object>(
     return !most || indexes.some(({ length }, at) => length === most && bound[at] === most)
   }
 
-  const select = (where: Where<T> | undefined, order = 'id', limit = -1, offset = 0) => {
+  const select = (
+    where: Where<T> | undefined,
+    order = 'id',
+    { limit = -1, offset = 0 }: { limit?: number; offset?: number } = {},
+  ) => {
     const ask = () => {
       const { text, values, id, isListed } = conditions(where)
       const way = order.startsWith('-') ? 'DESC' : 'ASC'
@@ -327,7 +331,12 @@ export const kind = <T extends object>(
   }
 
   /** Keeps the links in step with what the record held before and holds now. */
-  const relink = (id: number, before: object | undefined, after: object | undefined, text = '') => {
+  const relink = (
+    id: number,
+    before: object | undefined,
+    after: object | undefined,
+    { text = '' }: { text?: string } = {},
+  ) => {
     for (const [field, { number, inner }] of own.lists) {
       const [was, is] = [before, after].map(record =>
         valuesIn((record as Record<string, unknown> | undefined)?.[field], inner),
@@ -357,7 +366,7 @@ export const kind = <T extends object>(
         const { id: _, ...fields } = record as { id?: number }
         const id = nextId(store)
         const text = JSON.stringify(fields)
-        relink(id, undefined, fields, text)
+        relink(id, undefined, fields, { text })
         query(`INSERT INTO ${table} VALUES (?, ?)`).run(id, text)
         cache.forget(id)
         return { ...record, id }
@@ -379,7 +388,7 @@ export const kind = <T extends object>(
         const record = { ...before, ...changes, id: before.id }
         const { id: _, ...fields } = record
         const text = JSON.stringify(fields)
-        relink(before.id, before, fields, text)
+        relink(before.id, before, fields, { text })
         query(`UPDATE ${table} SET data = ? WHERE id = ?`).run(text, before.id)
         cache.forget(before.id)
         return record
@@ -402,14 +411,14 @@ export const kind = <T extends object>(
       cache.forget()
     },
     version: cache.version,
-    find: (where, order, most) => select(where, order, most),
+    find: (where, order, most) => select(where, order, { limit: most }),
     ids(where) {
       const { text, values } = conditions(where)
       return query<{ id: number }>(`SELECT r.id ${text}`)
         .all(...values)
         .map(({ id }) => id)
     },
-    first: (where, order) => select(where, order, 1)[0],
+    first: (where, order) => select(where, order, { limit: 1 })[0],
     count(where) {
       const ask = () => {
         const { text, values } = conditions(where)
@@ -419,7 +428,7 @@ export const kind = <T extends object>(
     },
     page(asked, where, order) {
       const { size, from } = partOf(asked, mostOfPage)
-      return { records: select(where, order, size, from), total: it.count(where) }
+      return { records: select(where, order, { limit: size, offset: from }), total: it.count(where) }
     },
     sums(by, add = [], where) {
       const ask = () => {

@@ -43,7 +43,7 @@ const open = async () => {
     }
   }
   const told = (userId: number) =>
-    office.notices.page({}, userId, undefined, 'APPROVAL').records.map(({ name }) => name)
+    office.notices.page(userId, undefined, 'APPROVAL', {}).records.map(({ name }) => name)
   return { office, close, leaves, file, attempt, told, granted, asker, one, two, three, reader, boss, organizationId }
 }
 

@@ -20,7 +20,7 @@ export const openDecisions = (parts: { store: Store; staff: Staff; notices: Noti
       return {
         ...chain,
         changes: <Proposal extends object>(title: string, how: Proposing<T, Proposal>) =>
-          openProposals(store, chains, name, chain.records, title, how),
+          openProposals(store, chains, { name, records: chain.records, title, how }),
       }
     },
 

@@ -21,10 +21,12 @@ export interface Proposing<T, Proposal> extends Subject<Proposal & { objectId: n
 export const openProposals = <T extends object, Proposal extends object>(
   store: Store,
   { chain }: Pick<Chains, 'chain'>,
-  name: string,
-  records: Kind<T & Decided>,
-  title: string,
-  how: Proposing<T, Proposal>,
+  {
+    name,
+    records,
+    title,
+    how,
+  }: { name: string; records: Kind<T & Decided>; title: string; how: Proposing<T, Proposal> },
 ) => {
   type Change = Proposal & { objectId: number }
   const versions = kind<{ objectId: number; userId: UserId; time: string; content: T }>(store, `${name} version`, [
@@ -53,7 +55,7 @@ export const openProposals = <T extends object, Proposal extends object>(
       record: Stored<T & Decided>,
       proposal: Proposal & Pick<Decided, 'userId' | 'organizationId'>,
       approvers: Chain,
-      revision = record.revision ?? 0,
+      { revision = record.revision ?? 0 }: { revision?: number } = {},
     ) {
       if (record.status !== passed) refuse('尚未通过审批，无法变更')
       if (!how.many && waiting(record.id)) refuse(`当前${title}变更处于审批中状态！`)

@@ -5,7 +5,7 @@ import { openNotices } from './notices'
 test('a reminder to thousands reaches each of them once, whatever happens in between, and goes with its subject', async () => {
   const store = openStore(':memory:')
   const told: number[] = []
-  const open = () => openNotices(store, undefined, userIds => told.push(...userIds))
+  const open = () => openNotices(store, { told: userIds => told.push(...userIds) })
   const people = Array.from({ length: 1000 }, (_, at) => at + 1)
   const about = (linkId: number) => ({ typeCode: 'NOTICE', name: `请填写${linkId}`, linkId }) as const
   const held = () => people.map(userId => open().unread(userId, null).n)

@@ -84,9 +84,15 @@ type Place = string | number | null | undefined
  */
 export const openNotices = (
   store: Store,
-  changes: (userIds: Iterable<UserId>) => void = () => {},
-  told: (userIds: Iterable<UserId>, said: Said, id: number) => void = () => {},
-  atomic = store.atomic,
+  {
+    changes = () => {},
+    told = () => {},
+    atomic = store.atomic,
+  }: {
+    changes?: (userIds: Iterable<UserId>) => void
+    told?: (userIds: Iterable<UserId>, said: Said, id: number) => void
+    atomic?: <T>(work: () => T) => T
+  } = {},
 ) => {
   const { query } = store
   const rung = openRateLimits()
@@ -356,7 +362,7 @@ export const openNotices = (
       return found.map(({ category, id, unread }) => ({ code: codes[category], latest: this.get(id, userId)!, unread }))
     },
 
-    page(asked: Asked, userId: UserId, organizationId: Place, code: Category) {
+    page(userId: UserId, organizationId: Place, code: Category, asked: Asked) {
       const { size, from } = partOf(asked, mostOfPage)
       const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => {
         const { text, values } = mine(userId, organizationId, code)

@@ -22,8 +22,7 @@ export const sendCompressed = (
   request: FastifyRequest,
   reply: FastifyReply,
   result: unknown,
-  write: () => string,
-  secret = false,
+  { write, secret = false }: { write: () => string; secret?: boolean },
 ) => {
   const kept = result instanceof Object && Object.isFrozen(result) ? result : undefined
   let answer = kept && known.get(kept)

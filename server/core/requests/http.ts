@@ -131,7 +131,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
             if (isQuery) asked.query = { ...asked.query, ...(read.data as Texts) }
             else asked.body = read.data
           }
-          const send = (result: unknown) => sendReply(request, reply, result, line, handler.secret)
+          const send = (result: unknown) => sendReply(request, reply, result, { line, secret: handler.secret })
           const once = line.method === 'GET' ? '' : String(request.headers.once ?? '').slice(0, 100)
           const press = once && !handler.open ? `${asked.user.id} ${once}` : ''
           const before = press ? office.repeatedRequests.answerTo(press, request.body) : undefined

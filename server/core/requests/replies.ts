@@ -43,13 +43,18 @@ export const replyText = (result: unknown, line: Line) => {
   return `{"code":${reply.code},"msg":${JSON.stringify(reply.msg)},"data":{"records":[${records.map(write).join()}],"total":${total}}}`
 }
 
-export const sendReply = (request: FastifyRequest, reply: FastifyReply, result: unknown, line: Line, secret = false) =>
+export const sendReply = (
+  request: FastifyRequest,
+  reply: FastifyReply,
+  result: unknown,
+  { line, secret = false }: { line: Line; secret?: boolean },
+) =>
   result instanceof Sheet
     ? reply
         .header('content-disposition', `attachment; filename*=UTF-8''${encodeURIComponent(result.name)}`)
         .type('application/octet-stream')
         .send(Buffer.from(result.bytes))
-    : sendCompressed(request, reply, result, () => replyText(result, line)!, secret)
+    : sendCompressed(request, reply, result, { write: () => replyText(result, line)!, secret })
 
 /** What a schema refuses, for the user. */
 export const explain = (error: { issues: { path: PropertyKey[]; message: string }[] }) => {

@@ -147,7 +147,7 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
             other.organizationId === organizationId &&
             dayOf(other).slice(0, 7) === date.slice(0, 7),
         )
-      const refused = reclockRefusal(rule, date, filed.length, Date.now())
+      const refused = reclockRefusal(rule, date, { filed: filed.length, now: Date.now() })
       if (refused) refuse(refused)
       if (
         filed.some(

@@ -120,7 +120,7 @@ export const remind = (
           const open = new Set(
             days
               .faulty(rule.organizationId, { from: first, to: last })
-              .flatMap(found => (reclockRefusal(rule, found.date, 0, span.to) ? [] : found.userIds)),
+              .flatMap(found => (reclockRefusal(rule, found.date, { filed: 0, now: span.to }) ? [] : found.userIds)),
           )
           tell(
             'mend',

@@ -100,7 +100,11 @@ export const bindPlaceChanges = ({ office }: Pick<FeatureContext, 'office'>, peo
     )?.userId
   }
   /** What an approval couldn't settle is left to the managers. */
-  const leaveOpen = (application: Filed, event: string, department: string, superior: string) => {
+  const leaveOpen = (
+    application: Filed,
+    event: string,
+    { department, superior }: { department: string; superior: string },
+  ) => {
     for (const [code, found, what] of [
       [department, departmentIn, '部门'],
       [superior, superiorIn, '直属上级'],
@@ -155,7 +159,7 @@ export const bindPlaceChanges = ({ office }: Pick<FeatureContext, 'office'>, peo
       const isNew = !membership(id, organizationId)
       letIn(id, organizationId, place)
       if (isNew) welcome(id, organizationId)
-      leaveOpen(application, `${param('employeeName')}已入职`, 'department', 'directSuperior')
+      leaveOpen(application, `${param('employeeName')}已入职`, { department: 'department', superior: 'directSuperior' })
     } else if (!membership(id, organizationId)) {
       const isOwn = people.hasAsked(id, organizationId)
       const asked = joins.ask({
@@ -207,7 +211,10 @@ export const bindPlaceChanges = ({ office }: Pick<FeatureContext, 'office'>, peo
       ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
     })
     if (departmentId !== undefined && departmentId !== place.departmentId) passOn(place.heads ?? [])
-    leaveOpen(application, `${accounts.get(userId)?.name}已调动`, 'newDepartment', 'newDirectSuperior')
+    leaveOpen(application, `${accounts.get(userId)?.name}已调动`, {
+      department: 'newDepartment',
+      superior: 'newDirectSuperior',
+    })
     office.after(() => staff.changed(userId))
   }
 

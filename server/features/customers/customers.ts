@@ -62,7 +62,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     comment,
     words: `${name} ${phone} ${belongCompany}`,
   })
-  const tell = (userIds: UserId[], organizationId: OrganizationId, name: string, inherits: boolean) =>
+  const tell = (userIds: UserId[], organizationId: OrganizationId, name: string, { inherits }: { inherits: boolean }) =>
     notices.send(userIds, {
       typeCode: 'NOTICE',
       approvalType: noticeTypes.customers,
@@ -74,12 +74,9 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
   const waits = (userId: UserId, organizationId: OrganizationId) => {
     const count = customers.count({ userId, organizationId })
     if (count)
-      tell(
-        staff.holders(organizationId, ...heirs),
-        organizationId,
-        `${nameOf(userId)}已离职，有${count}位客户待分配`,
-        false,
-      )
+      tell(staff.holders(organizationId, ...heirs), organizationId, `${nameOf(userId)}已离职，有${count}位客户待分配`, {
+        inherits: false,
+      })
   }
   staff.whenLeaving('customers', place => waits(place.userId, place.organizationId))
 
@@ -94,8 +91,12 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
         .sums(['userId'], [], { organizationId })
         .flatMap(({ userId }) => (staff.membership(userId, organizationId) ? [] : userId)),
 
-    add: (typed: Typed, userId: UserId, organizationId: OrganizationId, createTime = getDate()) =>
-      customers.add({ ...written(typed), userId, organizationId, createTime }),
+    add: (
+      userId: UserId,
+      organizationId: OrganizationId,
+      typed: Typed,
+      { createTime = getDate() }: { createTime?: string } = {},
+    ) => customers.add({ ...written(typed), userId, organizationId, createTime }),
     change: (customer: Stored<Customer>, typed: Typed) => customers.change(customer.id, written(typed)),
 
     /** Taken out of all lists, and kept. */
@@ -104,7 +105,11 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       customers.remove(customer.id)
     },
 
-    handOver(ids: number[], inheritUserId: UserId, organizationId: OrganizationId, userId: UserId) {
+    handOver(
+      userId: UserId,
+      organizationId: OrganizationId,
+      { ids, inheritUserId }: { ids: number[]; inheritUserId: UserId },
+    ) {
       if (!staff.isActive(inheritUserId) || !staff.membership(inheritUserId, organizationId))
         refuse('所选人员已不在该组织机构，请重新选择')
       const inheritName = nameOf(inheritUserId)
@@ -136,7 +141,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
         [inheritUserId],
         organizationId,
         `您继承了${[...from].map(([name, count]) => `${name}的${count}位客户`).join('、')}`,
-        true,
+        { inherits: true },
       )
     },
   }

@@ -39,10 +39,10 @@ export const furnishCustomers = ({ staff }: Office, { add, waits, handOver }: Cu
   const id = (name: string) => staff.accounts.first({ name })!.id
   const record = (userId: UserId, [name, phone, gender, belongCompany, position, comment = '']: Row, days = 90) =>
     add(
-      { name, phone, gender, belongCompany, position, comment },
       userId,
       organizationId,
-      timestampToDateTimeString(Date.now() - days * 86_400_000),
+      { name, phone, gender, belongCompany, position, comment },
+      { createTime: timestampToDateTimeString(Date.now() - days * 86_400_000) },
     ).id
 
   for (const [who, rows] of Object.entries(own))
@@ -50,5 +50,5 @@ export const furnishCustomers = ({ staff }: Office, { add, waits, handOver }: Cu
   const former = staff.addAccount({ mobile: '13900000099', name: '贺明轩', isRealName: 1 }).id
   const ids = left.map(row => record(former, row))
   waits(former, organizationId)
-  handOver(ids.slice(0, 2), id('何雨桐'), organizationId, id('陈立远'))
+  handOver(id('陈立远'), organizationId, { ids: ids.slice(0, 2), inheritUserId: id('何雨桐') })
 }

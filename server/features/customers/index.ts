@@ -92,7 +92,7 @@ export default ({ office, serve }: FeatureContext) => {
       }
     },
     addowncustom({ body, user, here, belongs }) {
-      return saved('添加成功！', book.add(body, user.id, body.organizationId ? belongs(body.organizationId) : here()))
+      return saved('添加成功！', book.add(user.id, body.organizationId ? belongs(body.organizationId) : here(), body))
     },
     putowncustom(asked) {
       const customer = open(asked)
@@ -107,7 +107,7 @@ export default ({ office, serve }: FeatureContext) => {
       const organizationId = body.organizationId ? belongs(body.organizationId) : here()
       if (!manages(user.id, organizationId)) refuse('权限不足', codes.noRight)
       if (!body.customIds.length) refuse('请选择要分配的客户！')
-      book.handOver(body.customIds, body.inheritUserId, organizationId, user.id)
+      book.handOver(user.id, organizationId, { ids: body.customIds, inheritUserId: body.inheritUserId })
       return done('分配成功！')
     },
     queryinheritcustom({ query, user, here, needs }) {

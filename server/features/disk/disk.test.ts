@@ -54,7 +54,7 @@ test('one function says what somebody may do', () => {
   const table: [right: Right, ...asked: Parameters<typeof rightOf>][] = [
     [3, me, own],
     [0, me, { ...own, ownerId: 2, members: [2] }, [by(2)]],
-    [1, me, { ...own, ownerId: 2, members: [2] }, [by(2)], true],
+    [1, me, { ...own, ownerId: 2, members: [2] }, [by(2)], { isShared: true }],
     [2, me, shared],
     [2, me, shared, [by(you)]],
     [3, me, shared, [by(1)]],
@@ -62,7 +62,7 @@ test('one function says what somebody may do', () => {
     [0, me, shared, [by(you, you)]],
     [2, me, shared, [by(you, you, 1)]],
     [3, me, shared, [by(1, 1)]],
-    [1, me, shared, [by(you, you)], true],
+    [1, me, shared, [by(you, you)], { isShared: true }],
     [0, me, shared, [by(you, you), by(1)]],
     [0, me, shared, [by(you, you), by(you, you, 1)]],
     [0, me, left, [by(you, you, 1)]],

@@ -128,7 +128,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       if (!isThere(space) || entry.removed) return 0
       const isShared = withShares && !entry.isDir && isSharedWith(userId, entry)
       if (!disk.rightIn(userId, space)) return isShared ? 1 : 0
-      return rightOf(me(userId, space), space, pathOf(entry), isShared)
+      return rightOf(me(userId, space), space, pathOf(entry), { isShared })
     },
 
     /** Refused for whoever may do less. */
@@ -137,13 +137,13 @@ export const openDisk = ({ store, staff, files }: Office) => {
       if (!isThere(space)) return refuse('空间不存在或已解散')
       return disk.rightIn(userId, space) >= least ? space : refuse('权限不足')
     },
-    entry(userId: UserId, id: unknown, least = 1, withShares = false) {
+    entry(userId: UserId, id: unknown, least = 1) {
       const entry = entries.get(id)
       if (!entry || entry.removed) return refuse('文件不存在或已被移除')
-      return disk.right(userId, entry, withShares) >= least ? entry : refuse('权限不足')
+      return disk.right(userId, entry, false) >= least ? entry : refuse('权限不足')
     },
     /** Where something is put or listed: the root or a folder. */
-    folder(userId: UserId, space: Stored<Space>, parentId: number, least = 1) {
+    folder(userId: UserId, space: Stored<Space>, parentId: number, { least = 1 }: { least?: number } = {}) {
       if (parentId === -1) return disk.rightIn(userId, space) >= least ? undefined : refuse('权限不足')
       const folder = disk.entry(userId, parentId, least)
       return folder.isDir && folder.spaceId === space.id ? folder : refuse('文件夹不存在')
@@ -193,8 +193,8 @@ export const openDisk = ({ store, staff, files }: Office) => {
       }
     },
 
-    addFolder(userId: UserId, space: Stored<Space>, parentId: number, name: string) {
-      const above = disk.folder(userId, space, parentId, 2)
+    addFolder(userId: UserId, space: Stored<Space>, parentId: number, { name }: { name: string }) {
+      const above = disk.folder(userId, space, parentId, { least: 2 })
       const path = above ? [...above.path, above.id] : []
       if (path.length >= deepest) refuse(`文件夹最多${deepest}层`)
       return entries.add({
@@ -211,8 +211,13 @@ export const openDisk = ({ store, staff, files }: Office) => {
       })
     },
     /** The same upload twice is one file in each folder: what was sent into a wrong one isn't sent again. */
-    addFile(userId: UserId, space: Stored<Space>, parentId: number, file: Stored<Attachment>, name: string) {
-      const above = disk.folder(userId, space, parentId, 2)
+    addFile(
+      userId: UserId,
+      space: Stored<Space>,
+      parentId: number,
+      { file, name }: { file: Stored<Attachment>; name: string },
+    ) {
+      const above = disk.folder(userId, space, parentId, { least: 2 })
       const known = entries.first({ attachmentId: file.id, spaceId: space.id, parentId, removed: null })
       if (known) return known
       const path = above ? [...above.path, above.id] : []

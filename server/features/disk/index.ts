@@ -266,13 +266,13 @@ export default ({ office, serve }: FeatureContext) => {
       for (const { id, attachmentId, name, parentId = -1, isDir } of body.files) {
         if (isDir) {
           if (!name) refuse('名称不能为空')
-          disk.addFolder(user.id, space, parentId, name)
+          disk.addFolder(user.id, space, parentId, { name })
           continue
         }
         const file = files.attachments.get(attachmentId ?? id)
         if (file?.userId !== user.id || !codes.includes(file.bizCode)) return refuse('附件不存在，请重新上传')
         if (space.diskType === 2 && !file.contentType.startsWith('image/')) refuse('相册只能上传图片')
-        disk.addFile(user.id, space, parentId, file, name)
+        disk.addFile(user.id, space, parentId, { file, name })
       }
       return done(body.files.some(({ isDir }) => isDir) ? '创建成功' : '上传成功')
     },

@@ -20,7 +20,12 @@ interface Step {
 }
 
 /** What somebody may do with an entry, or with the root of a space. `path`: the folders from the root down, and the entry itself. */
-export const rightOf = (me: Me, space: Place, path: readonly Step[] = [], isShared = false): Right => {
+export const rightOf = (
+  me: Me,
+  space: Place,
+  path: readonly Step[] = [],
+  { isShared = false }: { isShared?: boolean } = {},
+): Right => {
   const isParty = space.partyBuildingType > 0
   if (isParty ? me.isManager : space.ownerId === me.id) return 3
   const isInside = isParty || (space.spaceType === 2 && space.members.includes(me.id))

@@ -42,7 +42,7 @@ const minuteEnds = () => {
 }
 /** What the guards have read since, without the name of its kind. */
 const told = () => {
-  const { records } = office.notices.page({ pageSize: -1 }, guard, undefined, 'NOTICE')
+  const { records } = office.notices.page(guard, undefined, 'NOTICE', { pageSize: -1 })
   office.notices.removeAll(guard, undefined, 'NOTICE')
   return records.map(({ name }) => name!.replace(/^.*?：/, '')).reverse()
 }

@@ -142,7 +142,12 @@ export const openAlarms = (
     alarms.first({ deviceId, point, isHandle }, '-id')
 
   /** Also a figure that is said but once, as it doesn't change, is beyond its limit: it counts by the minute. */
-  const judge = (device: StoredDevice, { isPipeTemp = 0 }: State, figures: State, weight = 1) => {
+  const judge = (
+    device: StoredDevice,
+    { isPipeTemp = 0 }: State,
+    figures: State,
+    { weight = 1 }: { weight?: number } = {},
+  ) => {
     const limits = limitsOf(device)
     for (const [at, measured] of measuredOf(device.deviceType, isPipeTemp).entries()) {
       const value = measured && figures[measured.reading]
@@ -183,7 +188,7 @@ export const openAlarms = (
       return !isOpen(device.id)
     },
     /** Once a minute, for each device that is there. */
-    stand: (device: StoredDevice, state: State) => judge(device, state, state, 0.5),
+    stand: (device: StoredDevice, state: State) => judge(device, state, state, { weight: 0.5 }),
 
     /** What a device has found out itself: a fire, a heat picture. */
     hear(device: StoredDevice, alarm: AlarmContent) {

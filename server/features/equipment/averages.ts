@@ -64,7 +64,7 @@ export const openAverages = (store: Store) => {
     },
 
     /** 1 by the hour, 2 and 3 by the day, 4 by the month: a slot without readings has no figures. */
-    between(deviceId: number, start: number, to: number, type: number) {
+    between(deviceId: number, start: number, to: number, { type }: { type: number }) {
       const step = type === 1 ? steps.hour : steps.day
       const last = Math.min(to, Date.now())
       const from = Math.max(start, last - (type === 1 ? hoursStay : longest))

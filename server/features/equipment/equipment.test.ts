@@ -144,7 +144,7 @@ test('a figure beyond its limit raises one alarm, until somebody has seen to it'
   await expect.poll(async () => (await alarms()).length).toBe(1)
   await expect.poll(async () => (await row('水池', 9)).warningStatus).toBe(0)
   expect((await alarms())[0]).toMatchObject({ type: 1, ruleType: 1, isHandle: 0 })
-  expect(office.office.notices.page({}, office.account(boss).id, undefined, 'NOTICE').records[0].approvalType).toBe(100)
+  expect(office.office.notices.page(office.account(boss).id, undefined, 'NOTICE', {}).records[0].approvalType).toBe(100)
 
   expect((await ask(boss, 'PUT', '/police/handle?deviceIds=')).code).toBe(0)
   expect((await alarms())[0].isHandle).toBe(0)
@@ -200,7 +200,7 @@ test('alarms reach the company’s managers when nobody looks after its devices 
   staff.memberships.change(place.id, { roles: place.roles.filter(role => role !== 'ROLE_OPERATION_MANAGER') })
   broker.say('say/顶层烟感', { alarm: { address: '顶层', command: '火警' } })
   await expect
-    .poll(() => notices.page({}, office.account(boss).id, undefined, 'NOTICE').records[0].name)
+    .poll(() => notices.page(office.account(boss).id, undefined, 'NOTICE', {}).records[0].name)
     .toMatch('顶层烟感')
   staff.memberships.change(place.id, { roles: place.roles })
 })

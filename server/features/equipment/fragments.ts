@@ -16,9 +16,13 @@ const boxesIn = (bytes: Buffer, from = 0, to = bytes.length) => {
   }
   return found
 }
-const find = (bytes: Buffer, path: string[], from = 0, to = bytes.length): Box | undefined => {
+const find = (
+  bytes: Buffer,
+  path: string[],
+  { from = 0, to = bytes.length }: { from?: number; to?: number } = {},
+): Box | undefined => {
   const box = boxesIn(bytes, from, to).find(({ type }) => type === path[0])
-  return !box || path.length === 1 ? box : find(bytes, path.slice(1), box.from, box.to)
+  return !box || path.length === 1 ? box : find(bytes, path.slice(1), { from: box.from, to: box.to })
 }
 
 const isDependent = 0x10000
@@ -26,10 +30,10 @@ const isDependent = 0x10000
 const beginsWhole = (moof: Buffer) => {
   const traf = find(moof, ['moof', 'traf'])
   if (!traf) return false
-  const tfhd = find(moof, ['tfhd'], traf.from, traf.to)!
+  const tfhd = find(moof, ['tfhd'], { from: traf.from, to: traf.to })!
   // A slow picture leaves some to the sound alone.
   if (moof.readUInt32BE(tfhd.from + 4) !== 1) return false
-  const trun = find(moof, ['trun'], traf.from, traf.to)
+  const trun = find(moof, ['trun'], { from: traf.from, to: traf.to })
   if (!trun) return false
   const runs = moof.readUInt32BE(trun.from) & 0xffffff
   const own = trun.from + 8 + (runs & 1 ? 4 : 0)

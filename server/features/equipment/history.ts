@@ -57,7 +57,7 @@ export const serveHistory = ({
         deviceName: device.name,
         deviceType: device.deviceType,
         isPipeTemp: live.stateOf(device.id).isPipeTemp ?? 0,
-        deviceStatisticsDataVOS: { deviceStatisticsDetailDataVOS: averages.between(device.id, from, to, type) },
+        deviceStatisticsDataVOS: { deviceStatisticsDetailDataVOS: averages.between(device.id, from, to, { type }) },
       }))
     },
     getdeviceIdDetail(asked) {
@@ -67,7 +67,7 @@ export const serveHistory = ({
           seen(asked, deviceId).id,
           msOf(startTime, Date.now() - day),
           msOf(endTime, Date.now()),
-          type,
+          { type },
         ),
       }
     },

@@ -323,7 +323,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     },
 
     /** The run is done: it keeps the names of today. */
-    report(task: Stored<Task>, run: Stored<Walk>, reporterId: UserId, copyUsers: number[]) {
+    report(task: Stored<Task>, run: Stored<Walk>, reporterId: UserId, { copyUsers }: { copyUsers: number[] }) {
       const isLast = counts(task, run) && patrolOf(task).reported + 1 >= task.frequency
       return walks.change(run.id, {
         count: lastCount(task.id) + 1,

@@ -276,7 +276,7 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
       if (missing) refuse(`还有${missing}个点位未打卡`)
       const stranger = body.copyUsers.find(id => !worksIn(id, task.organizationId))
       if (stranger) refuse(`${nameOf(stranger) || '所选人员'}已不在组织机构中，请重新选择`)
-      const { id, reportTime } = book.report(task, run, user.id, body.copyUsers)
+      const { id, reportTime } = book.report(task, run, user.id, { copyUsers: body.copyUsers })
       notices.send(body.copyUsers, {
         typeCode: 'NOTICE',
         approvalType: noticeTypes.patrolReport,

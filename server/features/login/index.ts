@@ -43,7 +43,7 @@ export default ({ app, office, serve }: FeatureContext) => {
     }
   }
 
-  const passesTicket = (id: string, mobile: string, code: string, from: string) => {
+  const passesTicket = (id: string, mobile: string, code: string, { from }: { from: string }) => {
     const ticket = tickets.get(id)
     if (!ticket || ticket.mobile !== mobile || ticket.until < Date.now()) return refuse('验证码已过期，请重新获取')
     const [here, anywhere] = [loginTries.wrongCodes(mobile, from), loginTries.wrongCodesAnywhere(mobile)]
@@ -62,7 +62,11 @@ export default ({ app, office, serve }: FeatureContext) => {
     refuse('验证码错误次数过多，请重新获取')
   }
 
-  const passesWord = async (mobile: string, word: string, from: string, account: Stored<Account> | undefined) => {
+  const passesWord = async (
+    mobile: string,
+    word: string,
+    { from, account }: { from: string; account: Stored<Account> | undefined },
+  ) => {
     // A guest in the building's network locks out nobody who is at home there.
     const others = knownNetworks.isKnown(account?.id, from) ? [] : [loginTries.wrongPasswordsFrom(from)]
     const forgive = use(...others, loginTries.wrongPasswords(mobile, from))
@@ -136,8 +140,8 @@ export default ({ app, office, serve }: FeatureContext) => {
         const { mobile, code, ticket } = body
         const from = networkOf(address)
         let account = accounts.first({ mobile })
-        if (ticket) passesTicket(ticket, mobile, code, from)
-        else await passesWord(mobile, code, from, account)
+        if (ticket) passesTicket(ticket, mobile, code, { from })
+        else await passesWord(mobile, code, { from, account })
         // Whoever proves a new number by SMS gets an account, still without an organization.
         account ??= office.atomic(() => office.staff.addAccount({ mobile }))
         if (account.state === 'disabled') refuse('账号已被禁用', codes.disabled)
@@ -205,7 +209,7 @@ export default ({ app, office, serve }: FeatureContext) => {
             () => office.sessions.bind(token, clientId),
             () => {},
           )
-        return { token: imToken(user.id, clientId, Number(query.platform) || 0, session.since) }
+        return { token: imToken(user.id, clientId, Number(query.platform) || 0, { since: session.since }) }
       },
     },
   })
@@ -224,9 +228,14 @@ export default ({ app, office, serve }: FeatureContext) => {
     },
   })
 
-  const imToken = (userId: UserId, clientId?: string | null, platform?: number | null, since?: number) =>
+  const imToken = (
+    userId: UserId,
+    clientId?: string | null,
+    platform?: number | null,
+    { since }: { since?: number } = {},
+  ) =>
     unlessFull(
-      () => office.im.tokens.issue(userId, clientId ?? '', platform ?? 0, since),
+      () => office.im.tokens.issue(userId, clientId ?? '', platform ?? 0, { since }),
       () => office.im.tokens.issueUnwritten(userId, clientId ?? '', platform ?? 0),
     )
 }

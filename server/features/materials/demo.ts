@@ -50,16 +50,14 @@ export const furnishMaterials = ({ staff, store }: Office, { materials, move, ha
       stockQuantity: quantity,
       waitOutQuantity: 0,
     })
-    if (quantity) move(material, quantity, 1, boss, organizationId, createTime)
+    if (quantity) move(boss, organizationId, material, { quantity, stockType: 1, createTime })
     return material.id
   })
   for (const owner of [tech, brand])
-    handOut(
-      organizationId,
-      owner,
-      boss,
-      1,
-      reserve(
+    handOut(boss, organizationId, {
+      ownerId: owner,
+      distributeType: 1,
+      materialDistributeDetails: reserve(
         [
           { materialId: made[0], quantity: 1 },
           { materialId: made[2], quantity: 1 },
@@ -67,5 +65,5 @@ export const furnishMaterials = ({ staff, store }: Office, { materials, move, ha
         1,
         organizationId,
       ),
-    )
+    })
 }

@@ -115,7 +115,7 @@ export default ({ office, serve }: FeatureContext) => {
         const { materialId, quantity } = asked.body
         const found = material(materialId, organizationId)
         materials.change(found.id, { stockQuantity: found.stockQuantity + quantity })
-        move(found, quantity, 1, asked.user.id, organizationId)
+        move(asked.user.id, organizationId, found, { quantity, stockType: 1 })
         return done('入库成功')
       },
     },
@@ -129,7 +129,11 @@ export default ({ office, serve }: FeatureContext) => {
           refuse('所选领取人已不在组织机构中，请重新选择')
         const details = reserve(merged(distributeDetails), employees.length, organizationId)
         for (const id of employees) {
-          const { id: linkId, content } = handOut(organizationId, id, asked.user.id, 1, details)
+          const { id: linkId, content } = handOut(asked.user.id, organizationId, {
+            ownerId: id,
+            distributeType: 1,
+            materialDistributeDetails: details,
+          })
           notices.send([id], {
             typeCode: 'NOTICE',
             approvalType: noticeTypes.goods,
@@ -198,7 +202,7 @@ export default ({ office, serve }: FeatureContext) => {
         for (const { materialId, quantity } of found.materialDistributeDetails) {
           const item = materials.get(materialId)!
           materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })
-          move(item, quantity, 0, asked.user.id, organizationId)
+          move(asked.user.id, organizationId, item, { quantity, stockType: 0 })
         }
         return done('核销成功')
       },
@@ -239,13 +243,11 @@ export default ({ office, serve }: FeatureContext) => {
     },
     apply(record, by) {
       if (record.organizationId)
-        handOut(
-          record.organizationId,
-          record.userId,
-          by,
-          2,
-          reserve(wantedIn(record.itemDetails), 1, record.organizationId),
-        )
+        handOut(by, record.organizationId, {
+          ownerId: record.userId,
+          distributeType: 2,
+          materialDistributeDetails: reserve(wantedIn(record.itemDetails), 1, record.organizationId),
+        })
     },
   })
 

@@ -72,11 +72,17 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
       return { materialId: found.id, name: found.name, url: found.url, quantity }
     })
   const handOut = (
-    organizationId: OrganizationId,
-    ownerId: UserId,
     userId: UserId,
-    distributeType: number,
-    materialDistributeDetails: Distribution['materialDistributeDetails'],
+    organizationId: OrganizationId,
+    {
+      ownerId,
+      distributeType,
+      materialDistributeDetails,
+    }: {
+      ownerId: UserId
+      distributeType: number
+      materialDistributeDetails: Distribution['materialDistributeDetails']
+    },
   ) => {
     const code = newCode('FF')
     const name = distributeType === 1 ? '物资分发' : '物资领用'
@@ -109,12 +115,10 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
     notices.touch(found.id)
   }
   const move = (
-    { id: materialId, name, code }: Stored<KeptMaterial>,
-    quantity: number,
-    stockType: number,
     userId: UserId,
     organizationId: OrganizationId,
-    createTime = getDate(),
+    { id: materialId, name, code }: Stored<KeptMaterial>,
+    { quantity, stockType, createTime = getDate() }: { quantity: number; stockType: number; createTime?: string },
   ) =>
     movements.add({
       organizationId,

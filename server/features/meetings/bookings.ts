@@ -58,7 +58,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     userIds: UserId[],
     booking: Stored<Booking>,
     name: string,
-    typeCode: 'MEETINGROOM' | 'ITINERARY' = 'ITINERARY',
+    { typeCode = 'ITINERARY' }: { typeCode?: 'MEETINGROOM' | 'ITINERARY' } = {},
   ) =>
     notices.send(
       userIds,
@@ -105,7 +105,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     isOver,
     titleOf: (userId: UserId) => `${nameOf(userId)}预定的会议室`,
 
-    checkFree(roomId: number, day: string, span: Span, own?: number) {
+    checkFree(roomId: number, day: string, span: Span, { own }: { own?: number } = {}) {
       const taken = between(roomId, `${day} 00:00:00`, `${day} 23:59:59`).find(
         booking => booking.id !== own && overlaps(spanOn(day, booking), span),
       )
@@ -122,7 +122,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         ...booking,
         ...more,
       })
-      tell([made.userId], made, '会议室预定成功', 'MEETINGROOM')
+      tell([made.userId], made, '会议室预定成功', { typeCode: 'MEETINGROOM' })
       tell(othersThan(made.userId, made), made, `${nameOf(made.userId)}邀请您参加会议`)
       return made
     },
@@ -179,7 +179,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     /** Whoever has the room in days to come, or waits for it, reads what has become of it. */
     tellBookers(roomId: number, name: string) {
       for (const booking of bookings.find({ roomId, meetingStartTime: { from: getDate() } }))
-        tell([booking.userId], booking, name, 'MEETINGROOM')
+        tell([booking.userId], booking, name, { typeCode: 'MEETINGROOM' })
       const { organizationId, name: room, status, removed } = rooms.get(roomId)!
       const waiting = applications
         .find({ applicationType: meetingRoom, status: pending })
@@ -218,7 +218,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
           [heir.userId],
           change(booking, { participants, userId: heir.userId }),
           `${nameOf(userId)}已离职，会议改由您组织`,
-          'MEETINGROOM',
+          { typeCode: 'MEETINGROOM' },
         )
       else it.cancel(booking)
     }
@@ -269,7 +269,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       if (span.to > 1440 || span.from % 30 || span.to % 30) refuse('会议时间填写有误')
       // A meeting under way may last longer.
       if ((start === meetingStartTime ? end : start) <= getDate()) refuse('预定时间已过，请重新选择')
-      it.checkFree(booking.roomId, day, span, booking.id)
+      it.checkFree(booking.roomId, day, span, { own: booking.id })
       return { meetingStartTime: start, meetingEndTime: end }
     },
   }

@@ -105,7 +105,7 @@ export const furnishMeetings = ({ staff }: Office, { rooms, book }: Bookings, in
       people.map(id),
     ).id
   const answer = (meeting: number, who: string, status: 1 | 2, reason = '') =>
-    invitations.answer(meeting, id(who), status, reason)
+    invitations.answer(meeting, id(who), status, { reason })
 
   // Over by now, and answered by nobody in time.
   invite('林晓雯', '新员工座谈会', '多功能厅', '听听新同事入职一个月的感受。', -2, '15:00', '16:30', [

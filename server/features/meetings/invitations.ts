@@ -92,7 +92,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     },
 
     /** Each answers once. */
-    answer(id: unknown, userId: UserId, status: typeof agreed | typeof declined, reason: string) {
+    answer(id: unknown, userId: UserId, status: typeof agreed | typeof declined, { reason }: { reason: string }) {
       const invitation = find(id)
       const own =
         invitation.invitees.find(it => it.userId === userId) ?? refuse('您不在该会议的邀请名单中', codes.noRight)
@@ -204,11 +204,11 @@ export const serveInvitations = (
     },
 
     invitationPass({ body, user }) {
-      answer(body.meetingInvitationId, user.id, agreed, body.reason)
+      answer(body.meetingInvitationId, user.id, agreed, { reason: body.reason })
       return done('已同意参加会议')
     },
     invitationRefuse({ body, user }) {
-      answer(body.meetingInvitationId, user.id, declined, body.reason)
+      answer(body.meetingInvitationId, user.id, declined, { reason: body.reason })
       return done('已拒绝参加会议')
     },
     invitationRevoke({ params, user }) {

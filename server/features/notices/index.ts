@@ -38,7 +38,7 @@ export default ({ office, serve }: FeatureContext) => {
       if (!isCategory(typeCode)) return refuse('没有这类通知')
       // Nothing else tells that they were seen.
       notices.markRead(user.id, organizationId, typeCode)
-      return notices.page(query, user.id, organizationId, typeCode)
+      return notices.page(user.id, organizationId, typeCode, query)
     },
 
     delnotice({ params, user }) {

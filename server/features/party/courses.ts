@@ -63,7 +63,7 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
       run: () => resources.find({ removed: 1 }).forEach(({ id }) => resources.remove(id)),
     },
   ])
-  const learners = openMembers(store, trainings, 'training', 'users')
+  const learners = openMembers(store, trainings, 'training', { before: 'users' })
 
   const countOf = (courseIds: number[]) => courseIds.reduce((sum, courseId) => sum + sections.count({ courseId }), 0)
   const sectionsOf = (courseId: number) =>
@@ -97,7 +97,11 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
     },
 
     /** Adds what a phone has played of a film to what others have, and answers all of it. */
-    watch(trainingId: number, userId: UserId, sectionId: number, filmId: number, spans: Span[]): Span[] {
+    watch(
+      trainingId: number,
+      userId: UserId,
+      { sectionId, filmId, spans }: { sectionId: number; filmId: number; spans: Span[] },
+    ): Span[] {
       const film = [trainingId, userId, sectionId, filmId]
       const known = store
         .query<{ spans: string }>(

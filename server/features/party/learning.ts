@@ -392,7 +392,8 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       // A manager may look into everything without being counted.
       if (!learners.has(training.id, user.id)) return
       if (!section || !training.courses.includes(section.courseId)) return refuse('该课程已不在培训中')
-      if (isCompleted === 0) return { seen: filmId ? book.watch(training.id, user.id, section.id, filmId, seen) : [] }
+      if (isCompleted === 0)
+        return { seen: filmId ? book.watch(training.id, user.id, { sectionId: section.id, filmId, spans: seen }) : [] }
       if (book.hasLearned(training.id, user.id, section.id)) return
       const closed = closedAt(training, at)
       if (closed) refuse(closed)

@@ -6,7 +6,12 @@ import type { Kind } from '../../core/data/records'
  * Whom forms and trainings ask. It may be the whole company, so they stand beside the record: lists are read without them.
  * `before` names the field that once held them in the record.
  */
-export const openMembers = (store: Store, { table }: Pick<Kind<object>, 'table'>, name: string, before: string) => {
+export const openMembers = (
+  store: Store,
+  { table }: Pick<Kind<object>, 'table'>,
+  name: string,
+  { before }: { before: string },
+) => {
   store.steps([
     {
       name: 'members beside their records',

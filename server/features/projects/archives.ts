@@ -178,7 +178,7 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
           pmDoucmentType: type,
         })),
       }
-      archives.propose(asked, record.id, content, archive, { copies: archive.readers })
+      archives.propose(asked, record.id, { content, proposed: archive, copies: archive.readers })
       return done('提交成功')
     },
     getArchivesChangeList: archives.changeList,

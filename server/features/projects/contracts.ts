@@ -138,19 +138,17 @@ export const serveContracts = (
       const record = contracts.open(asked, asked.params.id)
       const project = contracts.projectOf(record)
       const contract = contractOf(asked.body, asked.user.id, record)
-      contracts.propose(
-        asked,
-        record.id,
-        {
+      contracts.propose(asked, record.id, {
+        content: {
           ...snapshot(contract),
           pmProjectId: project.id,
           projectId: 1,
           projectType: project.projectType,
           projectName: project.name,
         },
-        contract,
-        { revision: asked.body.revision },
-      )
+        proposed: contract,
+        revision: asked.body.revision,
+      })
       return done('提交成功')
     },
     changecontractlist: contracts.changeList,

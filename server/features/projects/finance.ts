@@ -180,7 +180,7 @@ export const serveFinance = (
           status,
         })),
       }
-      plans.propose(asked, record.id, content, plan, { revision: asked.body.revision })
+      plans.propose(asked, record.id, { content, proposed: plan, revision: asked.body.revision })
       return done('提交成功')
     },
     queryfinancechangelist: plans.changeList,

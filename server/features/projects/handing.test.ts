@@ -450,7 +450,7 @@ test.each([
         who =>
           JSON.parse(
             office.office.notices
-              .page({ pageSize: 100 }, idOf(who), undefined, category)
+              .page(idOf(who), undefined, category, { pageSize: 100 })
               .records.find(({ linkId, ifInvite }) => linkId === record.id && !ifInvite)!.paramsJSON,
           ).state,
       )

@@ -217,7 +217,7 @@ export default (context: FeatureContext) => {
           organizationId: project.organizationId,
         },
         projects.approvers(project),
-        body.revision,
+        { revision: body.revision },
       )
       return done('提交成功')
     },
@@ -226,7 +226,7 @@ export default (context: FeatureContext) => {
       return { ...page, records: page.records.map(proposal => changeRow(proposal, asked.user.id)) }
     },
     projectchangedetail: asked =>
-      changeRow(projects.reach(changes, asked, asked.params.id, '变更不存在'), asked.user.id),
+      changeRow(projects.reach(changes, asked, asked.params.id, { text: '变更不存在' }), asked.user.id),
     projectChangePass: decideWith(changes, passed),
     projectChangeReject: decideWith(changes, rejected),
   })

@@ -167,7 +167,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     changes,
   )
   const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
-    projects.reach({ records, maySee }, asked, id, `${kind.title}不存在`) as Kept<T>
+    projects.reach({ records, maySee }, asked, id, { text: `${kind.title}不存在` }) as Kept<T>
 
   const it = {
     chain,
@@ -252,9 +252,13 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     propose(
       asked: Pick<Asked, 'user' | 'here'>,
       id: unknown,
-      content: unknown,
-      proposed: unknown,
-      { revision, drops, ...more }: Partial<Chain> & { revision?: number; drops?: number[] } = {},
+      {
+        content,
+        proposed,
+        revision,
+        drops,
+        ...more
+      }: Partial<Chain> & { content: unknown; proposed: unknown; revision?: number; drops?: number[] },
     ) {
       const record = open(asked, id)
       const project = projectOf(record)
@@ -272,7 +276,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
           organizationId: record.organizationId,
         },
         { ...projects.approvers(project), ...more },
-        revision,
+        { revision },
       )
     },
     changeRow: (proposal: Proposal, userId: UserId) =>
@@ -282,7 +286,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       return { records: found.map(proposal => it.changeRow(proposal, asked.user.id)), total }
     },
     change: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
-      projects.reach(changes, asked, id, '变更不存在') as Proposal,
+      projects.reach(changes, asked, id, { text: '变更不存在' }) as Proposal,
     /** What the record said before each passed change, the newest first, with who had made that state and when. */
     versions(record: Kept<T>, contentOf: (content: Kept<T>) => unknown) {
       return changes.versions(record.id).map(({ id, content }, at, all) => {

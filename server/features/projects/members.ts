@@ -119,7 +119,7 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
       const record = groups.open(asked, asked.params.id)
       const project = groups.projectOf(record)
       const proposed = groupsOf(asked.body.memberGroups, project, asked.user.id, record.groups)
-      groups.propose(asked, record.id, wordsOf(project, proposed), proposed, { revision: asked.body.revision })
+      groups.propose(asked, record.id, { content: wordsOf(project, proposed), proposed, revision: asked.body.revision })
       return done('提交成功')
     },
     getPersonnelChangeList: groups.changeList,

@@ -135,7 +135,12 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
       const drops = record.stages
         .filter(stage => areDone(stage) && !stages.some(({ id }) => id === stage.id))
         .map(({ id }) => id)
-      baselines.propose(asked, record.id, contentOf(project, stages), stages, { revision: asked.body.revision, drops })
+      baselines.propose(asked, record.id, {
+        content: contentOf(project, stages),
+        proposed: stages,
+        revision: asked.body.revision,
+        drops,
+      })
       return done('提交成功')
     },
     getScheduleChangeList: baselines.changeList,

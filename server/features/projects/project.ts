@@ -213,7 +213,7 @@ export const openProjects = (office: Office) => {
     seen: Seen<T>,
     { user, here }: Pick<Asked, 'user' | 'here'>,
     id: unknown,
-    text: string,
+    { text }: { text: string },
   ) => {
     const record = seen.records.get(id) ?? refuse(text, codes.notFound)
     return isTheirs(seen, record, user.id) || record.organizationId === here() ? record : refuse(text, codes.notFound)
@@ -277,7 +277,8 @@ export const openProjects = (office: Office) => {
         ? { organizationId: asked.here() }
         : { pmProjectId: chain.records.find({ organizationId, ...where }).map(({ id }) => id) }
     },
-    open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown): KeptProject => reach(chain, asked, id, '项目不存在'),
+    open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown): KeptProject =>
+      reach(chain, asked, id, { text: '项目不存在' }),
     /** Those who have left decide nothing more: without any left, the managers of the organization step in. */
     approvers: (project: Pick<Project, 'leaders'>) => ({ approvers: approvers(project), appointed: true }),
     /** New leaders find there what the old ones haven't decided. */

@@ -257,7 +257,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
   }
   /** Everybody reads what their organization has; who handles or decides may work elsewhere. */
   const openAssignment = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
-    projects.reach({ records: assignments, maySee: isTheirs }, asked, id, '指派不存在')
+    projects.reach({ records: assignments, maySee: isTheirs }, asked, id, { text: '指派不存在' })
   const decideHandling =
     (answer: typeof passed | typeof rejected) =>
     (

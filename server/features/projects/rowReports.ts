@@ -126,7 +126,8 @@ export const rowReports = <T extends object, R extends Row>(
     chain,
     rowOf,
     shown,
-    open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach(chain, asked, id, `${title}不存在`),
+    open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
+      projects.reach(chain, asked, id, { text: `${title}不存在` }),
     file(
       asked: Pick<Asked, 'user' | 'here'>,
       rowId: unknown,

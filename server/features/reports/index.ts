@@ -53,7 +53,7 @@ export default (context: FeatureContext) => {
     const [current, ...before] = [
       templates.dayOffAt(template) ?? running,
       ...(lastOff ? [lastOff] : []),
-      ...templates.periodsIn(template, dayAfter(today, -366), today, 45),
+      ...templates.periodsIn(template, dayAfter(today, -366), today, { most: 45 }),
     ]
     const mayBeLate = isOn(template, 'allowRepairResult')
     const owing = templates.owing(template, userId)

@@ -47,7 +47,7 @@ export const openMembers = ({ staff, store, after }: Office) => {
     keepUp,
     asked: (lists: Members[]) => among(lists.at(-1)!),
     /** Who owes a period, of all or of one: those who were asked when it was due, or are while it runs. */
-    owing(organizationId: OrganizationId, lists: Members[], userId?: UserId) {
+    owing(organizationId: OrganizationId, lists: Members[], { userId }: { userId?: UserId } = {}) {
       keepUp(organizationId)
       const all = stays.find({ organizationId, userId })
       const rules = lists.map(among)

@@ -74,12 +74,12 @@ export const openTemplates = (office: Office) => {
     rules: ({ plans }: Template) => plans.at(-1)!.rules,
     periodAt: ({ plans }: Template, moment = Date.now()): Period => plannedAt(plans, moment, calendar),
     dayOffAt: ({ plans }: Template, moment = Date.now()) => dayOffAt(plans, moment, calendar),
-    periodsIn: ({ plans }: Template, from: string, to: string, most?: number) =>
-      periodsIn(plans, from, to, calendar, most),
+    periodsIn: ({ plans }: Template, from: string, to: string, { most }: { most?: number } = {}) =>
+      periodsIn(plans, calendar, { from, to, most }),
 
     /** Who writes it now. */
     asks: ({ lists }: Template) => members.asked(lists),
-    owing: ({ organizationId, lists }: Template, userId?: UserId) => members.owing(organizationId, lists, userId),
+    owing: ({ organizationId, lists }: Template, userId?: UserId) => members.owing(organizationId, lists, { userId }),
     keepUp: members.keepUp,
 
     change({ id, organizationId, plans, lists }: Kept, rules: ReportRule[], isChosen: (userId: UserId) => boolean) {

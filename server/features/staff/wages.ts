@@ -88,7 +88,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
     { id, turn: revision = 0, by }: Stored<Draft>,
     amounts: Amounts,
     userId: UserId,
-    seen: number | undefined,
+    { seen }: { seen: number | undefined },
   ) => {
     if (by && by !== userId && seen !== undefined && seen !== revision)
       refuse(`${staff.accounts.get(by)?.name ?? '其他管理员'}刚刚修改过，请返回后重新打开`)
@@ -168,7 +168,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
         const place = employee(asked, userId, organizationId)
         const own = { userId, organizationId: place.organizationId }
         const known = drafts.first(own)
-        if (known) change(known, amounts, asked.user.id, 0)
+        if (known) change(known, amounts, asked.user.id, { seen: 0 })
         else drafts.add({ ...own, amounts, by: asked.user.id, turn: 1 })
         return done('添加成功！')
       },
@@ -179,7 +179,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
         const draft = drafts.get(asked.params.id) ?? refuse('工资条不存在', codes.notFound)
         employee(asked, draft.userId, draft.organizationId)
         const { userId: _, organizationId: __, turn, ...amounts } = asked.body
-        change(draft, amounts, asked.user.id, turn)
+        change(draft, amounts, asked.user.id, { seen: turn })
         return done('修改成功！')
       },
     },

@@ -18,7 +18,7 @@ export const openPushToTalk = ({ devices, receivers, checkMayWrite, teller }: Pa
   /** By chat: the devices that speak, and how each stops. */
   const speakers = new Map<string, Map<Device, () => void>>()
 
-  const tell = (chatId: string, by: Device, event: Event, data?: string) => {
+  const tell = (chatId: string, by: Device, event: Event, { data }: { data?: string } = {}) => {
     const tellPerson = teller({ chatId, sender: by.person }, person => ({
       say: 'talk',
       event,
@@ -60,7 +60,7 @@ export const openPushToTalk = ({ devices, receivers, checkMayWrite, teller }: Pa
     },
     sound({ conversation, data }, device) {
       const chatId = chatIdOf(device.person, conversation)
-      if (speakers.get(chatId)?.has(device)) tell(chatId, device, 'receiveData', data)
+      if (speakers.get(chatId)?.has(device)) tell(chatId, device, 'receiveData', { data })
       return {}
     },
   } satisfies Partial<RequestHandlers>

@@ -44,7 +44,12 @@ export const openGroupChanges = ({
     [manager, owner].includes(groups.memberOf(id, person).type) || refuse(refusal.noRight)
 
   /** Says in the group what happened to it; `also` hears of it though they are no members any more. */
-  const announce = (id: string, operator: string, notice: GroupNotificationContent, also: string[] = []) => {
+  const announce = (
+    id: string,
+    operator: string,
+    notice: GroupNotificationContent,
+    { also = [] }: { also?: string[] } = {},
+  ) => {
     notice.groupId = id
     const { mentionedType: _, mentionedTargets: __, ...content } = notice.encode()
     const message = messages.write(operator, { type: 1, target: id, line: 0 }, content)
@@ -71,8 +76,7 @@ export const openGroupChanges = ({
     id: string,
     { person: operator, userId }: Device,
     members: string[],
-    since: number,
-    extra = '',
+    { since, extra = '' }: { since: number; extra?: string },
   ) => {
     if (accountLimits.take(userId, 'invited', members.length) < 0) refuse(refusal.tooMuch)
     const isThere = (person: string) => people.isColleague(person) || people.find(person)
@@ -86,8 +90,13 @@ export const openGroupChanges = ({
     after(() => devices.tellEach(members, { say: 'members', groupId: id, members: [...groups.members(id).values()] }))
   }
 
-  const leaveGroup = (id: string, members: string[], notice: GroupNotificationContent, operator: string) => {
-    const message = announce(id, operator, notice, members)
+  const leaveGroup = (
+    id: string,
+    operator: string,
+    notice: GroupNotificationContent,
+    { members }: { members: string[] },
+  ) => {
+    const message = announce(id, operator, notice, { also: members })
     groups.drop(id, members)
     messageStore.leave(members, groupChatId(id), message.uid)
     groups.save(groups.groupOf(id))
@@ -98,7 +107,7 @@ export const openGroupChanges = ({
   /** A group is never without an owner: a manager comes first, then who has been there longest. */
   const quit = (id: string, person: string) => {
     const { type } = groups.memberOf(id, person)
-    leaveGroup(id, [person], new notices.QuitGroupNotification(person), person)
+    leaveGroup(id, person, new notices.QuitGroupNotification(person), { members: [person] })
     if (type !== owner) return
     const rank = (it: WireMember) => (people.isActive(it.memberId) ? 2 : 0) + (it.type === manager ? 1 : 0)
     const heir = [...groups.members(id).values()].sort((a, b) => rank(b) - rank(a))[0]
@@ -145,7 +154,7 @@ export const openGroupChanges = ({
           memberUpdateDt: now,
         }
         const since = messageStore.last()
-        enterGroup(id, device, [person, ...others], since)
+        enterGroup(id, device, [person, ...others], { since })
         groups.change(id, [person], { type: owner, createDt: now - 1 })
         groups.save(group)
         tellOf(id)
@@ -167,7 +176,7 @@ export const openGroupChanges = ({
         const added = members.filter(member => !known.has(member))
         if (known.size + added.length > 500) refuse(refusal.tooLarge)
         if (!added.length) return {}
-        enterGroup(groupId, device, added, messageStore.last(), extra)
+        enterGroup(groupId, device, added, { since: messageStore.last(), extra })
         groups.save({ ...group, memberUpdateDt: Date.now() })
         tellOf(groupId)
         announce(groupId, person, new notices.AddGroupMemberNotification(person, added))
@@ -183,7 +192,7 @@ export const openGroupChanges = ({
         // Only the owner sends a manager away.
         const spared = groups.memberOf(groupId, person).type === owner ? [owner] : [owner, manager]
         if (gone.some(member => spared.includes(known.get(member)!.type))) refuse(refusal.noRight)
-        leaveGroup(groupId, gone, new notices.KickoffGroupMemberNotification(person, gone), person)
+        leaveGroup(groupId, person, new notices.KickoffGroupMemberNotification(person, gone), { members: gone })
         return {}
       }),
 
@@ -197,7 +206,7 @@ export const openGroupChanges = ({
       atomic(() => {
         if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
         const everybody = [...groups.members(groupId).keys()]
-        const message = announce(groupId, person, new notices.DismissGroupNotification(person), everybody)
+        const message = announce(groupId, person, new notices.DismissGroupNotification(person), { also: everybody })
         messageStore.leave(everybody, groupChatId(groupId), message.uid)
         groups.end(groupId)
         return {}

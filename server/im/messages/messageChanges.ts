@@ -127,7 +127,7 @@ export const openMessageChanges = ({ messageStore, messageFiles, messages, group
         if (message.sender !== person || content.type !== message.content.type) refuse(refusal.noRight)
         // That of a call says in the end how long it was.
         if (content.type !== Type.VOIP_CONTENT_TYPE_START && !isWithin(editableFor, message)) refuse(refusal.tooLate)
-        messages.payFor(device, conversation, content, bytes)
+        messages.payFor(device, conversation, content, { bytes })
         replaceContent(message, content, person)
         return {}
       },

@@ -50,8 +50,8 @@ test('who was removed and added again has what was written during both stays, an
   write('后一')
 
   const all = ['前一', '前二', '后一']
-  expect(words(messageStore.history('b', chatId, 0, 20))).toEqual([...all].reverse())
-  expect(words(messageStore.history('b', chatId, 0, 2))).toEqual(['后一', '前二'])
+  expect(words(messageStore.history('b', chatId, { before: 0, count: 20 }))).toEqual([...all].reverse())
+  expect(words(messageStore.history('b', chatId, { before: 0, count: 2 }))).toEqual(['后一', '前二'])
   expect(words(catchUp('b', position).flatMap(({ messages }) => messages))).toEqual(all)
   expect(messageStore.chatWithNewest('b', chatId, 20)).toMatchObject({ unread: { unread: 3 } })
   expect(messageStore.sees('b', messageStore.find(between)!)).toBe(false)
@@ -72,7 +72,7 @@ test('heavy messages come in more pages, without a hole', () => {
 
   const read: string[] = []
   for (let before = 0; ;) {
-    const page = messageStore.history('b', chatId, before, 20)
+    const page = messageStore.history('b', chatId, { before, count: 20 })
     if (!page.length) break
     read.push(...(words(page) as string[]))
     before = page.at(-1)!.uid
@@ -123,7 +123,7 @@ test('a data folder from before there were several stays opens with all that peo
   for (const uid of [1000, 2000, 3000, 4000])
     insert.run(uid, uid / 1000, JSON.stringify({ type: 1, searchableContent: `${uid}` }))
   const opened = openMessageStore(old)
-  expect(words(opened.history('b', chatId, 0, 20))).toEqual(['3000', '2000'])
+  expect(words(opened.history('b', chatId, { before: 0, count: 20 }))).toEqual(['3000', '2000'])
   expect(opened.chatWithNewest('b', chatId, 20)).toMatchObject({ readTime: 2, unread: { unread: 1 } })
   old.close()
 })

@@ -284,7 +284,7 @@ export const openMessageStore = (store: Store) => {
         .map(read),
 
     /** Older than `before`, the newest first; fewer than `count` when they are long, none only at the end. */
-    history(person: string, chatId: string, before: number, count: number): StoredMessage[] {
+    history(person: string, chatId: string, { before, count }: { before: number; count: number }): StoredMessage[] {
       const rows = query<Row>(
         `SELECT * FROM im_message WHERE talk = ? AND uid < ? AND uid > ? AND uid <= ? AND flag IN (1, 3) AND ${seenBy}
          ORDER BY uid DESC LIMIT ?`,
@@ -358,7 +358,7 @@ export const openMessageStore = (store: Store) => {
     /** A chat as a new device learns of it. */
     chatWithNewest(person: string, chatId: string, count: number): WireConversation {
       const readTime = messageStore.readTime(person, chatId)!
-      const messages = messageStore.history(person, chatId, 0, count)
+      const messages = messageStore.history(person, chatId, { before: 0, count })
       const unread = { unread: 0, unreadMention: 0, unreadMentionAll: 0 }
       for (const { since, until } of stays(person, chatId)) {
         const waiting = query<{ mentioned: number; me: number; n: number }>(

@@ -144,7 +144,12 @@ export const openMessages = ({
     return Buffer.byteLength(text)
   }
   /** The day's measure: whoever reaches it reads so, once, where they wrote. */
-  const payFor = ({ userId, person }: Device, conversation: ConversationKey, { type }: WirePayload, bytes: number) => {
+  const payFor = (
+    { userId, person }: Device,
+    conversation: ConversationKey,
+    { type }: WirePayload,
+    { bytes }: { bytes: number },
+  ) => {
     const left = accountLimits.take(userId, 'written', bytes)
     if (left >= 0 || (isSignal(type) && bytes < longestSignal)) return
     let tip: StoredMessage
@@ -182,7 +187,7 @@ export const openMessages = ({
         const inChat =
           conversation.type === 1 ? groups.members(conversation.target) : new Set([person, conversation.target])
         if (to?.some(receiver => !inChat.has(receiver))) refuse(refusal.notMember)
-        payFor(device, conversation, content, bytes)
+        payFor(device, conversation, content, { bytes })
         let known: ReturnType<typeof messageStore.byKey>
         let message: StoredMessage
         groupedWrites.soon({
@@ -207,12 +212,10 @@ export const openMessages = ({
 
     handlers: {
       history({ conversation, before, count }, { person }) {
-        const messages = messageStore.history(
-          person,
-          chatIdOf(person, conversation),
-          Number(before),
-          Math.min(count, 200),
-        )
+        const messages = messageStore.history(person, chatIdOf(person, conversation), {
+          before: Number(before),
+          count: Math.min(count, 200),
+        })
         return { messages: messages.map(message => messageStore.shownTo(person, message)) }
       },
       message: ({ uid }, { person }) => ({ message: messageStore.shownTo(person, visible(person, uid)) }),

@@ -42,7 +42,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
       return token
     },
     /** Another one for a device that has logged in before takes no other's place. */
-    issue(userId: UserId, clientId: string, platform: number, since = time()): string {
+    issue(userId: UserId, clientId: string, platform: number, { since = time() }: { since?: number } = {}): string {
       const token = randomBytes(24).toString('base64url')
       const now = time()
       store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, now)

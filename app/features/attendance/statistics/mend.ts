@@ -48,7 +48,7 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
     const refused =
       rule &&
       String(rule.id) === String(day.ruleId ?? rule.id) &&
-      reclockRefusal(rule, date, filed.length, officeTime.now())
+      reclockRefusal(rule, date, { filed: filed.length, now: officeTime.now() })
     if (refused) return toast(refused)
     const waits = (direction: Direction) =>
       filed.some(
