@@ -22,11 +22,11 @@ import { openStaff } from './people/staff'
 /** Everything that the features of the server share. */
 export const openOffice = (settings: Settings) => {
   const store = openStore(settings.data)
-  const staff = openStaff(store)
   let waiting: (() => void)[] | undefined
 
   /** For what must not happen when the request is undone: messages, pushes, deleted files. */
   const after = (tell: () => void) => void (waiting ? waiting.push(tell) : tell())
+  const staff = openStaff(store, after)
 
   /** One transaction, with what `after` collected following once it is on disk. */
   const atomic = <T>(work: () => T): T => {
@@ -49,6 +49,7 @@ export const openOffice = (settings: Settings) => {
     }
   }
 
+  const resumableWork = openResumableWork(store, atomic)
   const scheduledJobs = openScheduledJobs(store, atomic)
   const accountLimits = openAccountLimits(staff)
   const files = openFiles({ store, settings, staff, accountLimits, after })
@@ -82,7 +83,7 @@ export const openOffice = (settings: Settings) => {
     staff,
     atomic,
     after,
-    resumableWork: openResumableWork(store, atomic),
+    resumableWork,
     im,
     push,
     /** Phones of these people read again what they show of it. */
@@ -90,7 +91,7 @@ export const openOffice = (settings: Settings) => {
     sessions: openSessions(store, settings.secret, scheduledJobs.now),
     repeatedRequests: openRepeatedRequests(store),
     notices,
-    decisions: openDecisions({ store, staff, notices }),
+    decisions: openDecisions({ store, staff, notices, resumableWork }),
     files,
     sms: smsSender(settings),
     rateLimits: openRateLimits(),

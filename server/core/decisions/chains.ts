@@ -3,10 +3,10 @@ import { getDate } from '~/model/rules/dates'
 import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import type { Store } from '../data/database'
 import { kind, type Stored, type Where } from '../data/records'
-import { inBatches } from '../jobs/batches'
 import type { Notices, Telling } from '../notices/notices'
 import type { Staff } from '../people/staff'
 import { codes, refuse } from '../refusal'
+import type { Renewals, Waiting } from './renewals'
 import { type Chain, type Decided, openSteps, type Person, type Step } from './whoDecides'
 
 export interface Decision {
@@ -38,27 +38,41 @@ export interface Subject<T> {
 }
 
 /** Records that a chain of people decides, one after the other or all together. */
-export const openChains = ({ store, staff, notices }: { store: Store; staff: Staff; notices: Notices }) => {
+export const openChains = ({
+  store,
+  staff,
+  notices,
+  renewals,
+}: {
+  store: Store
+  staff: Staff
+  notices: Notices
+  renewals: Renewals
+}) => {
   const { atomic } = store
-  const chains: { concerning(userId: UserId): (() => void)[]; waitingFor(userIds: UserId[]): (() => void)[] }[] = []
+  const chains: ((userIds: UserId[], named?: UserId) => Waiting[])[] = []
+  /** What waits for one of these now, or will once its turn comes for who is named in it. */
+  const waitingFor = (userIds: UserId[], named?: UserId) => chains.flatMap(waiting => waiting(userIds, named))
   // An office that loses an approver mustn't keep anybody waiting for ever; who comes back finds what waits for them.
-  staff.onMove(userId =>
-    inBatches(
-      chains.flatMap(({ concerning }) => concerning(userId)),
-      10,
-      renew => renew(),
-    ),
-  )
+  staff.onMove(userId => {
+    // A new manager takes over what others stand in for.
+    const peers = staff.organizationsOf(userId).flatMap(({ id }) => {
+      const { userIds } = staff.deciders(id)
+      return userIds.includes(userId) ? [...userIds, ...staff.overseers(id).userIds] : []
+    })
+    renewals.ask(waitingFor([userId, ...peers], userId))
+  })
 
   return {
-    /** What asks again, one by one, whoever may act by now on what waits for these. */
-    renewals: (userIds: UserId[]) => chains.flatMap(({ waitingFor }) => waitingFor(userIds)),
+    waitingFor,
 
     chain<T extends object>(name: string, indexed: string[], subject: Subject<T>) {
       type Record_ = Stored<T & Decided>
       const { says, check, lacks, outlives, endsWithPlace, awaits, byOthers } = subject
-      const { standIns, isThere, decidersNow, nextOpened, stepsFor, newTrail, stepOpenTo, maySee, standing, trail } =
-        openSteps({ store, staff }, { byOthers, isOffices: !!outlives })
+      const { isThere, decidersNow, nextOpened, stepsFor, newTrail, stepOpenTo, maySee, standing, trail } = openSteps(
+        { store, staff },
+        { byOthers, isOffices: !!outlives },
+      )
       const records = kind<T & Decided>(store, name, [
         ...indexed,
         'userId',
@@ -113,21 +127,18 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
         if (lost.length) notices.withdraw(record.id, lost)
         notices.touch(record.id)
       }
-      const renewals = (where: { steps?: { has: number }; turn?: { has: number[] }; status?: number }) =>
-        records.ids(where as Where<T & Decided>)
-      const renewed = (id: number) => () => {
+      renewals.add(name, id => {
         const record = records.get(id)
-        if (record?.status === pending) atomic(() => renew(record))
-      }
-      const concerning = (userId: UserId) => {
-        // A new manager takes over what others stand in for.
-        const peers = staff
-          .organizationsOf(userId)
-          .flatMap(({ id }) => (standIns(id).includes(userId) ? [...standIns(id), ...staff.overseers(id).userIds] : []))
-        const named = renewals({ steps: { has: userId }, status: pending })
-        return [...new Set([...named, ...renewals({ turn: { has: [userId, ...peers] } })])].map(renewed)
-      }
-      chains.push({ concerning, waitingFor: userIds => renewals({ turn: { has: userIds } }).map(renewed) })
+        if (record?.status === pending) renew(record)
+      })
+      chains.push((userIds, named) => {
+        const ids = (where: object) => records.ids(where as Where<T & Decided>)
+        const waiting = [
+          ...(named ? ids({ steps: { has: named }, status: pending }) : []),
+          ...ids({ turn: { has: userIds } }),
+        ]
+        return [...new Set(waiting)].map(id => [name, id])
+      })
       /** The office takes it back: its time has come and gone. */
       const end = (record: Record_) => {
         notices.touch(record.id)
@@ -138,10 +149,6 @@ export const openChains = ({ store, staff, notices }: { store: Store; staff: Sta
           for (const record of records.find({ userId, organizationId, status: pending } as Where<T & Decided>))
             if (endsWithPlace(record)) tell(record.turn, end(record), 'ended')
         })
-      // Together with the departure: a server that stops right after it would leave what waits for them to nobody.
-      staff.whenLeaving(`each ${name} that waits for them`, ({ userId }) =>
-        concerning(userId).forEach(renew => renew()),
-      )
 
       /** The last answer. */
       const close = (record: Record_, answer: Answer, userId: UserId, decision: Decision) => {

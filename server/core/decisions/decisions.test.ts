@@ -1,6 +1,10 @@
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ended, passed, pending, rejected } from '~/model/rules/decisionStates'
 import { openTestOffice } from '~/tests/office'
+import type { Office } from '../office'
 import { refuse } from '../refusal'
 
 interface Leave {
@@ -135,6 +139,34 @@ test('nobody waits for ever for somebody who has left, and a chain names real pe
   office.staff.changed(asker)
   expect(leaves.records.get(id)).toMatchObject({ status: ended, turn: [] })
   await close()
+})
+
+test('all that waits for somebody goes to others, even if the office is killed while it passes on', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'decisions-'))
+  const open = async (data: string) => {
+    let leaves!: ReturnType<typeof chainIn>
+    const chainIn = ({ decisions }: Office) => decisions.chain<Leave>('leave', [], { says: () => undefined })
+    const settings = { port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'demo', secret: 'test' }
+    const office = await openTestOffice({ settings, rooms: ({ office }) => void (leaves = chainIn(office)) })
+    const [asker, one] = ['13800000004', '13800000002'].map(mobile => office.account(mobile).id)
+    return { ...office, leaves, asker, one, waiting: () => leaves.records.count({ turn: { has: one } }) }
+  }
+  const before = await open(join(root, 'before'))
+  const { staff, atomic } = before.office
+  const organizationId = staff.organizationsOf(before.one)[0].id
+  for (let at = 0; at < 25; at++)
+    before.leaves.file({ userId: before.asker, organizationId, days: 1 }, { approvers: [{ id: before.one }] })
+  atomic(() => {
+    staff.memberships.remove(staff.membership(before.one, organizationId)!.id)
+    staff.changed(before.one)
+  })
+  expect(before.waiting(), 'the others have a turn in between').toBeGreaterThan(0)
+  cpSync(join(root, 'before'), join(root, 'after'), { recursive: true })
+  const after = await open(join(root, 'after'))
+  await expect.poll(after.waiting).toBe(0)
+  await before.close()
+  await after.close()
+  rmSync(root, { recursive: true })
 })
 
 test('who leaves the company decides nothing there any more, wherever else they work', async () => {

@@ -1,17 +1,27 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
-import { inBatches } from '../jobs/batches'
+import type { ResumableWork } from '../jobs/resumableWork'
 import type { Notices } from '../notices/notices'
 import type { Staff } from '../people/staff'
 import { openChains, type Subject } from './chains'
 import { openProposals, type Proposing } from './proposals'
 import { openQuestions } from './questions'
+import { openRenewals } from './renewals'
 
 /** What one person files and others decide. */
-export const openDecisions = (parts: { store: Store; staff: Staff; notices: Notices }) => {
-  const { store, staff } = parts
-  const questions = openQuestions(parts)
-  const chains = openChains(parts)
+export const openDecisions = ({
+  resumableWork,
+  ...given
+}: {
+  store: Store
+  staff: Staff
+  notices: Notices
+  resumableWork: ResumableWork
+}) => {
+  const { store, staff } = given
+  const renewals = openRenewals(store, resumableWork)
+  const questions = openQuestions({ ...given, renewals })
+  const chains = openChains({ ...given, renewals })
   return {
     once: questions.once,
 
@@ -27,12 +37,11 @@ export const openDecisions = (parts: { store: Store; staff: Staff; notices: Noti
     /** Others stand in for who has left, or decide as managers, than these did until now. */
     handOver(organizationId: OrganizationId, before: UserId[]) {
       const now = [...staff.deciders(organizationId).userIds, ...staff.overseers(organizationId).userIds]
-      const deciders = [...new Set([...before, ...now])]
-      inBatches([...chains.renewals(deciders), ...questions.renewals()], 10, renew => renew())
+      renewals.ask([...chains.waitingFor([...new Set([...before, ...now])]), ...questions.waiting()])
     },
 
     /** Asks again what nobody who may decide has before them any more. */
-    remind: () => inBatches(questions.renewals(), 5, renew => renew()),
+    remind: () => renewals.ask(questions.waiting()),
   }
 }
 

@@ -5,6 +5,7 @@ import type { Kind, Stored, Where } from '../data/records'
 import type { Notices, Telling } from '../notices/notices'
 import type { Staff } from '../people/staff'
 import { codes, refuse } from '../refusal'
+import type { Renewals, Waiting } from './renewals'
 
 interface Question<T> {
   /** The same that is asked again: it waits once. */
@@ -25,15 +26,17 @@ export const openQuestions = ({
   store: { atomic },
   staff,
   notices,
+  renewals,
 }: {
   store: Store
   staff: Staff
   notices: Notices
+  renewals: Renewals
 }) => {
-  const renewals: (() => (() => void)[])[] = []
+  const questions: (() => Waiting[])[] = []
   return {
-    /** What asks again, one by one, whoever has to answer by now. */
-    renewals: () => renewals.flatMap(waiting => waiting()),
+    /** All that somebody waits for. */
+    waiting: () => questions.flatMap(waiting => waiting()),
 
     once<T extends { status: number }>(
       records: Kind<T>,
@@ -49,29 +52,32 @@ export const openQuestions = ({
         else notices.send(receivers, about, true)
       }
       /** Others may have to answer by now: who may no more has nothing to press, and somebody has it before them. */
-      const renew = (id: number) =>
-        atomic(() => {
-          const record = records.get(id)
-          if (record?.status !== pending) return
-          const holders = notices.holders(id)
-          const lost = holders.filter(userId => !mayDecide(record, userId))
-          if (lost.length) notices.withdraw(id, lost)
-          const deciders = asks(record).userIds.filter(staff.isActive)
-          if (deciders.length && !deciders.some(userId => holders.includes(userId))) tell(record)
-        })
+      const renew = (id: number) => {
+        const record = records.get(id)
+        if (record?.status !== pending) return
+        const holders = notices.holders(id)
+        const lost = holders.filter(userId => !mayDecide(record, userId))
+        if (lost.length) notices.withdraw(id, lost)
+        const deciders = asks(record).userIds.filter(staff.isActive)
+        if (deciders.length && !deciders.some(userId => holders.includes(userId))) tell(record)
+      }
+      const name = `${records.table} ${JSON.stringify(waits)}`
+      const open = (where?: Where<T>) => (waits ? records.ids({ ...waits, ...where, status: pending } as Where<T>) : [])
+      const due = (where?: Where<T>) => open(where).map((id): Waiting => [name, id])
       if (waits) {
-        const open = () => records.ids({ ...waits, status: pending } as Where<T>)
-        renewals.push(() => open().map(id => () => renew(id)))
+        renewals.add(name, renew)
+        questions.push(due)
         // Such a notice may belong to no company: it would stay with them, and its buttons with it.
-        staff.whenLeaving(`questions to them: ${records.table} ${JSON.stringify(waits)}`, ({ userId }) => {
+        staff.whenLeaving(`questions to them: ${name}`, ({ userId }) => {
           for (const id of open())
             if (notices.holders(id).includes(userId) && !mayDecide(records.get(id)!, userId))
               notices.withdraw(id, [userId])
         })
       }
       return {
-        renew,
         waiting,
+        /** Others answer for these by now. */
+        passOn: (where: Where<T>) => renewals.ask(due(where)),
         /** Asked again while it waits, it is told anew: the notice may be deleted, or somebody else decides by now. */
         ask: (record: T): Stored<T> =>
           atomic(() => {

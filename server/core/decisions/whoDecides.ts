@@ -91,7 +91,6 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
   }
 
   const it = {
-    standIns,
     isThere,
 
     /** Who may act now. */

@@ -1,6 +1,9 @@
 import { nowWorkingFor } from './slowWork'
 
-/** Work for thousands leaves the others a turn after so many. Whoever began it hears only of the first ones. */
+/**
+ * For what a closed office may forget, such as pushes, which wait in memory: after so many the others have a turn. Whoever
+ * began it hears only of the first ones.
+ */
 export const inBatches = <T>(all: T[], size: number, work: (one: T) => void) => {
   const next = () => all.splice(0, size)
   const goOn = () => {

@@ -1,7 +1,6 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { openStore } from '../data/database'
 import { openResumableWork } from './resumableWork'
@@ -26,8 +25,7 @@ test('work for many goes on in turns, after a restart too, and gives way to a ne
   first.store.close()
 
   const again = open()
-  await sleep(100)
-  expect(done.slice(3)).toEqual(['one 3,4', 'one 5.'])
+  await expect.poll(() => done.slice(3)).toEqual(['one 3,4', 'one 5.'])
   again.store.close()
   rmSync(folder, { recursive: true })
 })

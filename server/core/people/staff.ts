@@ -54,7 +54,7 @@ export const superAdmin = 'ROLE_SUPPER_ADMIN'
 /** May do all departments' work without heading them. */
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 
-export const openStaff = (store: Store) => {
+export const openStaff = (store: Store, after = (tell: () => void) => tell()) => {
   const accounts = kind<Account>(store, 'account', ['mobile', 'imId'])
   const organizations = kind<Organization>(store, 'organization', ['parentId'])
   const existing = kind<Department>(store, 'department', ['organizationId', 'parentId'])
@@ -106,6 +106,7 @@ export const openStaff = (store: Store) => {
     },
   ])
   const [listeners, movers]: ((userId: UserId) => void)[][] = [[], []]
+  const renamed = (userId: UserId) => after(() => listeners.forEach(tell => tell(userId)))
   /** Who works where is read by many lists. */
   const keep = derivedCache(accounts, memberships)
   const placeIds = new Map<OrganizationId, Map<UserId, number>>()
@@ -200,12 +201,16 @@ export const openStaff = (store: Store) => {
       return account.imId ? account : accounts.change(account.id, { imId: `u${account.id}` })
     },
 
-    /** Name, picture, state or place of somebody has changed: the message service keeps in step. */
+    /** Name, picture, state or place of somebody has changed and is on disk: the message service keeps in step. */
     onChange: (listener: (userId: UserId) => void) => void listeners.push(listener),
+    /** What follows from their new state or place belongs to the same transaction. */
     onMove: (listener: (userId: UserId) => void) => void movers.push(listener),
-    changed: (userId: UserId) => [...listeners, ...movers].forEach(tell => tell(userId)),
+    changed(userId: UserId) {
+      movers.forEach(follow => follow(userId))
+      renamed(userId)
+    },
     /** Only how they are shown: what they may do, and what waits for them, is as before. */
-    renamed: (userId: UserId) => listeners.forEach(tell => tell(userId)),
+    renamed,
     /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
     coming: (_organizationId: OrganizationId): { userId: UserId; departmentId: DepartmentId | null }[] => [],
     /** Departments of one company go, and their people are still in them. */
@@ -339,8 +344,10 @@ export const openStaff = (store: Store) => {
 
     /** Which departments somebody may run: those that they head, or as a manager every one. */
     runs(userId: UserId, organizationId: OrganizationId) {
+      // Asked for thousands: their places are at hand, all that one of them holds elsewhere would be a question for each.
       const manages =
-        rolesOf(userId, organizationId).some(role => managers.includes(role)) ||
+        membership(userId, organizationId)?.roles.some(role => managers.includes(role)) ||
+        memberships.find({ roles: { has: superAdmin } }).some(place => place.userId === userId) ||
         deciders(organizationId).userIds.includes(userId)
       const heads = headed(userId, organizationId)
       return (id: DepartmentId | OrganizationId) => manages || heads(id)

@@ -37,10 +37,9 @@ export const keepHeirs = (staff: Office['staff'], rules: Pick<Rules, 'rules' | '
         const { bound, spared } = heirsOf.get(rule.id) ?? { bound: [], spared: [] }
         const losesRule = now[name]?.id !== rule.id
         const losesFreedom = isSpared(rule, person) && !isSpared(rule, { ...person, departments: after })
-        heirsOf.set(rule.id, {
-          bound: losesRule ? [...bound, heir(rules.since(person, rule))] : bound,
-          spared: losesFreedom ? [...spared, heir(0)] : spared,
-        })
+        if (losesRule) bound.push(heir(rules.since(person, rule)))
+        if (losesFreedom) spared.push(heir(0))
+        heirsOf.set(rule.id, { bound, spared })
       }
     }
     for (const [ruleId, { bound, spared }] of heirsOf) {

@@ -71,6 +71,20 @@ export const serveDepartments = (
     }
   })
 
+  /** Meanwhile some of them are in a department that nobody sees any more. */
+  const release = office.resumableWork(
+    'people of a department that is gone',
+    200,
+    (some: number[], gone: DepartmentId[]) => {
+      const members = memberships.some(some).filter(({ departmentId }) => gone.includes(departmentId!))
+      for (const { id } of members) memberships.change(id, { departmentId: null, heads: [] })
+      office.signalChange(
+        members.map(({ userId }) => userId),
+        'me',
+      )
+    },
+  )
+
   serve(addressBookApi, addressBookBodies, {
     addepartment: ({ body, user, here, belongs }) => {
       const organizationId = body.organizationId ? belongs(body.organizationId) : here()
@@ -95,12 +109,7 @@ export const serveDepartments = (
       const departmentId = all.map(({ id }) => id)
       // While everybody is still there: who works where is read once, not for each of them.
       office.staff.dissolve(all)
-      const members = memberships.find({ departmentId })
-      for (const { id } of members) memberships.change(id, { departmentId: null, heads: [] })
-      office.signalChange(
-        members.map(({ userId }) => userId),
-        'me',
-      )
+      release(gone.id, memberships.ids({ departmentId }), departmentId)
       end(gone.id, requests.ids({ departmentId, status: pending }), {})
       for (const id of departmentId) departments.remove(id)
       return done('删除成功')

@@ -115,7 +115,7 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Pla
       if (!isEverywhere && !leads(user.id, parentId!)) refuse('权限不足', codes.noRight)
       const { id } = organizations.add({ name: body.name, parentId })
       if (!isEverywhere) manage(user.id, [id])
-      office.after(() => changed(user.id))
+      changed(user.id)
       return done('添加成功', id)
     },
     putOrganization: ({ body, params, user }) => {

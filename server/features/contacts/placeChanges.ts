@@ -186,7 +186,7 @@ export const bindPlaceChanges = ({ office }: Pick<FeatureContext, 'office'>, peo
       if (type !== entry) changes.remove(id)
     for (const other of memberships.find({ organizationId }))
       if (other.superiorId === userId) memberships.change(other.id, { superiorId: undefined })
-    office.after(() => staff.changed(userId))
+    staff.changed(userId)
   }
 
   const carryOut = (change: Stored<Change>) => {
@@ -215,7 +215,7 @@ export const bindPlaceChanges = ({ office }: Pick<FeatureContext, 'office'>, peo
       department: 'newDepartment',
       superior: 'newDirectSuperior',
     })
-    office.after(() => staff.changed(userId))
+    staff.changed(userId)
   }
 
   people.offers = (userId, organizationId) => {

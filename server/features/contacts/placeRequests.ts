@@ -4,7 +4,6 @@ import { joinTypes, noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { inBatches } from '../../core/jobs/batches'
 import type { Membership } from '../../core/people/membership'
 
 /** Something that one person asks and another decides, once. */
@@ -60,7 +59,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
     if (member.departmentId !== departmentId || heads.length) memberships.change(member.id, { departmentId, heads })
     it.settle(member)
     it.passOn([...heads, ...(member.heads ?? [])])
-    office.after(() => staff.changed(userId))
+    staff.changed(userId)
   }
 
   /** Whoever came before their entry was approved gets their place by it now. */
@@ -79,7 +78,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
       requests.change(id, { status: passed })
       notices.touch(id)
     }
-    office.after(() => staff.changed(userId))
+    staff.changed(userId)
   }
 
   /** From such a notice its reader goes to work there. */
@@ -146,15 +145,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
 
     /** These departments have another head, or none: what waits there is asked anew. */
     passOn(departmentIds: DepartmentId[]) {
-      if (!departmentIds.length) return
-      // Once it is certain: who answers for a place is known to all of them then, and nobody waits for the answer.
-      office.after(() =>
-        inBatches(
-          requests.ids({ what: 'application', departmentId: departmentIds, status: pending }),
-          20,
-          it.applications.renew,
-        ),
-      )
+      if (departmentIds.length) it.applications.passOn({ departmentId: departmentIds })
     },
 
     /** One's own department, for the card and the request. */
@@ -218,7 +209,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
       passed(it) {
         for (const { id, userId, heads } of memberships.find({ heads: { has: it.departmentId! } })) {
           memberships.change(id, { heads: heads!.filter(id => id !== it.departmentId) })
-          office.after(() => staff.changed(userId))
+          staff.changed(userId)
         }
         move(it, [it.departmentId!])
       },

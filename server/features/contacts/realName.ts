@@ -86,7 +86,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     mayDecide: (submission, who) => !!audits(who)?.(submission),
     passed({ userId, name }) {
       accounts.change(userId, { isRealName: 1, name })
-      office.after(() => office.staff.renamed(userId))
+      office.staff.renamed(userId)
     },
     tells: ({ userId, reason }, status) => ({
       userIds: [userId],
@@ -136,7 +136,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     addprojectuser: ({ body, user }) => {
       if (!office.settings.statesNames) refuse('请先进行实名')
       accounts.change(user.id, { ...body, isRealName: 1 })
-      office.after(() => office.staff.renamed(user.id))
+      office.staff.renamed(user.id)
       return done('提交成功')
     },
 

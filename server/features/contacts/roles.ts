@@ -33,7 +33,7 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
         return place.userId
       })
       office.signalChange(others, 'me')
-      if (isLast && managers.includes(code)) office.after(() => office.decisions.handOver(organizationId, before))
+      if (isLast && managers.includes(code)) office.decisions.handOver(organizationId, before)
     },
   )
   const give = (

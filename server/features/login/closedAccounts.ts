@@ -7,10 +7,8 @@ export const lockAccounts = ({ staff, sessions, im, after }: Office, mobiles: st
     accounts.change(id, { state: isLocked ? 'disabled' : 'active', isLocked })
     // A stolen phone stays out, too, when its owner comes back.
     if (isLocked) sessions.endAll(id)
-    after(() => {
-      if (isLocked) im.end(id)
-      staff.changed(id)
-    })
+    if (isLocked) after(() => im.end(id))
+    staff.changed(id)
   }
   for (const { id, mobile, isLocked } of accounts.find({ state: 'disabled' }))
     if (isLocked && !mobiles.includes(mobile)) lock(id, false)

@@ -39,7 +39,7 @@ export default (context: FeatureContext) => {
       if (picture?.userId !== user.id || picture.secret || !picture.contentType.startsWith('image/'))
         return refuse('请重新上传图片')
       accounts.change(user.id, { avatar: office.files.address(picture) })
-      office.after(() => office.staff.renamed(user.id))
+      office.staff.renamed(user.id)
       return done('修改成功')
     },
   })

@@ -68,7 +68,7 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
       const own = { userId: asked.user.id, organizationId: place.organizationId }
       if ('position' in changes) {
         staff.memberships.change(place.id, { position: String(changes.position ?? '') })
-        office.after(() => staff.renamed(asked.user.id))
+        staff.renamed(asked.user.id)
         return done('保存成功')
       }
       const known = employments.first(own)
