@@ -9,8 +9,8 @@ import type { Staff } from '../core/people/staff'
 import type { AccountLimits } from '../core/requests/accountLimits'
 import { openCalls } from './calls/calls'
 import { openPushToTalk } from './calls/pushToTalk'
-import { openGroupChanges } from './groups/groupChanges'
 import { openGroups } from './groups/groups'
+import { openGroupStore } from './groups/groupStore'
 import { chatIdOf, conversationOf, groupIdOf } from './messages/chatIds'
 import { openFirstLoad } from './messages/firstLoad'
 import { openGroupedWrites } from './messages/groupedWrites'
@@ -63,7 +63,7 @@ export const openService = ({
   const messageStore = openMessageStore(store)
   const messageFiles = openMessageFiles({ store, staff, files, atomic })
   const people = openPeople({ store, staff, messageStore })
-  const groups = openGroups(store)
+  const groups = openGroupStore(store)
   const devices = openConnectedPhones(people.isColleague)
   const groupedWrites = openGroupedWrites({ store, together: devices.together })
   const messages = openMessages({
@@ -77,7 +77,7 @@ export const openService = ({
     sent: (message, device) => told(message, device.clientId),
   })
   const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groups, devices, atomic })
-  const groupChanges = openGroupChanges({
+  const groupChanges = openGroups({
     accountLimits,
     messageStore,
     people,

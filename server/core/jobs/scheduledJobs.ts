@@ -1,6 +1,6 @@
 import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Store } from '../data/database'
-import { openClosures } from './closures'
+import { openOutages } from './outages'
 import { nowWorkingFor } from './slowWork'
 
 /** From after `from` up to and with `to`, in ms. */
@@ -86,7 +86,7 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
   /** For how many ticks the machine's clock has been behind what was done. */
   let behind = 0
   let wasUnsure = false
-  const closures = openClosures(store)
+  const closures = openOutages(store)
   const closedAt = store.query<{ time: number | null }>('SELECT max(until) time FROM clock_task').get()!.time
   /** Since when it is open again, until the next task has heard of it: since its start, or since the time made a leap. */
   let reopened: number | undefined = Date.now()

@@ -10,7 +10,7 @@ import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { dayFaults } from '~/model/rules/attendance/results'
 import type { Store } from '../../core/data/database'
 import { nextId } from '../../core/data/records'
-import { openClosures } from '../../core/jobs/closures'
+import { openOutages } from '../../core/jobs/outages'
 
 export interface PunchRow {
   id: number
@@ -141,7 +141,7 @@ const touches = ({ type, from: moment, to: until }: Excuse, from: string, to = f
 export const openDayBook = (store: Store) => {
   store.steps(steps)
   const { query } = store
-  const closures = openClosures(store)
+  const closures = openOutages(store)
 
   const read = <T extends object>(table: 'duty' | 'terms') => {
     const known = new Map<number, T>()

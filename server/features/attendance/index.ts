@@ -19,15 +19,15 @@ import { pageOf } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { bindApplications, longest, periodOf } from './applications'
 import { furnishAttendance } from './demo'
-import { tellClosures } from './closures'
+import { tellOutages } from './outages'
 import type { PunchRow } from './dayBook'
 import { openDays, settleDays } from './days'
 import { openFaces } from './faces'
 import { learnHolidays } from './holidays'
 import { limitLeave } from './leaveLimits'
-import { addressOf } from './places'
+import { addressOf } from './addresses'
 import { remind } from './reminders'
-import { keepHeirs } from './heirs'
+import { keepHeirs } from './dissolvedDepartments'
 import { type KeptRule, openRules, withoutPeople } from './rules'
 import { serveRules } from './serveRules'
 import { followedBy, serveStatistics } from './statistics'
@@ -46,7 +46,7 @@ export default (context: FeatureContext) => {
   learnHolidays(office, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
-  tellClosures(office, rules)
+  tellOutages(office, rules)
   serveRules(context, rules, days)
   serveStatistics(context, days)
 

@@ -12,7 +12,7 @@ import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Employee } from '../../core/people/staff'
 import type { Membership } from '../../core/people/membership'
-import { type Bound, byPlace, entriesOf, keyOf, type Member, openMembers } from './members'
+import { type Bound, byPlace, entriesOf, keyOf, type Member, openMembers } from './ruleMembers'
 import { openSchedule } from './schedule'
 import { openShifts } from './shifts'
 

@@ -17,7 +17,7 @@ import { codes, refuse } from '../../core/refusal'
 import { managers, type Staff } from '../../core/people/staff'
 import type { ExcuseRow } from './dayBook'
 import type { Days } from './days'
-import { attendanceSheet } from './sheet'
+import { attendanceSheet } from './exportedSheet'
 import { daySums, sumsOf } from './sums'
 
 /** The phone fetches sheets without the app's headers. */

@@ -8,11 +8,11 @@ import { done } from '../../core/requests/replies'
 import { nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Department } from '../../core/people/staff'
-import type { PlaceRequest, PlaceRequests } from './placeRequests'
+import type { JoinRequest, JoinRequests } from './joinRequests'
 
 export const serveDepartments = (
   { office, serve }: FeatureContext,
-  { requests, invitations, applications, heads, placeOf, byNotice }: PlaceRequests,
+  { requests, invitations, applications, heads, placeOf, byNotice }: JoinRequests,
 ) => {
   const { departments, memberships, membership, accounts, isActive } = office.staff
 
@@ -22,7 +22,7 @@ export const serveDepartments = (
     if (!office.staff.runs(user.id, organizationId)(id)) refuse('仅部门负责人可以操作', codes.noRight)
   }
 
-  const about = (what: PlaceRequest['what'], userId: UserId, place: Stored<Department>): PlaceRequest => ({
+  const about = (what: JoinRequest['what'], userId: UserId, place: Stored<Department>): JoinRequest => ({
     what,
     userId,
     organizationId: place.organizationId,
@@ -39,7 +39,7 @@ export const serveDepartments = (
 
   /** Decisions on departments come by the id of the notice that asked for them. */
   const answer =
-    (what: PlaceRequest['what'], { decide }: PlaceRequests['heads'], status: typeof passed | typeof rejected) =>
+    (what: JoinRequest['what'], { decide }: JoinRequests['heads'], status: typeof passed | typeof rejected) =>
     ({ params, user }: Asked) => {
       decide(byNotice(params.id, user.id, what), user.id, status)
       return done(status === passed ? '已同意' : '已拒绝')

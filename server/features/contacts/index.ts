@@ -1,21 +1,21 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
-import { serveBook } from './book'
+import { serveAddressBook } from './addressBook'
 import { serveDepartments } from './departments'
 import { serveOrganizations } from './organizations'
 import { serveRealNames } from './realName'
-import { bindPlaceChanges } from './placeChanges'
-import { openPlaceRequests } from './placeRequests'
+import { bindJobChanges } from './jobChanges'
+import { openJoinRequests } from './joinRequests'
 import { serveRoles } from './roles'
 
 export default (context: FeatureContext) => {
-  const requests = openPlaceRequests(context)
-  serveBook(context)
+  const requests = openJoinRequests(context)
+  serveAddressBook(context)
   serveDepartments(context, requests)
   serveOrganizations(context, requests)
   serveRealNames(context)
   serveRoles(context)
-  bindPlaceChanges(context, requests)
+  bindJobChanges(context, requests)
   context.office.scheduledJobs.at('unanswered questions', {
     run: span => void (daysAt('09:00', span).length && context.office.decisions.remind()),
   })

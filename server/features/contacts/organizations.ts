@@ -7,12 +7,12 @@ import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { managers, superAdmin } from '../../core/people/staff'
-import type { PlaceRequest, PlaceRequests } from './placeRequests'
+import type { JoinRequest, JoinRequests } from './joinRequests'
 
 /** What the app sends for an organization that stands alone. */
 const none = -1
 
-export const serveOrganizations = ({ office, serve }: FeatureContext, asked: PlaceRequests) => {
+export const serveOrganizations = ({ office, serve }: FeatureContext, asked: JoinRequests) => {
   const { requests, joins } = asked
   const { organizations, organizationsOf, membership, accounts, people, deciders, leads, manage, changed } =
     office.staff
@@ -31,7 +31,7 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Pla
       const organization = organizations.get(query.organizationId) ?? refuse('组织机构不存在', codes.notFound)
       if (!user.isRealName) refuse('请先进行实名')
       if (membership(user.id, organization.id)) refuse('您已在该组织机构')
-      const request: PlaceRequest = {
+      const request: JoinRequest = {
         what: 'organization',
         userId: user.id,
         organizationId: organization.id,
@@ -62,7 +62,7 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Pla
       return done(status === passed ? '同意成功' : '驳回成功')
     }
 
-  const record = ({ id, userId, nowName, status }: Stored<PlaceRequest>) => ({
+  const record = ({ id, userId, nowName, status }: Stored<JoinRequest>) => ({
     organizationUserId: id,
     userName: accounts.get(userId)?.name ?? '',
     organizationName: nowName,

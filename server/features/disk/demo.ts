@@ -2,7 +2,7 @@ import type { UserId } from '~/model/records/ids'
 import type { Office } from '../../core/office'
 import { drawnAsJpeg } from '../../core/data/thumbnails'
 import { pageWith } from '../../demo/paper'
-import type { Disk } from './entries'
+import type { Disk } from './filesAndFolders'
 
 /** A stage in the light of the evening: as many colours as there are pictures. */
 const scene = (at: number, of: number) => {

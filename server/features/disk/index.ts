@@ -13,7 +13,7 @@ import { workplaces } from '../../core/people/peopleAt'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { furnishDisk } from './demo'
-import { codes, type Entry, openDisk, type Share, type Space } from './entries'
+import { codes, type Entry, openDisk, type Share, type Space } from './filesAndFolders'
 
 /** The most that a cover shows. */
 const cover = 4

@@ -15,7 +15,7 @@ import {
   statusOf,
   type Visit,
   withVisit,
-} from '~/model/rules/patrols'
+} from '~/model/rules/patrolRounds'
 import type { Taken } from '~/model/records/files'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'

@@ -28,7 +28,7 @@ import { serveLists } from './serveLists'
 import { serveStatistics } from './serveStatistics'
 import { serveReminders } from './reminders'
 
-export { performanceFigures, salesFigures } from './figures'
+export { performanceFigures, salesFigures } from './salesFigures'
 
 /** Days and moments travel in ms. */
 const shapes: Partial<Record<FieldKind, RegExp>> = {

@@ -4,7 +4,7 @@ import { dayOffAt, type Period, periodsIn, type Plan, plannedAt, replanned } fro
 import { reportKinds, rulesOf } from '~/model/rules/reports'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
-import { type Members, openMembers } from './members'
+import { type Members, openWriters } from './writers'
 
 /** A kind of report in one company, with its rules and members since ever: a closed period is counted by its own. */
 export interface Template {
@@ -18,7 +18,7 @@ type Kept = Stored<Template>
 export const openTemplates = (office: Office) => {
   const { store, staff, calendar } = office
   const templates = kind<Template>(store, 'report template', ['organizationId reportType'])
-  const members = openMembers(office)
+  const members = openWriters(office)
   /** Where few are spared, colleagues who join later write too. */
   const listed = (
     organizationId: OrganizationId,

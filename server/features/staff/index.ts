@@ -3,11 +3,11 @@ import { serveBulletins } from './bulletins'
 import { furnishStaff } from './demo'
 import { servePersonnelFiles } from './personnelFiles'
 import { serveGrantedLeave } from './grantedLeave'
-import { serveWages } from './wages'
+import { servePayslips } from './payslips'
 
 export default (context: FeatureContext) => {
   servePersonnelFiles(context)
-  serveWages(context)
+  servePayslips(context)
   serveGrantedLeave(context)
   const bulletins = serveBulletins(context)
   context.office.demo.scenes.staff = () => furnishStaff(context.office, bulletins)

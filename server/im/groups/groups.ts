@@ -1,138 +1,292 @@
-import { refusal, type WireGroup, type WireMember } from '~/model/im/wire'
+import type { GroupNotificationContent } from '~/model/im/content'
+import * as notices from '~/model/im/groupNotices'
+import { isPortrait, isServant, refusal, type WireGroup, type WireMember } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
+import type { AccountLimits } from '../../core/requests/accountLimits'
+import { openRateLimits } from '../../core/requests/rateLimits'
+import { groupChatId } from '../messages/chatIds'
+import type { Messages } from '../messages/messages'
+import type { MessageStore } from '../messages/messageStore'
+import type { People } from '../people/people'
+import type { ConnectedPhones, Device } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
+import type { RequestHandlers } from '../phones/requestHandlers'
+import { allowed, type GroupStore, manager, muted, owner } from './groupStore'
 
-const normal = 0
-export const manager = 1
-export const owner = 2
-export const muted = 3
-export const allowed = 5
-
-/** Members of groups, some hundred bytes each. */
-const mostRemembered = 100_000
-
-export const openGroups = (store: Store) => {
-  store.steps([
-    {
-      name: 'im groups',
-      run: `
-        CREATE TABLE im_group (id TEXT PRIMARY KEY, data TEXT NOT NULL, changed INTEGER NOT NULL) WITHOUT ROWID;
-        CREATE TABLE im_member (groupId TEXT NOT NULL, person TEXT NOT NULL, data TEXT NOT NULL, PRIMARY KEY (groupId, person)) WITHOUT ROWID;
-        CREATE INDEX im_member_person ON im_member(person);`,
-    },
-    {
-      name: 'pictures of groups lie in the office',
-      run: `UPDATE im_group SET data = json_set(data, '$.portrait', ''), changed = unixepoch() * 1000
-            WHERE data ->> 'portrait' <> '' AND NOT data ->> 'portrait' GLOB '/files/*' AND NOT data ->> 'portrait' GLOB '/static/*' AND NOT data ->> 'portrait' GLOB '/people/*'`,
-    },
-    {
-      name: 'who never reads belongs to no group',
-      run: `
-        CREATE TEMP TABLE gone AS SELECT groupId, person FROM im_member WHERE person IN ('qln_file_transfer', 'qln_robot', 'admin');
-        DELETE FROM im_member WHERE (groupId, person) IN (SELECT * FROM gone);
-        UPDATE im_group SET changed = unixepoch() * 1000, data = json_set(data, '$.memberCount', (SELECT count(*) FROM im_member WHERE groupId = id))
-        WHERE id IN (SELECT groupId FROM gone);
-        DROP TABLE gone;`,
-    },
-  ])
-  const { query } = store
-  // Asked for with every message to a group.
-  const members = new Map<string, Map<string, WireMember>>()
-  let remembered = 0
-  const remember = (id: string, known: Map<string, WireMember>) => {
-    remembered += known.size
-    if (remembered > mostRemembered) {
-      members.clear()
-      remembered = known.size
-    }
-    members.set(id, known)
-  }
-
-  const groups = {
-    find(id: string): WireGroup | undefined {
-      const row = query<{ data: string }>('SELECT data FROM im_group WHERE id = ?').get(id)
-      return row && (JSON.parse(row.data) as WireGroup)
-    },
-
-    save(group: WireGroup): WireGroup {
-      const now = Date.now()
-      const saved = {
-        ...group,
-        updateDt: now,
-        memberCount: query<{ n: number }>('SELECT count(*) n FROM im_member WHERE groupId = ?').get(group.target)!.n,
-      }
-      query('INSERT OR REPLACE INTO im_group VALUES (?, ?, ?)').run(group.target, JSON.stringify(saved), now)
-      return saved
-    },
-
-    /** Its name stays for those who keep the conversation. */
-    end(id: string) {
-      query('DELETE FROM im_member WHERE groupId = ?').run(id)
-      members.delete(id)
-      groups.save(groups.find(id)!)
-    },
-
-    /** In the order in which they came. */
-    members(id: string): Map<string, WireMember> {
-      let known = members.get(id)
-      if (!known) {
-        const rows = query<{ data: string }>('SELECT data FROM im_member WHERE groupId = ?').all(id)
-        const found = rows.map(row => JSON.parse(row.data) as WireMember).sort((a, b) => a.createDt - b.createDt)
-        known = new Map(found.map(member => [member.memberId, member]))
-        // What a failed transaction undoes must not stay remembered, nor groups that somebody made up.
-        if (!store.sql.inTransaction && known.size) remember(id, known)
-      }
-      return known
-    },
-
-    /** Without reading all others, for whoever names groups at random. */
-    has: (id: string, person: string) =>
-      !!query('SELECT 1 FROM im_member WHERE groupId = ? AND person = ?').get(id, person),
-    groupOf: (id: string): WireGroup => groups.find(id) ?? refuse(refusal.notFound),
-    memberOf: (id: string, person: string): WireMember => groups.members(id).get(person) ?? refuse(refusal.notMember),
-
-    change(groupId: string, people: string[], fields: Partial<WireMember>) {
-      query(
-        'UPDATE im_member SET data = json_patch(data, ?) WHERE groupId = ? AND person IN (SELECT value FROM json_each(?))',
-      ).run(JSON.stringify({ ...fields, updateDt: Date.now() }), groupId, JSON.stringify(people))
-      members.delete(groupId)
-    },
-
-    /** Who isn't there yet; hundreds at once. */
-    enter(groupId: string, people: string[], extra: string) {
-      const now = Date.now()
-      const blank: Omit<WireMember, 'memberId'> = {
-        groupId,
-        alias: '',
-        extra,
-        type: normal,
-        createDt: now,
-        updateDt: now,
-      }
-      query(`INSERT INTO im_member SELECT ?, value, json_set(?, '$.memberId', value) FROM json_each(?)`).run(
-        groupId,
-        JSON.stringify(blank),
-        JSON.stringify(people),
-      )
-      members.delete(groupId)
-    },
-    drop(groupId: string, people: string[]) {
-      query('DELETE FROM im_member WHERE groupId = ? AND person IN (SELECT value FROM json_each(?))').run(
-        groupId,
-        JSON.stringify(people),
-      )
-      members.delete(groupId)
-    },
-
-    /** Those of somebody that have changed since then. */
-    of: (person: string, since = 0): WireGroup[] =>
-      query<{ data: string }>(
-        'SELECT g.data FROM im_member m JOIN im_group g ON g.id = m.groupId WHERE m.person = ? AND g.changed > ?',
-      )
-        .all(person, since)
-        .map(row => JSON.parse(row.data) as WireGroup),
-  }
-  return groups
+interface Parts {
+  accountLimits: AccountLimits
+  messageStore: MessageStore
+  people: People
+  groups: GroupStore
+  devices: ConnectedPhones
+  atomic: Store['atomic']
+  messages: Messages
+  after(tell: () => void): void
 }
 
-export type Groups = ReturnType<typeof openGroups>
+/** The devices of all members are told of each. */
+const mostADay = 100
+const longestName = 60
+
+/** What people do with their groups, and how the others hear of it. */
+export const openGroups = ({
+  accountLimits,
+  messageStore,
+  people,
+  groups,
+  devices,
+  atomic,
+  messages,
+  after,
+}: Parts) => {
+  const made = openRateLimits()
+  const leads = (id: string, person: string) =>
+    [manager, owner].includes(groups.memberOf(id, person).type) || refuse(refusal.noRight)
+
+  /** Says in the group what happened to it; `also` hears of it though they are no members any more. */
+  const announce = (
+    id: string,
+    operator: string,
+    notice: GroupNotificationContent,
+    { also = [] }: { also?: string[] } = {},
+  ) => {
+    notice.groupId = id
+    const { mentionedType: _, mentionedTargets: __, ...content } = notice.encode()
+    const message = messages.write(operator, { type: 1, target: id, line: 0 }, content)
+    after(() => messages.deliver(message, also))
+    return message
+  }
+  const tellOf = (id: string) =>
+    after(() => {
+      const group = groups.find(id)
+      if (group) devices.tellEach(groups.members(id).keys(), { say: 'groups', groups: [group] })
+    })
+  const tellMembers = (id: string, changed: string[], gone: string[] = []) =>
+    after(() => {
+      const all = groups.members(id)
+      devices.tellEach(all.keys(), {
+        say: 'membership',
+        groupId: id,
+        members: changed.flatMap(member => all.get(member) ?? []),
+        gone,
+      })
+    })
+
+  const enterGroup = (
+    id: string,
+    { person: operator, userId }: Device,
+    members: string[],
+    { since, extra = '' }: { since: number; extra?: string },
+  ) => {
+    if (accountLimits.take(userId, 'invited', members.length) < 0) refuse(refusal.tooMuch)
+    const isThere = (person: string) => people.isColleague(person) || people.find(person)
+    for (const person of members)
+      // Who never reads would count among the readers.
+      if (isServant(person) || !people.reaches(operator, person) || !isThere(person)) refuse(refusal.notFound)
+    groups.enter(id, members, extra)
+    messageStore.enter(members, groupChatId(id), since)
+    tellMembers(id, members)
+    // Who is new knows nobody there.
+    after(() => devices.tellEach(members, { say: 'members', groupId: id, members: [...groups.members(id).values()] }))
+  }
+
+  const leaveGroup = (
+    id: string,
+    operator: string,
+    notice: GroupNotificationContent,
+    { members }: { members: string[] },
+  ) => {
+    const message = announce(id, operator, notice, { also: members })
+    groups.drop(id, members)
+    messageStore.leave(members, groupChatId(id), message.uid)
+    groups.save(groups.groupOf(id))
+    tellOf(id)
+    tellMembers(id, [], members)
+  }
+
+  /** A group is never without an owner: a manager comes first, then who has been there longest. */
+  const quit = (id: string, person: string) => {
+    const { type } = groups.memberOf(id, person)
+    leaveGroup(id, person, new notices.QuitGroupNotification(person), { members: [person] })
+    if (type !== owner) return
+    const rank = (it: WireMember) => (people.isActive(it.memberId) ? 2 : 0) + (it.type === manager ? 1 : 0)
+    const heir = [...groups.members(id).values()].sort((a, b) => rank(b) - rank(a))[0]
+    if (!heir) return groups.end(id)
+    groups.change(id, [heir.memberId], { type: owner })
+    groups.save({ ...groups.groupOf(id), owner: heir.memberId })
+    tellMembers(id, [heir.memberId])
+  }
+
+  const fields = ['name', 'portrait', 'extra', 'mute', 'joinType', 'privateChat', 'searchable'] as const
+  const noticeOf = (field: number, operator: string, value: string): GroupNotificationContent | undefined =>
+    [
+      () => new notices.ChangeGroupNameNotification(operator, value),
+      () => new notices.ChangeGroupPortraitNotification(operator),
+      () => new notices.ModifyGroupExtraNotification(operator, value),
+      () => new notices.GroupMuteNotificationContent(operator, Number(value)),
+      () => new notices.GroupJoinTypeNotificationContent(operator, Number(value)),
+      () => new notices.GroupPrivateChatNotificationContent(operator, Number(value)),
+    ][field]?.()
+
+  const handlers = {
+    createGroup: ({ name, portrait, extra, type, members, notice }, device) =>
+      atomic(() => {
+        const { person } = device
+        const id = `g${messageStore.nextUid().toString(36)}`
+        const others = [...new Set(members)].filter(member => member !== person)
+        if (!others.length || others.length > 500 || !isPortrait(portrait)) refuse(refusal.badRequest)
+        if (made.isReached(person, mostADay)) refuse(refusal.tooLarge)
+        made.count(86_400_000, person)
+        const now = Date.now()
+        const group: WireGroup = {
+          target: id,
+          name: name.slice(0, longestName),
+          portrait,
+          owner: person,
+          type,
+          memberCount: 0,
+          extra,
+          mute: 0,
+          joinType: 2,
+          privateChat: 0,
+          searchable: 0,
+          updateDt: now,
+          memberUpdateDt: now,
+        }
+        const since = messageStore.last()
+        enterGroup(id, device, [person, ...others], { since })
+        groups.change(id, [person], { type: owner, createDt: now - 1 })
+        groups.save(group)
+        tellOf(id)
+        announce(
+          id,
+          person,
+          Object.assign(new notices.CreateGroupNotification(person, group.name), { extra: notice?.extra }),
+        )
+        return { groupId: id }
+      }),
+
+    addMembers: ({ groupId, members, extra }, device) =>
+      atomic(() => {
+        const { person } = device
+        const group = groups.groupOf(groupId)
+        const { type } = groups.memberOf(groupId, person)
+        if (group.type === 1 && group.joinType === 2 && ![manager, owner].includes(type)) refuse(refusal.noRight)
+        const known = groups.members(groupId)
+        const added = members.filter(member => !known.has(member))
+        if (known.size + added.length > 500) refuse(refusal.tooLarge)
+        if (!added.length) return {}
+        enterGroup(groupId, device, added, { since: messageStore.last(), extra })
+        groups.save({ ...group, memberUpdateDt: Date.now() })
+        tellOf(groupId)
+        announce(groupId, person, new notices.AddGroupMemberNotification(person, added))
+        return {}
+      }),
+
+    removeMembers: ({ groupId, members }, { person }) =>
+      atomic(() => {
+        leads(groupId, person)
+        const known = groups.members(groupId)
+        const gone = members.filter(member => known.has(member))
+        if (!gone.length) refuse(refusal.notMember)
+        // Only the owner sends a manager away.
+        const spared = groups.memberOf(groupId, person).type === owner ? [owner] : [owner, manager]
+        if (gone.some(member => spared.includes(known.get(member)!.type))) refuse(refusal.noRight)
+        leaveGroup(groupId, person, new notices.KickoffGroupMemberNotification(person, gone), { members: gone })
+        return {}
+      }),
+
+    quitGroup: ({ groupId }, { person }) =>
+      atomic(() => {
+        quit(groupId, person)
+        return {}
+      }),
+
+    dismissGroup: ({ groupId }, { person }) =>
+      atomic(() => {
+        if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        const everybody = [...groups.members(groupId).keys()]
+        const message = announce(groupId, person, new notices.DismissGroupNotification(person), { also: everybody })
+        messageStore.leave(everybody, groupChatId(groupId), message.uid)
+        groups.end(groupId)
+        return {}
+      }),
+
+    modifyGroup: ({ groupId, field, value: given }, { person }) =>
+      atomic(() => {
+        leads(groupId, person)
+        const name = fields[field] ?? refuse(refusal.badRequest)
+        const value = name === 'name' ? given.slice(0, longestName) : given
+        if ((name === 'name' && !value.trim()) || (name === 'portrait' && !isPortrait(value)))
+          refuse(refusal.badRequest)
+        if (field > 2 && !/^[012]$/.test(value)) refuse(refusal.badRequest)
+        groups.save({ ...groups.groupOf(groupId), [name]: field > 2 ? Number(value) : value })
+        tellOf(groupId)
+        const notice = noticeOf(field, person, value)
+        if (notice) announce(groupId, person, notice)
+        return {}
+      }),
+
+    transferGroup: ({ groupId, owner: heir }, { person }) =>
+      atomic(() => {
+        if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        groups.memberOf(groupId, heir)
+        groups.change(groupId, [person], { type: 0 })
+        groups.change(groupId, [heir], { type: owner })
+        groups.save({ ...groups.groupOf(groupId), owner: heir, memberUpdateDt: Date.now() })
+        tellOf(groupId)
+        tellMembers(groupId, [person, heir])
+        announce(groupId, person, new notices.TransferGroupOwnerNotification(person, heir))
+        return {}
+      }),
+
+    setMemberType: ({ groupId, members, role }, { person }) =>
+      atomic(() => {
+        leads(groupId, person)
+        const known = groups.members(groupId)
+        const before = members.map(member => (known.get(member) ?? refuse(refusal.notMember)).type)
+        if ((role === manager || before.includes(manager)) && groups.memberOf(groupId, person).type !== owner)
+          refuse(refusal.noRight)
+        if (before.includes(owner) || ![0, manager, muted, allowed].includes(role)) refuse(refusal.badRequest)
+        groups.change(groupId, members, { type: role })
+        groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
+        tellMembers(groupId, members)
+        const was = role || before[0]
+        const set = role ? 1 : 0
+        announce(
+          groupId,
+          person,
+          was === muted
+            ? new notices.MuteGroupMemberNotificationContent(person, set, members)
+            : was === allowed
+              ? new notices.AllowGroupMemberNotificationContent(person, set, members)
+              : new notices.GroupSetManagerNotificationContent(person, set, members),
+        )
+        return {}
+      }),
+
+    memberAlias: ({ groupId, memberId, alias, extra }, { person }) =>
+      atomic(() => {
+        if (memberId !== person) leads(groupId, person)
+        groups.memberOf(groupId, memberId)
+        groups.change(groupId, [memberId], {
+          ...(alias === undefined ? {} : { alias: alias.slice(0, 40) }),
+          ...(extra === undefined ? {} : { extra }),
+        })
+        groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
+        tellMembers(groupId, [memberId])
+        for (const notice of [
+          alias !== undefined && new notices.ModifyGroupAliasNotification(person, alias),
+          extra !== undefined && new notices.ModifyGroupMemberExtraNotification(person, extra),
+        ])
+          if (notice) announce(groupId, person, Object.assign(notice, memberId === person ? {} : { memberId }))
+        return {}
+      }),
+  } satisfies Partial<RequestHandlers>
+
+  return {
+    handlers,
+    /** Somebody has left the company. */
+    quitAll: (person: string) => atomic(() => groups.of(person).forEach(({ target }) => quit(target, person))),
+  }
+}

@@ -1,12 +1,12 @@
 import type { Rest, Say, WireGroup, WireMember, WireUser } from '~/model/im/wire'
-import type { Groups } from '../groups/groups'
+import type { GroupStore } from '../groups/groupStore'
 import type { People } from '../people/people'
 import type { MessageStore } from './messageStore'
 
 interface Parts {
   messageStore: MessageStore
   people: People
-  groups: Groups
+  groups: GroupStore
 }
 
 /** These fill a screen and the one below; of all others a few messages come, and older ones when somebody reads them. */

@@ -1,7 +1,7 @@
 import { editableFor, MessageContentType as Type, recallableFor } from '~/model/im/constants'
 import { isServerOnly, refusal, type WireChange, type WirePayload } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
-import { type Groups, manager, owner } from '../groups/groups'
+import { type GroupStore, manager, owner } from '../groups/groupStore'
 import type { ConnectedPhones } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
 import type { RequestHandlers } from '../phones/requestHandlers'
@@ -14,7 +14,7 @@ interface Parts {
   messageStore: MessageStore
   messageFiles: MessageFiles
   messages: Messages
-  groups: Groups
+  groups: GroupStore
   devices: ConnectedPhones
   atomic: Store['atomic']
 }

@@ -10,7 +10,7 @@ import {
 } from '~/model/im/wire'
 import type { AccountLimits } from '../../core/requests/accountLimits'
 import { isFollowed, isSignal, longestOfCall } from '../calls/calls'
-import { allowed, type Groups, manager, muted, owner } from '../groups/groups'
+import { allowed, type GroupStore, manager, muted, owner } from '../groups/groupStore'
 import type { People } from '../people/people'
 import { type Device, type ConnectedPhones, Written } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
@@ -25,7 +25,7 @@ interface Parts {
   messageStore: MessageStore
   messageFiles: MessageFiles
   people: People
-  groups: Groups
+  groups: GroupStore
   devices: ConnectedPhones
   groupedWrites: GroupedWrites
   /** Hears of a new message once it is on disk and told. */

@@ -1,5 +1,5 @@
 import { refusal } from '~/model/im/wire'
-import type { Groups } from '../groups/groups'
+import type { GroupStore } from '../groups/groupStore'
 import type { UserSettings } from '../people/userSettings'
 import type { ConnectedPhones } from '../phones/connectedPhones'
 import type { LateHandlers } from '../phones/requestHandlers'
@@ -10,7 +10,7 @@ import type { MessageStore } from './messageStore'
 
 interface Parts {
   messageStore: MessageStore
-  groups: Groups
+  groups: GroupStore
   userSettings: UserSettings
   devices: ConnectedPhones
   groupedWrites: GroupedWrites

@@ -1,5 +1,5 @@
 import { refusal } from '~/model/im/wire'
-import type { Groups } from '../groups/groups'
+import type { GroupStore } from '../groups/groupStore'
 import { chatIdOf, groupChatId } from '../messages/chatIds'
 import type { MessageStore } from '../messages/messageStore'
 import type { ConnectedPhones } from '../phones/connectedPhones'
@@ -9,7 +9,7 @@ import type { People } from './people'
 
 interface Parts {
   people: People
-  groups: Groups
+  groups: GroupStore
   messageStore: MessageStore
   devices: ConnectedPhones
 }

@@ -8,7 +8,7 @@ import { asksSomething, type Said } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/push'
 import type { Staff } from '../../core/people/staff'
 import type { Ring } from '../calls/calls'
-import type { Groups } from '../groups/groups'
+import type { GroupStore } from '../groups/groupStore'
 import { conversationOf, groupIdOf, partnersOf } from '../messages/chatIds'
 import type { StoredMessage, MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
@@ -20,7 +20,7 @@ interface Parts {
   staff: Staff
   messageStore: MessageStore
   people: People
-  groups: Groups
+  groups: GroupStore
   userSettings: UserSettings
   devices: ConnectedPhones
 }

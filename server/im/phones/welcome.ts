@@ -4,7 +4,7 @@ import type { Question, Say, Welcome } from '~/model/im/wire'
 import type { Push } from '../../core/notices/push'
 import type { Staff } from '../../core/people/staff'
 import type { OfficeCalls } from '../calls/calls'
-import type { Groups } from '../groups/groups'
+import type { GroupStore } from '../groups/groupStore'
 import type { FirstLoad } from '../messages/firstLoad'
 import type { Messages } from '../messages/messages'
 import type { MessageStore } from '../messages/messageStore'
@@ -24,7 +24,7 @@ interface Parts {
   people: People
   /** The records of all colleagues, in frames. */
   colleagues(): Written[]
-  groups: Groups
+  groups: GroupStore
   userSettings: UserSettings
   calls: OfficeCalls
   ice(): Welcome['ice']

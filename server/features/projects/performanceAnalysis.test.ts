@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { analysisOf, figure } from './analysis'
+import { analysisOf, figure } from './performanceAnalysis'
 
 test.each([
   ['约1,200人', 1200],

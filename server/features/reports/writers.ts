@@ -18,7 +18,7 @@ interface Stay {
   to: number | null
 }
 
-export const openMembers = ({ staff, store, after }: Office) => {
+export const openWriters = ({ staff, store, after }: Office) => {
   const stays = kind<Stay>(store, 'report member', ['organizationId', 'userId'])
   const seen = new Map<number, number>()
 

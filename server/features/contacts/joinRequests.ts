@@ -7,7 +7,7 @@ import { codes, refuse } from '../../core/refusal'
 import type { Membership } from '../../core/people/membership'
 
 /** Something that one person asks and another decides, once. */
-export interface PlaceRequest {
+export interface JoinRequest {
   what: 'organization' | 'invitation' | 'application' | 'head'
   /** Whose place changes when it is passed. */
   userId: UserId
@@ -29,10 +29,10 @@ export interface PlaceRequest {
 }
 
 /** Four questions of who works where; each is asked once at a time, and answered once. */
-export const openPlaceRequests = ({ office }: FeatureContext) => {
+export const openJoinRequests = ({ office }: FeatureContext) => {
   const { staff, notices, decisions } = office
   const { accounts, departments, memberships, membership } = staff
-  const requests = kind<PlaceRequest>(office.store, 'request', [
+  const requests = kind<JoinRequest>(office.store, 'request', [
     'organizationId status',
     'status what',
     'userId organizationId status',
@@ -45,7 +45,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
     return request && { status: request.status }
   })
 
-  const same = ({ what, userId, organizationId, departmentId }: PlaceRequest) => ({
+  const same = ({ what, userId, organizationId, departmentId }: JoinRequest) => ({
     what,
     userId,
     organizationId,
@@ -53,7 +53,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
   })
 
   /** A person stands in one department per organization: a new place ends the old one. */
-  const move = ({ userId, organizationId, departmentId }: PlaceRequest, heads: number[] = []) => {
+  const move = ({ userId, organizationId, departmentId }: JoinRequest, heads: number[] = []) => {
     const member = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
     if (!departmentId || !departments.get(departmentId)) refuse('部门不存在', codes.notFound)
     if (member.departmentId !== departmentId || heads.length) memberships.change(member.id, { departmentId, heads })
@@ -90,7 +90,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
     createTime: Date.now(),
   })
 
-  const card = (request: Stored<PlaceRequest>, name: string, joinType: number, more: object = {}) => ({
+  const card = (request: Stored<JoinRequest>, name: string, joinType: number, more: object = {}) => ({
     typeCode: 'NOTICE' as const,
     name,
     approvalType: 0,
@@ -106,7 +106,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
       createTime: request.created,
     },
   })
-  const isAsked = ({ userId }: PlaceRequest, who: number) => userId === who
+  const isAsked = ({ userId }: JoinRequest, who: number) => userId === who
 
   const it = {
     requests,
@@ -256,7 +256,7 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
     }),
 
     /** Decisions on departments come by the id of the notice that asked for them. */
-    byNotice(noticeId: string, userId: UserId, what: PlaceRequest['what']) {
+    byNotice(noticeId: string, userId: UserId, what: JoinRequest['what']) {
       const notice = notices.get(noticeId, userId)
       const request = notice?.params.request ? requests.get(notice.linkId) : undefined
       return request?.what === what ? request.id : refuse('通知不存在', codes.notFound)
@@ -265,4 +265,4 @@ export const openPlaceRequests = ({ office }: FeatureContext) => {
   return it
 }
 
-export type PlaceRequests = ReturnType<typeof openPlaceRequests>
+export type JoinRequests = ReturnType<typeof openJoinRequests>

@@ -10,7 +10,7 @@ import type { Step } from '../../core/decisions/whoDecides'
 import { chosenIn, dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { PlaceRequests } from './placeRequests'
+import type { JoinRequests } from './joinRequests'
 
 /** An approved entry, regularisation, transfer or departure, until its day. */
 interface Change {
@@ -37,7 +37,7 @@ const days: Record<number, string> = {
 }
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindPlaceChanges = ({ office }: Pick<FeatureContext, 'office'>, people: PlaceRequests) => {
+export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, people: JoinRequests) => {
   const { joins, letIn, welcome, requests, settle, passOn, leave: endRequests } = people
   const { staff, store, applicationEffects, notices, scheduledJobs } = office
   const { accounts, departments, memberships, membership } = staff

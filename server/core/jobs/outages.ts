@@ -1,12 +1,12 @@
 import type { Store } from '../data/database'
 
-interface Closure {
+interface Outage {
   from: number
   to: number
 }
 
 /** The times at which the office was closed, and nobody could reach it. */
-export const openClosures = (store: Store) => {
+export const openOutages = (store: Store) => {
   store.steps([
     {
       name: 'times at which the office was closed',
@@ -14,11 +14,11 @@ export const openClosures = (store: Store) => {
     },
   ])
   return {
-    add: ({ from, to }: Closure) => void store.query('INSERT OR REPLACE INTO closure VALUES (?, ?)').run(to, from),
+    add: ({ from, to }: Outage) => void store.query('INSERT OR REPLACE INTO closure VALUES (?, ?)').run(to, from),
     /** Those that touch this time. */
     between: (from: number, to: number) =>
       store
-        .query<Closure>('SELECT since AS "from", until AS "to" FROM closure WHERE until >= ? AND since <= ?')
+        .query<Outage>('SELECT since AS "from", until AS "to" FROM closure WHERE until >= ? AND since <= ?')
         .all(from, to),
     /** The clock that told of them was ahead. */
     endBy(time: number) {

@@ -105,7 +105,7 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
   }
 }
 
-export const serveBook = ({ office, serve }: FeatureContext) => {
+export const serveAddressBook = ({ office, serve }: FeatureContext) => {
   const book = openBook({ office })
   const { organizations, organizationsOf, runs } = office.staff
 

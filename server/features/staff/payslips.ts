@@ -36,7 +36,7 @@ const manager = 'ROLE_HUMAN_MANAGER'
 const settles = 62 * 86_400_000
 
 /** Pay: a draft for each employee, of which a release makes copies that nobody changes any more. */
-export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
+export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
   const { staff, store, notices } = office
   const drafts = kind<Draft>(store, 'wages draft', ['organizationId userId'])
   const slips = kind<Released>(store, 'payslip', ['userId', 'organizationId title'])

@@ -15,7 +15,7 @@ const momentText = (time: number) => {
 }
 
 /** Nobody could clock while the office was closed: the managers read that nobody suffers for it. */
-export const tellClosures = (
+export const tellOutages = (
   { scheduledJobs, notices, staff, calendar }: Pick<Office, 'scheduledJobs' | 'notices' | 'staff' | 'calendar'>,
   rules: Rules,
 ) => {

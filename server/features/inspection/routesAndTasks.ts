@@ -2,7 +2,7 @@ import { inspectionApi } from '~/model/api'
 import { inspectionBodies } from '~/model/bodies/inspection'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
-import { roundsOf } from '~/model/rules/patrols'
+import { roundsOf } from '~/model/rules/patrolRounds'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
@@ -43,7 +43,7 @@ const byUrgency = (now: number) => {
 }
 
 /** What patrols are made of: points, routes and tasks. */
-export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>, book: Patrols) => {
+export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>, book: Patrols) => {
   const { staff, files } = office
   const { points, routes, tasks, personOf, worksIn } = book
 
