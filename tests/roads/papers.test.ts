@@ -41,8 +41,10 @@ const table = (texts: string[]) => {
 }
 const drawn = (width: number, height: number) =>
   `<wp:extent cx="${width}" cy="${height}"/><a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip r:embed="image"/></pic:blipFill><pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="${width}" cy="${height}"/></a:xfrm></pic:spPr></pic:pic></a:graphicData></a:graphic>`
+const shown = (width: number, height: number) =>
+  `<w:p><w:r><w:drawing><wp:inline>${drawn(width, height)}</wp:inline></w:drawing></w:r></w:p>`
 /** Twice as wide as high, and wider than a phone. */
-const picture = `<w:p><w:r><w:drawing><wp:inline>${drawn(7200000, 3600000)}</wp:inline></w:drawing></w:r></w:p>`
+const picture = shown(7200000, 3600000)
 /** Lies over the text, further to the right than a phone is wide. */
 const seal = `<w:p><w:r><w:t>甲方（盖章）</w:t><w:drawing><wp:anchor><wp:positionH relativeFrom="column"><wp:posOffset>4320000</wp:posOffset></wp:positionH><wp:wrapNone/>${drawn(720000, 720000)}</wp:anchor></w:drawing></w:r></w:p>`
 /** As programs write a box to tick, with letters that only their own fonts know. */
@@ -196,8 +198,8 @@ const hostile: [name: string, make: () => Buffer][] = [
   ['很长.txt', () => Buffer.alloc(5e7, '一行没有尽头')],
 ]
 
-test('whatever somebody sends, a phone opens it with the memory that it has', async () => {
-  const page = await as(owner)
+/** The most that the page takes meanwhile, in MB. */
+const taken = async (page: Page, work: () => Promise<unknown>) => {
   const browser = await page.context().browser()!.newBrowserCDPSession()
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
   const renderers = processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id)
@@ -205,12 +207,39 @@ test('whatever somebody sends, a phone opens it with the memory that it has', as
     const lines = execFileSync('ps', ['-o', 'rss=', '-p', renderers.join()], { encoding: 'utf8' })
     return Math.max(...lines.trim().split('\n').map(Number)) / 1024
   }
-  for (const [name, make] of hostile) {
-    let most = 0
-    const look = setInterval(() => (most = Math.max(most, used())), 100)
-    await open(page, name, make()).finally(() => clearInterval(look))
-    expect(most, `${name}: MB`).toBeLessThan(1000)
-  }
+  let most = 0
+  const look = setInterval(() => (most = Math.max(most, used())), 100)
+  await work().finally(() => clearInterval(look))
+  return most
+}
+
+test('whatever somebody sends, a phone opens it with the memory that it has', async () => {
+  const page = await as(owner)
+  for (const [name, make] of hostile)
+    expect(await taken(page, () => open(page, name, make())), `${name}: MB`).toBeLessThan(1000)
+})
+
+test('of many large pictures on one screen a phone unpacks one at a time, and shows all', async () => {
+  const page = await as(owner)
+  const names = Array.from({ length: 10 }, (_, at) => `image${at}`)
+  const paper = wordPaper(
+    names.map(name => shown(7200000, 360000).replace('"image"', `"${name}"`)).join(''),
+    Object.fromEntries(names.map(name => [name, [`media/${name}.png`, hugePng(5000)]])),
+  )
+  const drawn = () =>
+    top(page)
+      .locator('section canvas')
+      .evaluateAll(
+        all =>
+          (all as HTMLCanvasElement[]).filter(
+            it => it.width && it.getContext('2d')!.getImageData(it.width / 2, it.height / 2, 1, 1).data[3],
+          ).length,
+      )
+  const most = await taken(page, async () => {
+    await open(page, '照片.docx', paper)
+    await expect.poll(drawn).toBe(names.length)
+  })
+  expect(most).toBeLessThan(600)
 })
 
 test('a sheet that would be read for ever is given up', async () => {

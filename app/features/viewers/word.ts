@@ -1,8 +1,10 @@
 import { zipSync } from 'fflate'
 import { mostDots } from '~/model/rules/fileKinds'
 import { fetchCode } from '~/app/frame/appVersion'
+import { reportFault } from '~/app/frame/faults'
 import { countClauses } from './clauses'
 import { dotsOf, unpacked } from './limits'
+import { drawNear } from './near'
 import { withSigns } from './signs'
 
 const how = { ignoreWidth: true, breakPages: false, renderAltChunks: false, inWrapper: false }
@@ -14,8 +16,8 @@ const ownStyle = `
   header, footer { margin: 0 !important; min-height: 0 !important }
   span { line-height: 1.35 }
   td { min-width: 2em }
-  div:has(> img) { max-width: 100% }
-  img { max-width: var(--width) }
+  div:has(> img, > canvas) { max-width: 100% }
+  img, canvas { max-width: var(--width) }
   @counter-style decimalEnclosedCircle { system: fixed; symbols: ${circles} }
   @counter-style decimalEnclosedCircleChinese { system: extends decimalEnclosedCircle }`
 
@@ -43,8 +45,40 @@ const harmless = async (file: Blob) => {
 
 const fontOf = ({ fontFamily }: CSSStyleDeclaration) => fontFamily.split(',')[0].replaceAll('"', '')
 
+/** More dots than these a phone can't hold at once: then it unpacks one picture after the other, and keeps of each what it shows. */
+const mostHeld = 2 * mostDots
+const tamePictures = async (elements: HTMLElement[]) => {
+  const pictures = elements.flatMap(element => [...element.querySelectorAll('img')])
+  let dots = 0
+  for (const { src } of pictures) dots += await dotsOf(src)
+  const addresses = new Map<HTMLCanvasElement, string>()
+  if (dots > mostHeld)
+    for (const picture of pictures) {
+      const canvas = document.createElement('canvas')
+      canvas.style.cssText = picture.style.cssText
+      addresses.set(canvas, picture.src)
+      picture.replaceWith(canvas)
+    }
+  let last: Promise<unknown> = Promise.resolve()
+  const draw = async (canvas: HTMLCanvasElement, far: AbortSignal) => {
+    if (far.aborted) return
+    const bitmap = await createImageBitmap(await (await fetch(addresses.get(canvas)!)).blob())
+    const { clientWidth, clientHeight } = canvas
+    const sharp = Math.min(devicePixelRatio, 2)
+    if (!far.aborted) {
+      Object.assign(canvas, { width: clientWidth * sharp, height: clientHeight * sharp })
+      canvas.getContext('2d')!.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+    }
+    bitmap.close()
+  }
+  return (place: HTMLElement) =>
+    drawNear(place, [...addresses.keys()], (canvas, far) => {
+      last = last.then(() => draw(canvas, far)).catch(reportFault)
+    })
+}
+
 /** Its styles are those of a stranger: they end at the edge of the document. */
-export const drawWord = async (file: Blob, place: HTMLElement) => {
+export const drawWord = async (file: Blob, place: HTMLElement, whenClosed: (stop: () => void) => void) => {
   const { parseAsync, renderDocument } = await fetchCode(() => import('docx-preview'))
   const paper = await parseAsync(await harmless(file), how)
   const parts = await renderDocument(paper, how)
@@ -73,10 +107,12 @@ export const drawWord = async (file: Blob, place: HTMLElement) => {
       for (const text of said.childNodes) if (text instanceof Text) text.data = withSigns(text.data, font)
     }
   }
+  const drawPictures = await tamePictures(elements)
   const shadow = place.appendChild(document.createElement('div')).attachShadow({ mode: 'open' })
   shadow.append(...parts, Object.assign(document.createElement('style'), { textContent: ownStyle }))
   for (const { cssRules } of shadow.styleSheets)
     for (const rule of cssRules)
       if (rule instanceof CSSStyleRule && !rule.style.content.includes('counter('))
         rule.style.content = withSigns(rule.style.content, fontOf(rule.style))
+  whenClosed(drawPictures(place))
 }
