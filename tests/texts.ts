@@ -61,11 +61,15 @@ const inTemplate = (nodes: Nodes, say: Say) => {
   end()
 }
 
+const inStyles = (source: string, say: Say) => {
+  for (const [, text] of source.matchAll(/content: '(.+)'/g)) say(text)
+}
+
 const inPage = (source: string, say: Say) => {
   const { template, script, scriptSetup, styles } = parse(source, { sourceMap: false }).descriptor
   for (const part of [script, scriptSetup]) if (part) inScript(part.content, say)
   inTemplate(template?.ast?.children ?? [], say)
-  for (const { content } of styles) for (const [, text] of content.matchAll(/content: '(.+)'/g)) say(text)
+  for (const { content } of styles) inStyles(content, say)
 }
 
 const roomOf = (path: string) => {
@@ -82,7 +86,7 @@ export const textsOf = (root: string) => {
       .map(path => `${side}/${path}`),
   )
   for (const path of paths) {
-    if (!/\.(ts|vue|html)$/.test(path) || /\.test\.ts$|demo/i.test(path)) continue
+    if (!/\.(ts|vue|html|css)$/.test(path) || /\.test\.ts$|demo/i.test(path)) continue
     const source = readFileSync(join(root, path), 'utf8')
     if (!isChinese(source)) continue
     const room = roomOf(path)
@@ -91,6 +95,7 @@ export const textsOf = (root: string) => {
       isChinese(text) && texts.set(text, { room, text, isBrief: isBrief || !!texts.get(text)?.isBrief })
     if (path.endsWith('.html')) for (const [, line] of source.matchAll(/>\s*([^<>]+?)\s*</g)) say(line)
     else if (path.endsWith('.vue')) inPage(source, say)
+    else if (path.endsWith('.css')) inStyles(source, say)
     else inScript(source, say)
   }
   return Object.keys(rooms)
