@@ -39,14 +39,16 @@ const silent = {
   selector: "CallExpression[callee.property.name='catch'] > ArrowFunctionExpression[params.length=0]",
   message: 'a slip of ours would never be heard of: reportFault lets only a lost network pass',
 }
-/** What a number means is said in applicationTypes.ts and clockTypes.ts. */
-const codes = '[name=/^(applicationType|clockType)$/]'
+/** Numbers that stand for something: `model/rules` has a name for each. */
+const coded =
+  '(application|clock|calculation|date|object|approval|applicationNotice|target|device|agreement|disk|space)Type|timeUnit|isNormal|auditResult|clock(In|Out)Result'
+const codes = `[name=/^(${coded})$/]`
 const bareCodes = [
-  `BinaryExpression[operator=/^[!=]==$/][right.raw=/^\\d+$/]:has(${codes}):not(:has(ArrowFunctionExpression))`,
-  `CallExpression[callee.property.name='includes'][callee.object.elements.0.raw=/^\\d+$/]:has(${codes})`,
-  'Property[key.name=/^(applicationType|clockType)$/][value.raw=/^\\d+$/]',
+  `BinaryExpression[operator=/^[!=]==$/][right.raw=/^\\d$/]:has(${codes}):not(:has(ArrowFunctionExpression))`,
+  `CallExpression[callee.property.name='includes'][callee.object.elements.0.raw=/^\\d$/]:has(${codes})`,
+  `Property[key.name=/^(${coded})$/][value.raw=/^\\d$/]`,
   "BinaryExpression[operator=/^[!=]==$/][right.raw=/^(11|12|14|51)$/]:matches([left.name='type'], [left.property.name='type'])",
-].map(selector => ({ selector, message: 'this code has a name: applicationTypes.ts, clockTypes.ts' }))
+].map(selector => ({ selector, message: 'this code has a name in model/rules' }))
 
 export default ts.config(
   { ignores: ['dist*', 'data', 'node_modules', '.cache', 'app/public'] },

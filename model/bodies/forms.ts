@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { count, files, id, ids, json, many, maybeId, text } from '~/model/records/wire'
 import { isChoice, kinds } from '~/model/rules/formDesign'
+import { fieldTypes } from '~/model/rules/templateFields'
 
 /** A branch of the party, and 1 a form to collect with, 2 one that belongs to courses. */
 const place = { organizationId: maybeId, projectId: maybeId, partyBuildingType: count(1, 3), type: count(1, 2) }
@@ -18,7 +19,7 @@ const question = z
   .transform(({ popupList, ...asked }) => ({
     ...asked,
     code: asked.type,
-    value: asked.type === 9 ? [] : '',
+    value: asked.type === fieldTypes.several ? [] : '',
     checkTitle: false,
     ...(isChoice(asked.type) ? { popupList } : {}),
   }))

@@ -1,7 +1,7 @@
 import * as types from './applicationTypes'
 import { formatDate, formatTimestamp, readMoment, readShown } from './dates'
 import { type Field, type Option, textOf, type Values } from './formFields'
-import { fieldOf, type Param, type TemplateField, valuesOf } from './templateFields'
+import { fieldTypes as asks, fieldOf, type Param, type TemplateField, valuesOf } from './templateFields'
 
 /**
  * Every kind of application: its fields in the order of form, wire and detail, and the three lines that cards show.
@@ -35,103 +35,103 @@ export const statuses = ['待处理', '已通过', '驳回', '手动撤销', '�
 export const applications: ApplicationKind[] = [
   {
     type: types.leave, category: 1, notice: 11, name: '请假', picture: 'second/leave/qingjia', lines: ['leaveType', 'startDate', 'endDate'],
-    fields: [['leaveType', 8, '请假类型'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '请假时长'], ['reason', 2, '请假事由'], ['pictures', 13, '图片']],
+    fields: [['leaveType', asks.choice, '请假类型'], ['startDate', asks.moment, '开始时间'], ['endDate', asks.moment, '结束时间'], ['duration', asks.hours, '请假时长'], ['reason', asks.lines, '请假事由'], ['pictures', asks.pictures, '图片']],
   },
   {
     type: types.trip, category: 1, notice: 12, name: '出差', picture: 'second/leave/chuchai', lines: ['reason', 'location', 'startDate'],
-    fields: [['location', 1, '出差地点'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '出差时长'], ['reason', 2, '出差事由']],
+    fields: [['location', asks.text, '出差地点'], ['startDate', asks.moment, '开始时间'], ['endDate', asks.moment, '结束时间'], ['duration', asks.hours, '出差时长'], ['reason', asks.lines, '出差事由']],
   },
   {
     type: types.outing, category: 1, notice: 13, name: '外出', picture: 'second/leave/waichu', lines: ['description', 'location', 'startDate'],
-    fields: [['location', 12, '外出地点'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '外出时长'], ['description', 2, '外出事由']],
+    fields: [['location', asks.place, '外出地点'], ['startDate', asks.moment, '开始时间'], ['endDate', asks.moment, '结束时间'], ['duration', asks.hours, '外出时长'], ['description', asks.lines, '外出事由']],
   },
   {
     type: types.overtime, category: 1, notice: 14, name: '加班', picture: 'second/leave/jiaban', lines: ['reason', 'startDate', 'endDate'],
-    fields: [['reason', 2, '加班事由'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '加班时长']],
+    fields: [['reason', asks.lines, '加班事由'], ['startDate', asks.moment, '开始时间'], ['endDate', asks.moment, '结束时间'], ['duration', asks.hours, '加班时长']],
   },
   {
     type: types.meetingRoom, category: 2, notice: 15, name: '会议室预定', picture: 'entranceIcon/hys', lines: ['meetingRoom', 'scheduleDate', 'scheduleTime'],
-    fields: [['meetingRoom', 18, '会议室名称'], ['note', 14, '提示：'], ['scheduleDate', 5, '预定日期'], ['scheduleTime', 19, '预定时间'], ['pepoleCount', 3, '参会人数']],
+    fields: [['meetingRoom', asks.room, '会议室名称'], ['note', asks.note, '提示：'], ['scheduleDate', asks.day, '预定日期'], ['scheduleTime', asks.roomTime, '预定时间'], ['pepoleCount', asks.figure, '参会人数']],
   },
   {
     type: types.requisition, category: 2, notice: 16, name: '仓库物品领用', picture: 'other/cangku', lines: [],
-    fields: [['purpose', 2, '用途']],
+    fields: [['purpose', asks.lines, '用途']],
   },
   {
     type: types.repair, category: 2, notice: 17, name: '物品维修', picture: 'other/guzhangbaoxiu', lines: ['faultyEquipmentName', 'faultyReason', 'repairDate'],
-    fields: [['faultyEquipmentName', 1, '故障设备名称'], ['faultyReason', 2, '故障描述'], ['repairDate', 6, '报修日期'], ['pictures', 13, '图片']],
+    fields: [['faultyEquipmentName', asks.text, '故障设备名称'], ['faultyReason', asks.lines, '故障描述'], ['repairDate', asks.moment, '报修日期'], ['pictures', asks.pictures, '图片']],
   },
   {
     type: types.signedDocument, category: 2, notice: 18, name: '公文流转', picture: 'second/apply/gongwen', lines: ['fileName', 'urgencyLevel', 'fileFromCompany'],
-    fields: [['fileName', 1, '文件名称'], ['urgencyLevel', 8, '紧急程度'], ['fileFromCompany', 1, '来文单位'], ['note', 14, '说明'], ['files', 17, '附件']],
+    fields: [['fileName', asks.text, '文件名称'], ['urgencyLevel', asks.choice, '紧急程度'], ['fileFromCompany', asks.text, '来文单位'], ['note', asks.note, '说明'], ['files', asks.files, '附件']],
   },
   {
     type: types.car, category: 2, notice: 52, name: '用车', picture: 'second/apply/yongche', lines: ['carType', 'userCarDestination', 'userCarDuration'],
-    fields: [['reason', 2, '用车事由'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['userCarDuration', 7, '用车时长'], ['userCarDestination', 1, '用车目的地'], ['carType', 8, '车辆类型']],
+    fields: [['reason', asks.lines, '用车事由'], ['startDate', asks.moment, '开始时间'], ['endDate', asks.moment, '结束时间'], ['userCarDuration', asks.hours, '用车时长'], ['userCarDestination', asks.text, '用车目的地'], ['carType', asks.choice, '车辆类型']],
   },
   {
     type: types.seal, category: 2, notice: 53, name: '用章', picture: 'second/apply/yongzhang', lines: ['fileName', 'SealType', 'FileCount'],
-    fields: [['reason', 2, '用章事由'], ['fileName', 1, '文件名'], ['SealType', 8, '印章类型'], ['FileCount', 3, '文件份数'], ['files', 17, '附件']],
+    fields: [['reason', asks.lines, '用章事由'], ['fileName', asks.text, '文件名'], ['SealType', asks.choice, '印章类型'], ['FileCount', asks.figure, '文件份数'], ['files', asks.files, '附件']],
   },
   {
     type: types.supplies, category: 2, notice: 54, name: '物品领用', picture: 'second/apply/lingyong', lines: [],
-    fields: [['purpose', 2, '用途']],
+    fields: [['purpose', asks.lines, '用途']],
   },
   {
     type: types.carAccess, category: 2, notice: 55, name: '车辆出入管理', picture: 'second/apply/churu', lines: [],
-    fields: [['purpose', 2, '用途']],
+    fields: [['purpose', asks.lines, '用途']],
   },
   {
     type: types.reimbursement, category: 3, notice: 19, name: '报销', picture: 'second/apply/baoxiao', lines: ['reimbursementType', 'reimbursementReason', 'totaExpenselAmount'],
-    fields: [['reimbursementType', 8, '报销类型'], ['reimbursementReason', 2, '报销事由'], ['totaExpenselAmount', 4, '费用总金额'], ['pictures', 13, '图片'], ['files', 17, '附件']],
+    fields: [['reimbursementType', asks.choice, '报销类型'], ['reimbursementReason', asks.lines, '报销事由'], ['totaExpenselAmount', asks.money, '费用总金额'], ['pictures', asks.pictures, '图片'], ['files', asks.files, '附件']],
   },
   {
     type: types.expense, category: 3, notice: 20, name: '费用', picture: 'second/apply/feiyong', lines: ['costType', 'applicationReason', 'costAmount'],
-    fields: [['costType', 8, '费用类型'], ['applicationReason', 2, '申请事由'], ['costAmount', 4, '费用金额'], ['pictures', 13, '图片'], ['files', 17, '附件']],
+    fields: [['costType', asks.choice, '费用类型'], ['applicationReason', asks.lines, '申请事由'], ['costAmount', asks.money, '费用金额'], ['pictures', asks.pictures, '图片'], ['files', asks.files, '附件']],
   },
   {
     type: types.payment, category: 3, notice: 21, name: '付款', picture: 'second/apply/fukuan', lines: ['payReason', 'payAmount', 'payType'],
-    fields: [['payReason', 2, '付款事由'], ['payAmount', 4, '付款金额'], ['payType', 8, '付款方式'], ['payee', 1, '收款方'], ['files', 17, '附件']],
+    fields: [['payReason', asks.lines, '付款事由'], ['payAmount', asks.money, '付款金额'], ['payType', asks.choice, '付款方式'], ['payee', asks.text, '收款方'], ['files', asks.files, '附件']],
   },
   {
     type: types.contract, category: 3, notice: 22, name: '合同审批', picture: 'second/apply/hetong', lines: ['contractName', 'contractCode', 'SignDate'],
-    fields: [['contractName', 1, '合同名称'], ['contractCode', 1, '合同编号'], ['SignDate', 5, '签约日期'], ['partner', 1, '对方单位'], ['contractAmount', 4, '合同金额'], ['files', 17, '附件']],
+    fields: [['contractName', asks.text, '合同名称'], ['contractCode', asks.text, '合同编号'], ['SignDate', asks.day, '签约日期'], ['partner', asks.text, '对方单位'], ['contractAmount', asks.money, '合同金额'], ['files', asks.files, '附件']],
   },
   {
     type: types.purchase, category: 3, notice: 23, name: '采购', picture: 'second/apply/caigou', lines: ['applicationReason', 'hopeReciveDate'],
-    fields: [['applicationReason', 2, '申请事由'], ['hopeReciveDate', 5, '期望交付日期'], ['files', 17, '附件']],
+    fields: [['applicationReason', asks.lines, '申请事由'], ['hopeReciveDate', asks.day, '期望交付日期'], ['files', asks.files, '附件']],
   },
   {
     type: types.eventBudget, category: 3, notice: 24, name: '活动经费', picture: 'second/apply/huodong', lines: ['activityName', 'activityDescription', 'startDate'],
-    fields: [['activityName', 1, '活动名称'], ['activityDescription', 2, '活动说明'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['files', 17, '附件']],
+    fields: [['activityName', asks.text, '活动名称'], ['activityDescription', asks.lines, '活动说明'], ['startDate', asks.moment, '开始时间'], ['endDate', asks.moment, '结束时间'], ['files', asks.files, '附件']],
   },
   {
     type: types.entry, category: 4, notice: 25, name: '入职申请', picture: 'other/ruzhi', lines: ['employeeName', 'gender', 'mobile'],
-    fields: [['employeeName', 1, '姓名'], ['gender', 8, '性别'], ['mobile', 15, '手机号'], ['employeeType', 8, '员工类型'], ['department', 16, '部门'], ['directSuperior', 16, '直属上级'], ['position', 1, '职位'], ['joinDate', 5, '入职日期'], ['files', 17, '附件']],
+    fields: [['employeeName', asks.text, '姓名'], ['gender', asks.choice, '性别'], ['mobile', asks.phone, '手机号'], ['employeeType', asks.choice, '员工类型'], ['department', asks.choiceFromZero, '部门'], ['directSuperior', asks.choiceFromZero, '直属上级'], ['position', asks.text, '职位'], ['joinDate', asks.day, '入职日期'], ['files', asks.files, '附件']],
   },
   {
     type: types.regular, category: 4, notice: 26, name: '转正申请', picture: 'other/zhuanzhen', lines: ['department', 'joinDate', 'toRegularWorker'],
-    fields: [['department', 16, '部门'], ['joinDate', 5, '入职日期'], ['toRegularWorker', 5, '转正日期'], ['summary', 2, '试用期总结']],
+    fields: [['department', asks.choiceFromZero, '部门'], ['joinDate', asks.day, '入职日期'], ['toRegularWorker', asks.day, '转正日期'], ['summary', asks.lines, '试用期总结']],
   },
   {
     type: types.transfer, category: 4, notice: 27, name: '调动申请', picture: 'second/apply/diaodong', lines: ['TransferType', 'oldDepartment', 'oldDirectSuperior'],
-    fields: [['TransferType', 8, '调动类型'], ['oldDepartment', 16, '原部门'], ['oldDirectSuperior', 16, '原直属上级'], ['newDepartment', 16, '新部门'], ['newDirectSuperior', 16, '新直属上级'], ['position', 1, '新职位'], ['transferDate', 5, '调动日期'], ['reason', 2, '调动原因']],
+    fields: [['TransferType', asks.choice, '调动类型'], ['oldDepartment', asks.choiceFromZero, '原部门'], ['oldDirectSuperior', asks.choiceFromZero, '原直属上级'], ['newDepartment', asks.choiceFromZero, '新部门'], ['newDirectSuperior', asks.choiceFromZero, '新直属上级'], ['position', asks.text, '新职位'], ['transferDate', asks.day, '调动日期'], ['reason', asks.lines, '调动原因']],
   },
   {
     type: types.departure, category: 4, notice: 28, name: '离职申请', picture: 'other/lizhi', lines: ['department', 'leaveOfficeDate', 'leaveOfficeReason'],
-    fields: [['department', 16, '部门'], ['leaveOfficeDate', 5, '离职日期'], ['leaveOfficeReason', 8, '离职原因'], ['handover', 2, '工作交接']],
+    fields: [['department', asks.choiceFromZero, '部门'], ['leaveOfficeDate', asks.day, '离职日期'], ['leaveOfficeReason', asks.choice, '离职原因'], ['handover', asks.lines, '工作交接']],
   },
   {
     type: types.recruitment, category: 4, notice: 29, name: '招聘需求', picture: 'second/apply/zhaopin', lines: ['recruitmentDepartment', 'applicant', 'hopeJoinDate'],
-    fields: [['recruitmentDepartment', 16, '招聘部门'], ['applicant', 16, '申请人'], ['position', 1, '招聘岗位'], ['headcount', 3, '招聘人数'], ['hopeJoinDate', 5, '期望到岗日期'], ['requirement', 2, '岗位要求']],
+    fields: [['recruitmentDepartment', asks.choiceFromZero, '招聘部门'], ['applicant', asks.choiceFromZero, '申请人'], ['position', asks.text, '招聘岗位'], ['headcount', asks.figure, '招聘人数'], ['hopeJoinDate', asks.day, '期望到岗日期'], ['requirement', asks.lines, '岗位要求']],
   },
   {
     type: types.performance, category: 4, notice: 30, name: '绩效', picture: 'second/apply/jixiao', lines: ['lastMonthWorkContent', 'lastMonthCompletionContent', 'completeRate'],
-    fields: [['lastMonthWorkContent', 2, '上月工作情况'], ['lastMonthCompletionContent', 2, '上月完成情况'], ['completeRate', 1, '完成率']],
+    fields: [['lastMonthWorkContent', asks.lines, '上月工作情况'], ['lastMonthCompletionContent', asks.lines, '上月完成情况'], ['completeRate', asks.text, '完成率']],
   },
   {
     type: types.reclock, category: 5, notice: 31, name: '补卡', picture: 'second/leave/buka', lines: ['repairType', 'clockAgainDate', 'reason'],
-    fields: [['repairType', 8, '补卡类型'], ['clockAgainDate', 6, '补卡时间'], ['reason', 2, '补卡事由'], ['pictures', 13, '图片']],
+    fields: [['repairType', asks.choice, '补卡类型'], ['clockAgainDate', asks.moment, '补卡时间'], ['reason', asks.lines, '补卡事由'], ['pictures', asks.pictures, '图片']],
   },
 ]
 
@@ -272,8 +272,8 @@ export const templateFields = ({ type, fields }: ApplicationKind): TemplateField
     code,
     name,
     type: kind,
-    ...(kind === 14 && type === types.signedDocument ? { description: signNote } : {}),
-    ...(code === 'repairType' ? { options: repairs } : kind === 8 ? { options: options[name] } : {}),
+    ...(kind === asks.note && type === types.signedDocument ? { description: signNote } : {}),
+    ...(code === 'repairType' ? { options: repairs } : kind === asks.choice ? { options: options[name] } : {}),
   }))
 
 /** The fields of a form, by its template; those of kind 51 come filled. */
@@ -282,7 +282,7 @@ export const formFields = (type: number, template: TemplateField[]): Field[] =>
     fieldOf(field, {
       ...(units[field.code] ? { unit: units[field.code] } : {}),
       ...(field.code === 'repairType' ? { codes: ['1', '0'], need: undefined } : {}),
-      ...(field.type === 17
+      ...(field.type === asks.files
         ? {
             format:
               type === types.signedDocument ? ['pdf'] : ['doc', 'xls', 'ppt', 'pdf', 'docx', 'xlsx', 'pptx', 'zip'],

@@ -1,5 +1,5 @@
 import type { Check } from './formFields'
-import type { FormQuestion } from './templateFields'
+import { fieldTypes, type FormQuestion } from './templateFields'
 
 /** Designing a form: functions over the list of its questions, each giving a new list. */
 
@@ -10,13 +10,13 @@ interface Kind {
   picture: string
 }
 export const kinds: Kind[] = [
-  { type: 1, label: '文本', picture: 'text' },
-  { type: 8, label: '单选', picture: 'dan' },
-  { type: 9, label: '多选', picture: 'duo' },
-  { type: 13, label: '图片', picture: 'image' },
-  { type: 17, label: '文件', picture: 'file' },
+  { type: fieldTypes.text, label: '文本', picture: 'text' },
+  { type: fieldTypes.choice, label: '单选', picture: 'dan' },
+  { type: fieldTypes.several, label: '多选', picture: 'duo' },
+  { type: fieldTypes.pictures, label: '图片', picture: 'image' },
+  { type: fieldTypes.files, label: '文件', picture: 'file' },
 ]
-export const isChoice = (type: number) => type === 8 || type === 9
+export const isChoice = (type: number) => type === fieldTypes.choice || type === fieldTypes.several
 
 /** 01 to 09, then 10. */
 export const numberOf = (at: number) => String(at + 1).padStart(2, '0')
@@ -37,7 +37,7 @@ export const added = (questions: FormQuestion[], type: number): FormQuestion[] =
     type,
     code: type,
     title: '',
-    value: type === 9 ? [] : '',
+    value: type === fieldTypes.several ? [] : '',
     isRequired: false,
     checkTitle: false,
     ...(isChoice(type) ? { popupList: [newOption(1), newOption(2)] } : {}),

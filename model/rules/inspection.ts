@@ -10,6 +10,8 @@ export const pointTypes = [
 /** Metres. */
 export const distances = Array.from({ length: 10 }, (_, at) => (at + 1) * 100)
 
+/** `timeUnit`, as these say it. */
+export const units = { minute: 1, hour: 2, day: 3, month: 4, year: 5 } as const
 export const timeUnits = ['分钟', '小时', '天', '月', '年'].map((name, at) => ({ code: at + 1, name }))
 export const checkMethods = [{ code: 0, name: '位置' }]
 export const checkTypes = [
@@ -17,18 +19,21 @@ export const checkTypes = [
   { code: 1, name: '自由' },
 ]
 
-/** States of tasks and of their runs; 1 names how many were reported. */
+/** `status` of a task and of its runs; `reported` names how many. */
+export const runStates = { coming: 0, reported: 1, open: 2, done: 3, missed: 4, unfinished: 5 } as const
 export const taskStates: Record<number, { text: string; look: 'wait' | 'bad' }> = {
-  0: { text: '未开始', look: 'bad' },
-  1: { text: '已执行', look: 'wait' },
-  2: { text: '执行中', look: 'wait' },
-  3: { text: '执行完成', look: 'wait' },
-  4: { text: '超时未开始', look: 'bad' },
-  5: { text: '超时未完成', look: 'bad' },
+  [runStates.coming]: { text: '未开始', look: 'bad' },
+  [runStates.reported]: { text: '已执行', look: 'wait' },
+  [runStates.open]: { text: '执行中', look: 'wait' },
+  [runStates.done]: { text: '执行完成', look: 'wait' },
+  [runStates.missed]: { text: '超时未开始', look: 'bad' },
+  [runStates.unfinished]: { text: '超时未完成', look: 'bad' },
 }
 export const taskState = (status: unknown, count: unknown) => {
   const found = taskStates[Number(status)]
-  return found && (Number(status) === 1 ? { ...found, text: `${found.text}${Number(count)}次` } : found)
+  return (
+    found && (Number(status) === runStates.reported ? { ...found, text: `${found.text}${Number(count)}次` } : found)
+  )
 }
 
 /** What a printed label holds. */

@@ -1,5 +1,7 @@
 /** `approvalType` of general notices; those of applications stand in `applications`. */
 export const noticeTypes = {
+  /** See `requestTypes`. */
+  request: 0,
   clock: 31,
   reportDue: 38,
   departmentHead: 39,
@@ -23,3 +25,9 @@ export const requestTypes = { realName: 0, company: 1, department: 2 } as const
 
 /** `joinType` of the last one: which side has asked. */
 export const joinTypes = { invited: 1, applied: 2 } as const
+
+/** `targetType`: what of a project is to be decided. */
+export const targetTypes = { record: 1, change: 2, report: 3 } as const
+
+/** `operateType` of archives: their notices ask for a decision, or bring a copy. */
+export const operateTypes = { asks: 1, copies: 2 } as const

@@ -1,5 +1,6 @@
 import { dayAfter, minutesOf, momentAt, wholeDay } from './dayMinutes'
 import { formatDate, timestampToDateTimeString } from './dates'
+import { runStates, units } from './inspection'
 
 /** Which round of a patrol task a check-in belongs to, and what the task asks at a moment. Times are in ms. */
 
@@ -85,7 +86,7 @@ const dayAt = ({ startDate = '', endDate = '9', ...hours }: Hours & Partial<Plan
 }
 
 const minutesBetween = ({ timeInterval, timeUnit }: Plan) =>
-  timeUnit === 1 ? timeInterval : timeUnit === 2 ? timeInterval * 60 : Infinity
+  timeUnit === units.minute ? timeInterval : timeUnit === units.hour ? timeInterval * 60 : Infinity
 /** Parts of a window take a run each; 0: the window is one, and takes any number. */
 const partOf = (plan: Plan) => {
   const length = minutesBetween(plan)
@@ -101,15 +102,16 @@ const monthsAfter = (date: string, months: number) => {
 }
 const longStart = (plan: Plan, round: number) => {
   const { startDate, timeInterval, timeUnit } = plan
-  if (timeUnit > 3) return monthsAfter(startDate, round * Math.ceil(timeInterval) * (timeUnit === 5 ? 12 : 1))
-  return dayAfter(startDate, round * Math.ceil(timeUnit === 3 ? timeInterval : minutesBetween(plan) / wholeDay))
+  if (timeUnit > units.day)
+    return monthsAfter(startDate, round * Math.ceil(timeInterval) * (timeUnit === units.year ? 12 : 1))
+  return dayAfter(startDate, round * Math.ceil(timeUnit === units.day ? timeInterval : minutesBetween(plan) / wholeDay))
 }
 const daysFrom = (one: string, other: string) =>
   Math.round((momentAt(other, 0) - momentAt(one, 0)) / (wholeDay * minute))
 /** Which long round a day belongs to. */
 const longRoundAt = (plan: Plan, day: string) => {
   // Months differ: from 31 January the first one is the shortest.
-  const longest = daysFrom(plan.startDate, longStart(plan, 1)) + (plan.timeUnit > 3 ? 3 : 0)
+  const longest = daysFrom(plan.startDate, longStart(plan, 1)) + (plan.timeUnit > units.day ? 3 : 0)
   let round = Math.floor(Math.max(0, daysFrom(plan.startDate, day)) / longest)
   while (longStart(plan, round + 1) <= day) round++
   return round
@@ -314,8 +316,8 @@ export const hintFor = (patrol: Patrol, userId: Id, at: number): string | undefi
 
 /** 0 not begun, 1 some reported, 2 under way, 3 all reported, 4 over without a visit, 5 over and unfinished. */
 export const statusOf = ({ plan, runs, reported }: Patrol, at: number, isVisited: boolean) => {
-  if (reported >= plan.frequency) return 3
-  if (runs.some(run => isOpen(run, at))) return 2
-  if (at < spanOf(plan).to) return reported ? 1 : 0
-  return isVisited ? 5 : 4
+  if (reported >= plan.frequency) return runStates.done
+  if (runs.some(run => isOpen(run, at))) return runStates.open
+  if (at < spanOf(plan).to) return reported ? runStates.reported : runStates.coming
+  return isVisited ? runStates.unfinished : runStates.missed
 }

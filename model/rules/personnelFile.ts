@@ -3,7 +3,9 @@ import { type Field, type Option, refusalOf, type Values } from './formFields'
 
 const options = (names: string[]): Option[] => names.map((name, code) => ({ code, name }))
 export const employeeTypes = ['-', '全职', '实习', '其他']
+export const [fullTime, intern] = [1, 2]
 export const employeeStatuses = ['试用', '正式']
+export const [onTrial, permanent] = [0, 1]
 
 /** How much leave somebody has, told apart from what it was before. */
 export const quotaState = ({

@@ -32,6 +32,8 @@ export const businessTypes = [
   { code: 2, name: '场地租赁' },
 ]
 
+/** `state` of projects and contracts, as these name it. */
+export const states = { begun: 0, running: 1, paused: 2, stopped: 3, closed: 4 } as const
 export const projectStates = ['项目立项', '项目进行中', '项目暂停', '项目终止', '项目结项']
 /** Of a record or a change. */
 export const contractStates = ['合同签订', '合同履行', '合同暂停', '合同解除', '合同完成']
@@ -39,6 +41,7 @@ export const contractStates = ['合同签订', '合同履行', '合同暂停', '
 export const riskLevels = ['特急', '紧急', '普通']
 /** Of a stage of the progress, and of a row of the finance baseline. */
 export const stageStates = ['未开始', '进行中', '已完成']
+export const finished = stageStates.indexOf('已完成')
 
 /** What a document of an archive is. */
 export const archiveTypes = entries('立项文件', '合同文件', '设计图纸', '会议纪要', '过程资料', '验收资料', '其他资料')
@@ -46,7 +49,8 @@ export const archiveTypes = entries('立项文件', '合同文件', '设计图�
 export const contractTypes = entries('演出合同', '场地租赁合同', '采购合同', '服务合同', '合作协议', '其他合同')
 
 /** Finished neighbours stand as they are: a change that waited meanwhile may have moved one across the other. */
-export const areDone = (...rows: ({ status?: unknown } | undefined)[]) => rows.every(row => Number(row?.status) === 2)
+export const areDone = (...rows: ({ status?: unknown } | undefined)[]) =>
+  rows.every(row => Number(row?.status) === finished)
 
 export interface StageOf {
   id: number

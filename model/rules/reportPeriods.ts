@@ -2,7 +2,7 @@ import type { CalendarDay } from '~/model/records/attendance'
 import type { ReportRule } from '~/model/records/reports'
 import { dayAfter } from './dayMinutes'
 import { formatDate, readMoment } from './dates'
-import { isOn, ruleValue } from './reports'
+import { cycles, isOn, ruleValue } from './reports'
 
 /** When the periods of work reports begin and end: server and timer read them here. */
 
@@ -34,7 +34,7 @@ export const periodAt = (rules: ReportRule[], moment: number): Period => {
   const time = ruleValue(rules, 'reportEndTime', '10:00')
   const now = new Date(moment)
 
-  if (cycle === 2) {
+  if (cycle === cycles.week) {
     const monday = new Date(at(now, -((now.getDay() + 6) % 7)))
     const due = (Number(ruleValue(rules, 'reportEndWeek', '1')) + 6) % 7
     if (!isNext) {
@@ -50,7 +50,7 @@ export const periodAt = (rules: ReportRule[], moment: number): Period => {
     const [from, to] = [at(monday, due + begun, time), at(monday, due + begun + 7, time)]
     return { text: `${dayText(from)}至${dayText(to)}`, from, to, deadline: to }
   }
-  if (cycle === 3) {
+  if (cycle === cycles.month) {
     const day = Number(ruleValue(rules, 'reportEndDay', '1'))
     const month = (by: number) => at(new Date(now.getFullYear(), now.getMonth() + by, 1), 0)
     if (!isNext)
@@ -83,7 +83,7 @@ type Calendar = (date: string) => CalendarDay | undefined
 
 /** Nobody owes a report of a day off. */
 const isSkipped = (rules: ReportRule[], date: string, calendar: Calendar) => {
-  if (Number(ruleValue(rules, 'repeatInterval', '1')) !== 1) return false
+  if (Number(ruleValue(rules, 'repeatInterval', '1')) !== cycles.day) return false
   const festival = calendar(date)?.isHoliday
   if (festival === 0) return false
   return (

@@ -1,7 +1,7 @@
 import type { ReportRule } from '~/model/records/reports'
 import { formatDate, readShown } from './dates'
 import { type Field, moneyText, refusalOf, type Values } from './formFields'
-import { fieldOf, type Param, type TemplateField } from './templateFields'
+import { fieldTypes as asks, fieldOf, type Param, type TemplateField } from './templateFields'
 
 /** Work reports: what each kind asks, and by which rules. */
 
@@ -13,10 +13,12 @@ interface ReportKind {
   fields: TemplateField[]
   /** The lines of a card below its period: places among the fields, with labels of their own. */
   lines: [at: number, label?: string, unit?: string][]
-  /** 1 days, 2 weeks, 3 months */
+  /** One of `cycles`. */
   every: 1 | 2 | 3
   skips?: boolean
 }
+
+export const cycles = { day: 1, week: 2, month: 3 } as const
 
 const field = (code: string, type: number, name: string, options?: string[]): TemplateField => ({
   code,
@@ -24,9 +26,9 @@ const field = (code: string, type: number, name: string, options?: string[]): Te
   name,
   ...(options ? { options } : {}),
 })
-const pictures = field('pictures', 13, '图片')
-const other = field('otherMatter', 2, '其他事项')
-const progress = field('progress', 8, '完成情况', ['全部完成', '大部分完成', '部分完成', '未完成'])
+const pictures = field('pictures', asks.pictures, '图片')
+const other = field('otherMatter', asks.lines, '其他事项')
+const progress = field('progress', asks.choice, '完成情况', ['全部完成', '大部分完成', '部分完成', '未完成'])
 const both: ReportKind['lines'] = [[0], [1]]
 
 export const reportKinds: ReportKind[] = [
@@ -35,65 +37,82 @@ export const reportKinds: ReportKind[] = [
     code: 'dailyReport',
     name: '日报',
     picture: 'report/baogao',
-    every: 1,
+    every: cycles.day,
     skips: true,
     lines: both,
-    fields: [field('doneWork', 2, '今日完成工作'), field('nextPlan', 2, '明日工作计划'), other, pictures],
+    fields: [
+      field('doneWork', asks.lines, '今日完成工作'),
+      field('nextPlan', asks.lines, '明日工作计划'),
+      other,
+      pictures,
+    ],
   },
   {
     type: 2,
     code: 'weeklyReport',
     name: '周报',
     picture: 'report/baogao',
-    every: 2,
+    every: cycles.week,
     lines: both,
-    fields: [field('doneWork', 2, '本周完成工作'), field('nextPlan', 2, '下周工作计划'), progress, other, pictures],
+    fields: [
+      field('doneWork', asks.lines, '本周完成工作'),
+      field('nextPlan', asks.lines, '下周工作计划'),
+      progress,
+      other,
+      pictures,
+    ],
   },
   {
     type: 3,
     code: 'monthlyReport',
     name: '月报',
     picture: 'report/baogao',
-    every: 3,
+    every: cycles.month,
     lines: both,
-    fields: [field('doneWork', 2, '本月完成工作'), field('nextPlan', 2, '下月工作计划'), progress, other, pictures],
+    fields: [
+      field('doneWork', asks.lines, '本月完成工作'),
+      field('nextPlan', asks.lines, '下月工作计划'),
+      progress,
+      other,
+      pictures,
+    ],
   },
   {
     type: 4,
     code: 'freeReport',
     name: '自主汇报',
     picture: 'report/caigou',
-    every: 1,
+    every: cycles.day,
     lines: [[0, '汇报内容']],
-    fields: [field('content', 2, '汇报内容'), pictures],
+    fields: [field('content', asks.lines, '汇报内容'), pictures],
   },
   {
     type: 5,
     code: 'businessReport',
     name: '营业报告',
     picture: 'report/yybg',
-    every: 1,
+    every: cycles.day,
     lines: [
       [0, '今日销售额', '(元)'],
       [1, '今日销量'],
     ],
-    fields: [field('daySales', 4, '今日销售额'), field('dayVolume', 3, '今日销量'), other, pictures],
+    fields: [field('daySales', asks.money, '今日销售额'), field('dayVolume', asks.figure, '今日销量'), other, pictures],
   },
   {
     type: 6,
     code: 'visitRecord',
     name: '拜访记录',
     picture: 'report/baifang',
-    every: 1,
+    every: cycles.day,
     lines: [
       [0, '拜访客户名称'],
       [2, '拜访内容'],
     ],
     fields: [
-      field('customerName', 1, '拜访客户名称'),
-      field('visitWay', 8, '拜访方式', ['上门', '电话', '视频', '来访']),
-      field('visitContent', 2, '拜访内容'),
-      field('visitGoal', 9, '拜访目的', ['建立联系', '了解需求', '方案沟通', '签约回款', '售后回访']),
+      field('customerName', asks.text, '拜访客户名称'),
+      field('visitWay', asks.choice, '拜访方式', ['上门', '电话', '视频', '来访']),
+      field('visitContent', asks.lines, '拜访内容'),
+      field('visitGoal', asks.several, '拜访目的', ['建立联系', '了解需求', '方案沟通', '签约回款', '售后回访']),
       pictures,
     ],
   },
@@ -102,17 +121,17 @@ export const reportKinds: ReportKind[] = [
     code: 'visitorApply',
     name: '访客申请',
     picture: 'report/dengluxingxi',
-    every: 1,
+    every: cycles.day,
     lines: [
       [0, '客户名称'],
       [2, '到访时间'],
     ],
     fields: [
-      field('customerName', 1, '客户名称'),
-      field('visitReason', 8, '来访事由', ['商务洽谈', '参观考察', '面试', '设备维护', '其他']),
-      field('arriveTime', 6, '到访时间'),
-      field('visitorCount', 3, '来访人数'),
-      field('mobile', 15, '手机号'),
+      field('customerName', asks.text, '客户名称'),
+      field('visitReason', asks.choice, '来访事由', ['商务洽谈', '参观考察', '面试', '设备维护', '其他']),
+      field('arriveTime', asks.moment, '到访时间'),
+      field('visitorCount', asks.figure, '来访人数'),
+      field('mobile', asks.phone, '手机号'),
     ],
   },
   {
@@ -120,24 +139,29 @@ export const reportKinds: ReportKind[] = [
     code: 'salesReport',
     name: '销售业绩',
     picture: 'report/xiaoshouqushi',
-    every: 1,
+    every: cycles.day,
     lines: [
       [0, '今日销售(元)'],
       [1, '月累计销售'],
     ],
-    fields: [field('daySales', 4, '今日销售(元)'), field('monthSales', 4, '月累计销售'), other, pictures],
+    fields: [
+      field('daySales', asks.money, '今日销售(元)'),
+      field('monthSales', asks.money, '月累计销售'),
+      other,
+      pictures,
+    ],
   },
   {
     type: 9,
     code: 'performWeeklyReport',
     name: '演出周报',
     picture: 'report/yanchu',
-    every: 2,
+    every: cycles.week,
     lines: [],
     fields: [
-      field('performName', 1, '演出名称'),
-      field('rondaName', 1, '场次名称'),
-      field('performTime', 6, '演出时间'),
+      field('performName', asks.text, '演出名称'),
+      field('rondaName', asks.text, '场次名称'),
+      field('performTime', asks.moment, '演出时间'),
     ],
   },
   {
@@ -145,29 +169,30 @@ export const reportKinds: ReportKind[] = [
     code: 'boxOfficeReport',
     name: '票房日报',
     picture: 'report/piaofang',
-    every: 1,
+    every: cycles.day,
     lines: [
       [0, '今日增加订单'],
       [1, '今日销售额'],
       [2, '今日总结'],
     ],
     fields: [
-      field('newOrders', 3, '今日增加订单'),
-      field('daySales', 4, '今日销售额'),
-      field('summary', 2, '今日总结'),
+      field('newOrders', asks.figure, '今日增加订单'),
+      field('daySales', asks.money, '今日销售额'),
+      field('summary', asks.lines, '今日总结'),
     ],
   },
 ]
 export const reportNames = ['全部模板', ...reportKinds.map(({ name }) => name)]
 export const reportKindOf = (type: number) => reportKinds.find(kind => kind.type === Number(type))
 export const performance = 9
+const boxOffice = 10
 
 /** Only the last matter may stay empty; an empty one isn't sent. */
 export const reportFields = (template: TemplateField[]): Field[] =>
   template.map(it =>
     fieldOf(it, {
       ...(it.code === 'otherMatter' ? { need: undefined, spare: true } : {}),
-      ...(it.type === 13 ? { label: '', hint: `${it.name} 数量至多9个` } : {}),
+      ...(it.type === asks.pictures ? { label: '', hint: `${it.name} 数量至多9个` } : {}),
     }),
   )
 export const performanceRows: Field = {
@@ -216,10 +241,11 @@ export const reportLines = ({
     const value = reportParams[at]?.value ?? ''
     return [
       label ?? reportParams[at]?.name ?? kind.fields[at].name,
-      value && (type === 4 ? moneyText(value, unit) : `${type === 6 ? momentText(value) : value}${unit}`),
+      value &&
+        (type === asks.money ? moneyText(value, unit) : `${type === asks.moment ? momentText(value) : value}${unit}`),
     ]
   })
-  return reportType === 10 ? lines : [['汇报周期', reportDateInterval], ...lines]
+  return reportType === boxOffice ? lines : [['汇报周期', reportDateInterval], ...lines]
 }
 
 // ——— Rules
@@ -231,14 +257,14 @@ const rule = (code: string, value: string | number, name: string): ReportRule =>
 /** The pages read them from top to bottom. */
 export const rulesOf = ({ every, skips }: ReportKind): ReportRule[] => [
   rule('repeatInterval', every, '重复周期'),
-  rule('reportEndCurrent', every === 3 ? 1 : 0, '汇报截止日期'),
-  ...(every === 2
+  rule('reportEndCurrent', every === cycles.month ? 1 : 0, '汇报截止日期'),
+  ...(every === cycles.week
     ? [rule('reportEndWeek', 0, '汇报截止周')]
-    : every === 3
+    : every === cycles.month
       ? [rule('reportEndDay', 1, '汇报截止时间')]
       : []),
-  rule('reportEndTime', every === 3 ? '00:00' : '23:59', '汇报截止时刻'),
-  ...(every === 1
+  rule('reportEndTime', every === cycles.month ? '00:00' : '23:59', '汇报截止时刻'),
+  ...(every === cycles.day
     ? [rule('skipWeekend', skips ? 1 : 0, '跳过周末'), rule('skipFestivalAndHoliday', skips ? 1 : 0, '跳过节假日')]
     : []),
   rule('reminderWrite', 0, '提醒填写'),

@@ -20,24 +20,45 @@ export interface Param {
   id?: number
 }
 
+/** `type` of a field; the office's own templates use these. */
+export const fieldTypes = {
+  text: 1,
+  lines: 2,
+  figure: 3,
+  money: 4,
+  day: 5,
+  moment: 6,
+  hours: 7,
+  choice: 8,
+  several: 9,
+  place: 12,
+  pictures: 13,
+  note: 14,
+  phone: 15,
+  choiceFromZero: 16,
+  files: 17,
+  room: 18,
+  roomTime: 19,
+} as const
+
 const kinds: Record<number, FieldKind> = {
-  1: 'text',
-  2: 'lines',
-  3: 'digits',
-  4: 'money',
-  5: 'day',
-  6: 'moment',
-  7: 'computed',
-  8: 'choice',
-  9: 'several',
-  12: 'place',
-  13: 'pictures',
-  14: 'note',
-  15: 'phone',
-  16: 'choice',
-  17: 'files',
-  18: 'part',
-  19: 'part',
+  [fieldTypes.text]: 'text',
+  [fieldTypes.lines]: 'lines',
+  [fieldTypes.figure]: 'digits',
+  [fieldTypes.money]: 'money',
+  [fieldTypes.day]: 'day',
+  [fieldTypes.moment]: 'moment',
+  [fieldTypes.hours]: 'computed',
+  [fieldTypes.choice]: 'choice',
+  [fieldTypes.several]: 'several',
+  [fieldTypes.place]: 'place',
+  [fieldTypes.pictures]: 'pictures',
+  [fieldTypes.note]: 'note',
+  [fieldTypes.phone]: 'phone',
+  [fieldTypes.choiceFromZero]: 'choice',
+  [fieldTypes.files]: 'files',
+  [fieldTypes.room]: 'part',
+  [fieldTypes.roomTime]: 'part',
 }
 /** People and departments that a choice means instead of a list, with the pick that answers it; fields of one pick share it. */
 const picksOf: Record<string, string> = {
@@ -50,17 +71,32 @@ const picksOf: Record<string, string> = {
   newDirectSuperior: 'nowSelectPeople',
   newDepartment: 'nowSelectSection',
 }
-const hints: Record<number, string> = { 1: '请填写', 2: '请填写', 3: '请填写', 4: '请填写', 15: '请输入手机号' }
-const optional = new Set([7, 10, 11, 13, 14, 16, 17, 18])
+const hints: Record<number, string> = {
+  [fieldTypes.text]: '请填写',
+  [fieldTypes.lines]: '请填写',
+  [fieldTypes.figure]: '请填写',
+  [fieldTypes.money]: '请填写',
+  [fieldTypes.phone]: '请输入手机号',
+}
+const optional = new Set<number>([
+  fieldTypes.hours,
+  10,
+  11,
+  fieldTypes.pictures,
+  fieldTypes.note,
+  fieldTypes.choiceFromZero,
+  fieldTypes.files,
+  fieldTypes.room,
+])
 
-/** Positions count from 1, those of type 16 from 0; `codes` names other ones. */
+/** Positions count from 1, those of `choiceFromZero` from 0; `codes` names other ones. */
 const optionsOf = ({ type, options }: TemplateField, codes?: string[]): Option[] | undefined =>
-  options?.map((name, at) => ({ code: codes?.[at] ?? String(at + (type === 16 ? 0 : 1)), name }))
+  options?.map((name, at) => ({ code: codes?.[at] ?? String(at + (type === fieldTypes.choiceFromZero ? 0 : 1)), name }))
 
 export const fieldOf = (field: TemplateField, more: Partial<Field> & { codes?: string[] } = {}): Field => {
   const { codes, ...own } = more
   const { code, name, type } = field
-  const pick = type === 16 || type === 8 ? picksOf[code] : undefined
+  const pick = type === fieldTypes.choiceFromZero || type === fieldTypes.choice ? picksOf[code] : undefined
   return {
     key: code,
     label: name,
@@ -71,21 +107,21 @@ export const fieldOf = (field: TemplateField, more: Partial<Field> & { codes?: s
     ...(code === 'endDate' ? { near: 'startDate' } : {}),
     ...(pick
       ? { pick, sent: 'name' }
-      : type === 5
+      : type === fieldTypes.day
         ? { sent: 'utc' }
-        : type === 6
+        : type === fieldTypes.moment
           ? { sent: 'ms' }
-          : type === 9
+          : type === fieldTypes.several
             ? { sent: 'joined' }
             : {}),
-    ...(type === 4 && !name.includes('元')
+    ...(type === fieldTypes.money && !name.includes('元')
       ? { unit: '元' }
-      : type === 7
+      : type === fieldTypes.hours
         ? { unit: '小时' }
-        : type === 15
+        : type === fieldTypes.phone
           ? { max: 11 }
           : {}),
-    ...(type === 13 || type === 17 ? { sent: 'annex', bizCode: 2 } : {}),
+    ...(type === fieldTypes.pictures || type === fieldTypes.files ? { sent: 'annex', bizCode: 2 } : {}),
     ...own,
   }
 }
@@ -151,9 +187,9 @@ export const questionField = ({ type, title, isRequired, popupList }: FormQuesti
   need: isRequired ? unfinished : undefined,
   hint: '待填写人完成',
   options: popupList?.map(({ uid, value }) => ({ code: uid, name: value })),
-  ...(type === 13
+  ...(type === fieldTypes.pictures
     ? { bizCode: 10301 }
-    : type === 17
+    : type === fieldTypes.files
       ? { bizCode: 2, format: ['doc', 'xls', 'ppt', 'pdf', 'docx', 'xlsx', 'pptx'] }
       : {}),
 })
@@ -163,10 +199,12 @@ export const answered = (questions: FormQuestion[], values: Values): FormQuestio
   questions.map((question, at) => {
     const value = values[at]
     const option = (uid: unknown) => question.popupList?.find(it => it.uid === uid)
-    if (isMissing({ kind: 'lines' }, value)) return { ...question, value: question.type === 9 ? [] : '' }
-    if (question.type === 8) return { ...question, value: option(value) ?? '' }
-    if (question.type === 9) return { ...question, value: (value as string[]).flatMap(uid => option(uid) ?? []) }
-    if (question.type === 13)
+    if (isMissing({ kind: 'lines' }, value))
+      return { ...question, value: question.type === fieldTypes.several ? [] : '' }
+    if (question.type === fieldTypes.choice) return { ...question, value: option(value) ?? '' }
+    if (question.type === fieldTypes.several)
+      return { ...question, value: (value as string[]).flatMap(uid => option(uid) ?? []) }
+    if (question.type === fieldTypes.pictures)
       return { ...question, value: (value as AttachmentRecord[]).map(({ url, id, uuid }) => ({ url, id, uuid })) }
     return { ...question, value }
   })
@@ -177,11 +215,11 @@ export const answersOf = (questions: FormQuestion[]): Values =>
       const uid = (option: unknown) => (option as { uid?: string } | undefined)?.uid
       return [
         at,
-        type === 8
+        type === fieldTypes.choice
           ? (uid(value) ?? '')
-          : type === 9
+          : type === fieldTypes.several
             ? ((value as unknown[]) || []).map(uid)
-            : type === 13 || type === 17
+            : type === fieldTypes.pictures || type === fieldTypes.files
               ? value || []
               : value,
       ]

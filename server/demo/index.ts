@@ -1,5 +1,6 @@
 import type { OrganizationId } from '~/model/records/ids'
 import { functions } from '~/model/rules/staffFunctions'
+import { fullTime, permanent } from '~/model/rules/personnelFile'
 import type { Office } from '../core/office'
 import { kind } from '../core/data/records'
 import { hashPassword } from '../core/people/passwords'
@@ -90,8 +91,8 @@ const groupOfCompanies = ({ staff }: Office, password: string) => {
         heads: person.heads && departmentId ? [departmentId] : undefined,
         roles: person.superAdmin ? [superAdmin] : person.manages ? managerRoles : (person.roles ?? []),
         position,
-        employeeType: 1,
-        status: 1,
+        employeeType: fullTime,
+        status: permanent,
         joined: joined + at * 11 * 86_400_000,
       })
     }

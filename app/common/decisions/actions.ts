@@ -1,4 +1,5 @@
 import { passed, rejected } from '~/model/rules/decisionStates'
+import { states } from '~/model/rules/projects'
 
 /** What a row of the project lists offers, by whose it is and how it stands. */
 
@@ -32,13 +33,13 @@ const not =
   (...closed: number[]) =>
   (status: number) =>
     !closed.includes(status)
-const hub = (status: number) => status === 0 || status === 1
+const hub = (status: number) => status === states.begun || status === states.running
 
 const kinds = {
   project: {
     change: '项目变更',
     audit: '项目审批',
-    isOpen: not(3, 4),
+    isOpen: not(states.stopped, states.closed),
     auditor: unlessRejected,
     both: ['change', 'audit'],
     neither: 'opens',
@@ -46,7 +47,7 @@ const kinds = {
   member: {
     change: '人员变更',
     audit: '人员审批',
-    isOpen: not(2, 3, 4),
+    isOpen: not(states.paused, states.stopped, states.closed),
     auditor: unlessRejected,
     both: ['change', 'audit'],
     neither: 'opens',
@@ -54,7 +55,7 @@ const kinds = {
   progress: {
     change: '基准变更',
     audit: '基准审批',
-    isOpen: not(2, 3, 4),
+    isOpen: not(states.paused, states.stopped, states.closed),
     auditor: (facts, isOpen) => isOpen && unlessRejected(facts),
     both: ['change', 'audit'],
     neither: 'opens',

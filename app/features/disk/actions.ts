@@ -6,6 +6,7 @@ import { showReply } from '~/app/common/showReply'
 import { ask, choose } from '~/app/frame/dialogs'
 import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
+import { uploadTypes } from './uploadTypes'
 
 export type Action = '转发' | '下载' | '权限管理' | '重命名' | '移除'
 /** For all who may read: who sees a file can keep a copy. */
@@ -54,7 +55,7 @@ export const settle = async (entry: CloudDiskFile, { sheet, space, parentId, isS
         projectId: id,
         parentId,
         id: space?.id ?? -1,
-        uploadType: isDir === 1 ? 1 : 7,
+        uploadType: isDir === 1 ? uploadTypes.folder : uploadTypes.file,
       }),
     移除: async () => {
       if (

@@ -5,7 +5,7 @@ import type { Folder } from './browsers'
 
 /** Names folders, files, spaces and albums, or brings files into a folder. */
 interface Upload {
-  /** 1 names a folder, 2 brings files, 3 pictures, 4 films, 5 names a space, 6 an album, 7 a file. */
+  /** One of `uploadTypes`. */
   uploadType: number
   /** Of the space; -1 a new one. */
   id: Id

@@ -234,12 +234,12 @@ const switches: Record<number, { state: string; on: number; off: number }> = {
   [door]: { state: 'accessStatus', on: orders.openDoor, off: orders.closeDoor },
   [startStop]: { state: 'firingStatus', on: orders.start, off: orders.stop },
 }
-export const isOn = (device: DeviceRow) => Number(stateNow(device)[switches[device.deviceType]?.state]) === 1
+const switchOf = ({ deviceType }: DeviceRow) => switches[deviceType]?.state
+export const isOn = (device: DeviceRow) => Number(stateNow(device)[switchOf(device)]) === 1
 /** It may not have said yet how it stands. */
-export const isKnown = (device: DeviceRow) => [0, 1].includes(Number(device[switches[device.deviceType]?.state] ?? NaN))
+export const isKnown = (device: DeviceRow) => [0, 1].includes(Number(device[switchOf(device)] ?? NaN))
 /** On its way to the other side: another tap counts for nothing. */
-export const isWaiting = ({ deviceId, deviceType }: DeviceRow) =>
-  switches[deviceType]?.state in (wishes.get(deviceId) ?? {})
+export const isWaiting = (device: DeviceRow) => switchOf(device) in (wishes.get(device.deviceId) ?? {})
 export const flip = (device: DeviceRow) => {
   const { state, on, off } = switches[device.deviceType]
   const type = Number(device[state]) ? off : on

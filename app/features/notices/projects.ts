@@ -1,6 +1,7 @@
 import type { NoticeRecord } from '~/model/records/notices'
 import { formatDate, readShown } from '~/model/rules/dates'
 import { riskLevels, solvedStates } from '~/model/rules/projects'
+import { operateTypes, targetTypes } from '~/model/rules/noticeTypes'
 
 type Params = Record<string, unknown>
 /** A key whose value is shown as it is, as a day, or as a code's name. */
@@ -9,19 +10,19 @@ type Column = [label: string, key: string, how?: 'day' | string[]]
 type Layout = [facts: Params, ...columns: Column[]]
 
 const changed = (name: string, time = 'changeCreatTime'): Layout => [
-  { targetType: 2 },
+  { targetType: targetTypes.change },
   [name, 'name'],
   ['申请人', 'changeUserName'],
   ['申请时间', time, 'day'],
 ]
 const filed = (name: string): Layout => [
-  { targetType: 1 },
+  { targetType: targetTypes.record },
   [name, 'name'],
   ['申请人', 'creatorUserName'],
   ['申请时间', 'creatorCreatTime', 'day'],
 ]
 const spanning = (name: string): Layout => [
-  { targetType: 1 },
+  { targetType: targetTypes.record },
   [name, 'name'],
   ['开始时间', 'startDate', 'day'],
   ['结束时间', 'endDate', 'day'],
@@ -33,14 +34,29 @@ const layouts: Record<string, Layout[]> = {
   PROGRESSAPPROVAL: [
     filed('项目名称'),
     changed('项目名称'),
-    [{ targetType: 3 }, ['汇报名称', 'name'], ['汇报人', 'reportUserName'], ['汇报时间', 'reportCreatTime', 'day']],
+    [
+      { targetType: targetTypes.report },
+      ['汇报名称', 'name'],
+      ['汇报人', 'reportUserName'],
+      ['汇报时间', 'reportCreatTime', 'day'],
+    ],
   ],
   DAILYAPPROVAL: [[{}, ['汇报项', 'dailyTypeName'], ['汇报人', 'recordName'], ['汇报时间', 'recordTime', 'day']]],
   PERSONNELAPPROVAL: [filed('项目名称'), changed('项目名称')],
   FINANCIALAPPROVAL: [
-    [{ targetType: 1 }, ['基准名称', 'name'], ['申请人', 'creatorName'], ['申请时间', 'createDate', 'day']],
+    [
+      { targetType: targetTypes.record },
+      ['基准名称', 'name'],
+      ['申请人', 'creatorName'],
+      ['申请时间', 'createDate', 'day'],
+    ],
     changed('基准名称', 'changeCreateTime'),
-    [{ targetType: 3 }, ['基准阶段', 'name'], ['汇报人', 'creatorName'], ['汇报时间', 'createDate', 'day']],
+    [
+      { targetType: targetTypes.report },
+      ['基准阶段', 'name'],
+      ['汇报人', 'creatorName'],
+      ['汇报时间', 'createDate', 'day'],
+    ],
   ],
   RISKAPPROVAL: [
     [{ ifAssign: 0 }, ['风险名称', 'name'], ['汇报人', 'recordName'], ['汇报时间', 'recordTime', 'day']],
@@ -59,19 +75,19 @@ const layouts: Record<string, Layout[]> = {
   ],
   ARCHIVESAPPROVAL: [
     [
-      { operateType: 2 },
+      { operateType: operateTypes.copies },
       ['抄送人', 'creatorUserName'],
       ['附件', 'archivesDetailCount'],
       ['提交时间', 'creatorCreatTime', 'day'],
     ],
     [
-      { targetType: 1, operateType: 1 },
+      { targetType: targetTypes.record, operateType: operateTypes.asks },
       ['提交人', 'creatorUserName'],
       ['附件', 'attachmentCount'],
       ['提交时间', 'creatorCreatTime', 'day'],
     ],
     [
-      { targetType: 2, operateType: 1 },
+      { targetType: targetTypes.change, operateType: operateTypes.asks },
       ['提交人', 'changeUserName'],
       ['新增附件', 'AddAttachmentCount'],
       ['提交时间', 'changeCreatTime', 'day'],

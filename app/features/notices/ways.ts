@@ -2,7 +2,7 @@ import { pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice } from '~/model/rules/applications'
 import { pending } from '~/model/rules/decisionStates'
-import { noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
+import { noticeTypes, operateTypes, requestTypes, targetTypes } from '~/model/rules/noticeTypes'
 import { codes } from '~/app/features/projects'
 import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'
@@ -106,7 +106,7 @@ const ways: Record<string, Way[]> = {
   ],
   CONTRACTAPPROVAL: [
     [
-      { targetType: 1 },
+      { targetType: targetTypes.record },
       ({ linkId: id }) =>
         to('/subpkgProject2/pages/ContractManagement/ContractApprove', {
           id,
@@ -115,27 +115,27 @@ const ways: Record<string, Way[]> = {
         }),
     ],
     [
-      { targetType: 2 },
+      { targetType: targetTypes.change },
       ({ linkId: id }) =>
         to('/subpkgProject2/pages/ContractManagement/ContractHistory', { id, type: codes.contractChange.audit }),
     ],
   ],
   PROJECTAPPROVAL: [
     [
-      { targetType: 1 },
+      { targetType: targetTypes.record },
       ({ linkId: id }) =>
         to('/subpkgProject/pages/projectManagement/projectAllDetail', { id, type: 2, isApprove: codes.project.audit }),
     ],
-    [{ targetType: 2 }, projectChange],
+    [{ targetType: targetTypes.change }, projectChange],
   ],
   PROGRESSAPPROVAL: [
     [
-      { targetType: 1 },
+      { targetType: targetTypes.record },
       ({ linkId: id }) => to('/subpkgProject/pages/schedule/scheduleFillIn', { id, type: codes.baseline.audit }),
     ],
-    [{ targetType: 2 }, scheduleChange],
+    [{ targetType: targetTypes.change }, scheduleChange],
     [
-      { targetType: 3 },
+      { targetType: targetTypes.report },
       ({ linkId: id }) =>
         to('/subpkgProject/pages/schedule/scheduleReport', { id, isAuditUser: codes.progressReport.audit, type: 2 }),
     ],
@@ -145,28 +145,28 @@ const ways: Record<string, Way[]> = {
   ],
   PERSONNELAPPROVAL: [
     [
-      { targetType: 1 },
+      { targetType: targetTypes.record },
       ({ linkId: id }) =>
         to('/subpkgProject/pages/personnelManagement/personnelDeclare', { id, type: codes.members.audit }),
     ],
     [
-      { targetType: 2 },
+      { targetType: targetTypes.change },
       ({ linkId: id }) =>
         to('/subpkgProject/pages/personnelManagement/personnelDeclareDetail', { id, type: codes.membersChange.audit }),
     ],
   ],
   FINANCIALAPPROVAL: [
     [
-      { targetType: 1 },
+      { targetType: targetTypes.record },
       ({ linkId: id }) => to('/subpkgProject2/pages/FinanceManagement/FinanceApprove', { id, type: codes.plan.audit }),
     ],
     [
-      { targetType: 2 },
+      { targetType: targetTypes.change },
       ({ linkId: id }) =>
         to('/subpkgProject2/pages/FinanceManagement/FinanceChange', { id, type: codes.planChange.audit }),
     ],
     [
-      { targetType: 3 },
+      { targetType: targetTypes.report },
       ({ linkId: id }) =>
         to('/subpkgProject2/pages/FinanceManagement/FinanceReport', { id, type: codes.moneyReport.audit }),
     ],
@@ -184,19 +184,19 @@ const ways: Record<string, Way[]> = {
   ],
   ARCHIVESAPPROVAL: [
     [
-      { targetType: 1, operateType: 1 },
+      { targetType: targetTypes.record, operateType: operateTypes.asks },
       ({ linkId: id }) => to('/subpkgProject/pages/archivesManagement/detail', { id, type: codes.archive.audit }),
     ],
     [
-      { targetType: 1, operateType: 2 },
+      { targetType: targetTypes.record, operateType: operateTypes.copies },
       ({ linkId: id }) => to('/subpkgProject/pages/archivesManagement/detail', { id, type: codes.archive.view }),
     ],
     [
-      { targetType: 2, operateType: 2 },
+      { targetType: targetTypes.change, operateType: operateTypes.copies },
       ({ linkId: id }) => to('/subpkgProject/pages/archivesManagement/detail', { id, type: codes.archive.view }),
     ],
     [
-      { targetType: 2, operateType: 1 },
+      { targetType: targetTypes.change, operateType: operateTypes.asks },
       ({ linkId: id }) =>
         to('/subpkgProject/pages/archivesManagement/detailChange', { id, type: codes.archiveChange.audit }),
     ],

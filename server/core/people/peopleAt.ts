@@ -1,4 +1,5 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
+import { fullTime, permanent } from '~/model/rules/personnelFile'
 import type { Employee, Staff } from './staff'
 
 export interface Named {
@@ -32,8 +33,8 @@ export const peopleAt = (staff: Book, organizationId: OrganizationId) => {
         organizationId,
         departmentId: null,
         roles: [],
-        employeeType: 1,
-        status: 1,
+        employeeType: fullTime,
+        status: permanent,
         joined: 0,
         ...place,
         userId,

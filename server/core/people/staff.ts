@@ -1,5 +1,6 @@
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { functions } from '~/model/rules/staffFunctions'
+import { fullTime, permanent } from '~/model/rules/personnelFile'
 import type { Store } from '../data/database'
 import { derivedCache } from '../data/derivedCache'
 import { kind, type Stored } from '../data/records'
@@ -335,8 +336,8 @@ export const openStaff = (store: Store, after = (tell: () => void) => tell()) =>
             organizationId,
             departmentId: null,
             roles,
-            employeeType: 1,
-            status: 1,
+            employeeType: fullTime,
+            status: permanent,
             joined: Date.now(),
           })
       }

@@ -1,10 +1,10 @@
 import { applicationApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
-import { signedDocument } from '~/model/rules/applicationTypes'
+import { leave, signedDocument } from '~/model/rules/applicationTypes'
 import { applications, fieldsOf, kindOf, rows, templateFields } from '~/model/rules/applications'
 import { getDate, getFormattedDate, readMoment } from '~/model/rules/dates'
 import { refusalOf } from '~/model/rules/formFields'
-import { valuesOf } from '~/model/rules/templateFields'
+import { fieldTypes, valuesOf } from '~/model/rules/templateFields'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Step } from '../../core/decisions/whoDecides'
 import { type Application, type Filed, paramOf } from '../../core/decisions/applicationEffects'
@@ -20,14 +20,13 @@ import { inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/deci
 import { furnishApplications } from './demo'
 import { openApplications } from './applications'
 
-const leave = 11
 /** What fields of a type hold: people or copies, amounts, days and moments, hours. */
 const shapes: Record<number, RegExp> = {
-  3: /^\d{1,9}$/,
-  4: /^\d/,
-  5: /^\d{9,14}$/,
-  6: /^\d{9,14}$/,
-  7: /^\d{1,6}(\.\d+)?$/,
+  [fieldTypes.figure]: /^\d{1,9}$/,
+  [fieldTypes.money]: /^\d/,
+  [fieldTypes.day]: /^\d{9,14}$/,
+  [fieldTypes.moment]: /^\d{9,14}$/,
+  [fieldTypes.hours]: /^\d{1,6}(\.\d+)?$/,
 }
 const pictures = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'heic', 'heif', 'avif', 'svg', 'tif', 'tiff'])
 
@@ -109,7 +108,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
       const isOff =
         (shapes[type] && !shapes[type].test(value)) ||
         (options && !options.some(option => String(option.code) === value))
-      const isLonger = type === 7 && Number(value) > (end - start) / 3_600_000 + 0.1
+      const isLonger = type === fieldTypes.hours && Number(value) > (end - start) / 3_600_000 + 0.1
       if (value && (isOff || isLonger)) refuse(`${title}填写有误`)
     }
     const detail = rows[kind.type]
@@ -168,7 +167,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
   /** What days an application is for; without any, when it was filed. */
   const covers = (record: Filed, [from, to]: number[]) => {
     const own = kindOf(record.applicationType)!.fields.flatMap(([code, type]) =>
-      [5, 6].includes(type) ? Number(paramOf(record, code)) || [] : [],
+      type === fieldTypes.day || type === fieldTypes.moment ? Number(paramOf(record, code)) || [] : [],
     )
     const dates = own.length ? own : [readMoment(record.createTime).getTime()]
     return Math.min(...dates) <= to && Math.max(...dates) >= from

@@ -20,6 +20,7 @@ import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { spansOf } from '~/model/rules/attendance/spans'
 import { leaveBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate, readMoment } from '~/model/rules/dates'
+import { dayStates } from '~/model/rules/attendance/results'
 import type { Office } from '../../core/office'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook } from './dayBook'
 import type { KeptRule, Rules } from './rules'
@@ -210,7 +211,7 @@ export const openDays = (
       })
       const then = { terms, departmentId: kept ? kept.departmentId : (own.departmentId ?? 0), now }
       if (day && !(isFree && isOver)) {
-        if (kept || punches.length || day.isNormal !== 2)
+        if (kept || punches.length || day.isNormal !== dayStates.unsettled)
           book.keepDay(userId, organizationId, day.duty, { ...then, day })
       } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), then)
       if (isOver)

@@ -8,6 +8,7 @@ import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
 import type { KeptRule, Rules } from './rules'
+import { reminderKinds } from './reminders'
 
 const momentText = (time: number) => {
   const [, month, day, clock] = timestampToDateTimeString(time).split(/[- ]/)
@@ -54,7 +55,7 @@ export const tellOutages = (
             notices.send(staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), {
               typeCode: 'NOTICE',
               approvalType: noticeTypes.clock,
-              operateType: 6,
+              operateType: reminderKinds.closure,
               name: `办公系统在${from}至${to}停机，期间未能打卡的按无需打卡处理`,
               organizationId,
             })

@@ -17,6 +17,8 @@ import type { Rules } from './rules'
 import { someOf } from './serveRules'
 
 const day = 1440
+/** Each replaces the last one of its own kind. */
+export const reminderKinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5, closure: 6 }
 
 /** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
 export const remind = (
@@ -30,17 +32,15 @@ export const remind = (
   rules: Rules,
   days: Days,
 ) => {
-  /** Each replaces the last one of its own kind. */
-  const kinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5 }
   const tell = (
-    kind: keyof typeof kinds,
+    kind: keyof typeof reminderKinds,
     userIds: UserId[],
     organizationId: OrganizationId,
     { name }: { name: string },
   ) =>
     notices.send(
       userIds,
-      { typeCode: 'NOTICE', approvalType: noticeTypes.clock, operateType: kinds[kind], name, organizationId },
+      { typeCode: 'NOTICE', approvalType: noticeTypes.clock, operateType: reminderKinds[kind], name, organizationId },
       true,
     )
   const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice)

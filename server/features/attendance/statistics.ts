@@ -8,7 +8,7 @@ import { countedAsLeave, leave, reclock } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import type { Day, DayDetail } from '~/model/rules/attendance/judgedDay'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
-import { dayFaults, punched, scopes } from '~/model/rules/attendance/results'
+import { dayFaults, dayStates, punched, scopes } from '~/model/rules/attendance/results'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { file } from '../../core/requests/replies'
@@ -218,7 +218,11 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
             ),
             clockTimeIntervalId: it.span.id,
             ...(isAbsent && details.length > 1 ? { lastTimeIntervalId: details.at(-1)!.span.id } : {}),
-            isNormal: detail.length ? 0 : isNormal === 2 ? 2 : 1,
+            isNormal: detail.length
+              ? dayStates.wrong
+              : isNormal === dayStates.unsettled
+                ? dayStates.unsettled
+                : dayStates.normal,
             clockType: duty.clockType,
             ruleId: duty.ruleId,
             ruleCommutingVo,

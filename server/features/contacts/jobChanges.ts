@@ -5,6 +5,7 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { noDepartment } from '~/model/rules/departmentTree'
 import { noticeTypes } from '~/model/rules/noticeTypes'
+import { fullTime, permanent } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Step } from '../../core/decisions/whoDecides'
 import { chosenIn, dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
@@ -54,8 +55,8 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
               organizationId,
               departmentId: null,
               roles: [],
-              employeeType: 1,
-              status: 1,
+              employeeType: fullTime,
+              status: permanent,
               joined: 0,
               time: readMoment(`${date} 23:59:59`).getTime(),
             })
@@ -198,7 +199,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     if (type === departure) return leave(change)
     const place = membership(userId, organizationId)
     if (!place) return
-    if (type === regular) return void memberships.change(place.id, { status: 1 })
+    if (type === regular) return void memberships.change(place.id, { status: permanent })
     const departmentId = departmentIn(application, 'newDepartment')
     if (departmentId) settle(place)
     const superiorId = superiorIn(application, 'newDirectSuperior')

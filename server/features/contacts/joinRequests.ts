@@ -1,6 +1,7 @@
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { joinTypes, noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
+import { fullTime, onTrial } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -68,7 +69,15 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     const place = { ...settled, departmentId: departments.get(settled.departmentId)?.id ?? null }
     const known = membership(userId, organizationId)
     if (!known)
-      memberships.add({ userId, organizationId, roles: [], employeeType: 1, status: 0, joined: Date.now(), ...place })
+      memberships.add({
+        userId,
+        organizationId,
+        roles: [],
+        employeeType: fullTime,
+        status: onTrial,
+        joined: Date.now(),
+        ...place,
+      })
     else if (!known.departmentId && !known.status) {
       memberships.change(known.id, place)
       if (place.departmentId) it.settle(known)
@@ -93,7 +102,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
   const card = (request: Stored<JoinRequest>, name: string, joinType: number, more: object = {}) => ({
     typeCode: 'NOTICE' as const,
     name,
-    approvalType: 0,
+    approvalType: noticeTypes.request,
     organizationId: request.organizationId,
     ...more,
     params: {

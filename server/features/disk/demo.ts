@@ -1,4 +1,5 @@
 import type { UserId } from '~/model/records/ids'
+import { diskTypes, spaceTypes } from '~/model/rules/disk'
 import type { Office } from '../../core/office'
 import { drawnAsJpeg } from '../../core/data/thumbnails'
 import { pageWith } from '../../demo/paper'
@@ -45,12 +46,17 @@ export const furnishDisk = async ({ staff, files, store }: Office, disk: Disk) =
   )
 
   store.atomic(() => {
-    const shared = { spaceType: 2, partyBuildingType: -1, organizationId, members: [boss, head, tech, planner] }
-    const space = disk.spaces.add({ ...shared, name: '新年音乐会资料', diskType: 1, ownerId: boss })
+    const shared = {
+      spaceType: spaceTypes.shared,
+      partyBuildingType: -1,
+      organizationId,
+      members: [boss, head, tech, planner],
+    }
+    const space = disk.spaces.add({ ...shared, name: '新年音乐会资料', diskType: diskTypes.files, ownerId: boss })
     const stage = disk.addFolder(tech, space, -1, { name: '舞台图纸' }).id
     const places = [-1, stage, stage, -1]
     const [, , , contract] = papers.map((file, at) => disk.addFile(file.userId, space, places[at], { file, name: '' }))
-    const album = disk.spaces.add({ ...shared, name: '新年音乐会排练', diskType: 2, ownerId: planner })
+    const album = disk.spaces.add({ ...shared, name: '新年音乐会排练', diskType: diskTypes.album, ownerId: planner })
     for (const file of pictures) disk.addFile(file.userId, album, -1, { file, name: '' })
     disk.shares.add({
       entryId: contract.id,

@@ -1,6 +1,7 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
+import { spaceTypes } from '~/model/rules/disk'
 import { type Attachment, typeOf } from '../../core/data/files'
 import type { Office } from '../../core/office'
 import { kind, type Asked, partOf, type Stored, type Where } from '../../core/data/records'
@@ -285,7 +286,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       const isOut = (here: number, hostId: UserId) =>
         here === organizationId || (hostId !== userId && !staff.membership(userId, here) && !isColleague(hostId))
       const inherited = new Map<number, string[]>()
-      for (const space of spaces.find({ members: { has: userId }, spaceType: 2, removed: null })) {
+      for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null })) {
         if (!isOut(space.organizationId, space.ownerId)) continue
         const next =
           space.ownerId === userId

@@ -5,6 +5,7 @@ import { getDate } from '~/model/rules/dates'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import { branches } from '~/model/rules/partyBranches'
 import { noticeTypes } from '~/model/rules/noticeTypes'
+import { diskTypes, spaceTypes } from '~/model/rules/disk'
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import type { Asked } from '../../core/requests/http'
@@ -97,11 +98,11 @@ export default ({ office, serve }: FeatureContext) => {
 
   /** Made when it is first asked for. */
   const ownSpace = (userId: UserId, organizationId: OrganizationId) =>
-    spaces.first({ ownerId: userId, spaceType: 1 }) ??
+    spaces.first({ ownerId: userId, spaceType: spaceTypes.own }) ??
     spaces.add({
       name: '我的空间',
-      diskType: 1,
-      spaceType: 1,
+      diskType: diskTypes.files,
+      spaceType: spaceTypes.own,
       partyBuildingType: -1,
       organizationId,
       ownerId: userId,
@@ -111,16 +112,16 @@ export default ({ office, serve }: FeatureContext) => {
     spaces.first({ organizationId, partyBuildingType }) ??
     spaces.add({
       name: branches[partyBuildingType]?.name ?? refuse('空间不存在或已解散'),
-      diskType: 1,
-      spaceType: 2,
+      diskType: diskTypes.files,
+      spaceType: spaceTypes.shared,
       partyBuildingType,
       organizationId,
       ownerId: 0,
       members: [],
     })
   const spacesOf = (userId: UserId) => [
-    ...spaces.find({ members: { has: userId }, spaceType: 2, removed: null }),
-    ...spaces.find({ ownerId: userId, spaceType: 1 }),
+    ...spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null }),
+    ...spaces.find({ ownerId: userId, spaceType: spaceTypes.own }),
   ]
 
   type Query = {
@@ -139,7 +140,7 @@ export default ({ office, serve }: FeatureContext) => {
     const { records, total } = isSearch
       ? disk.search(
           user.id,
-          space ? [space] : spacesOf(user.id).filter(({ diskType }) => diskType === 1),
+          space ? [space] : spacesOf(user.id).filter(({ diskType }) => diskType === diskTypes.files),
           name ?? '',
           query,
         )
@@ -167,12 +168,12 @@ export default ({ office, serve }: FeatureContext) => {
   serve(cloudDiskApi, diskBodies, {
     createShareSpace({ body, user, here, belongs }) {
       const organizationId = body.organizationId ? belongs(body.organizationId) : here()
-      if (spaces.count({ ownerId: user.id, spaceType: 2, removed: null }) >= mostOwned)
+      if (spaces.count({ ownerId: user.id, spaceType: spaceTypes.shared, removed: null }) >= mostOwned)
         refuse(`每人最多创建${mostOwned}个共享空间和相册`)
       spaces.add({
         name: body.name,
         diskType: body.diskType ?? 1,
-        spaceType: 2,
+        spaceType: spaceTypes.shared,
         partyBuildingType: -1,
         organizationId,
         ownerId: user.id,
@@ -188,7 +189,7 @@ export default ({ office, serve }: FeatureContext) => {
     },
     delShareSpace({ params, user }) {
       const space = disk.space(user.id, params.id, 3)
-      if (space.spaceType === 1 || space.partyBuildingType > 0) refuse('该空间不能解散')
+      if (space.spaceType === spaceTypes.own || space.partyBuildingType > 0) refuse('该空间不能解散')
       disk.dissolve(space)
       return done('解散成功')
     },
@@ -213,7 +214,7 @@ export default ({ office, serve }: FeatureContext) => {
     setSpaceMember(asked) {
       const { params, body, user } = asked
       const space = disk.space(user.id, params.id, 2)
-      if (space.spaceType === 1 || space.partyBuildingType > 0) refuse('该空间无需设置成员')
+      if (space.spaceType === spaceTypes.own || space.partyBuildingType > 0) refuse('该空间无需设置成员')
       const wanted = wantedOf(body, space.members)
       const gone = space.members.filter(id => id !== space.ownerId && !wanted.includes(id))
       if (gone.length && space.ownerId !== user.id) refuse('只有空间所有者可以移除成员')
@@ -232,7 +233,7 @@ export default ({ office, serve }: FeatureContext) => {
         query,
         {
           members: { has: user.id },
-          spaceType: 2,
+          spaceType: spaceTypes.shared,
           diskType: query.diskType ?? 1,
           partyBuildingType: -1,
           removed: null,
@@ -244,7 +245,7 @@ export default ({ office, serve }: FeatureContext) => {
       return {
         records: records.map(space => ({
           ...spaceRow(space, disk.rightIn(user.id, space)),
-          ...(space.diskType === 2 ? { files: pictures(space) } : {}),
+          ...(space.diskType === diskTypes.album ? { files: pictures(space) } : {}),
         })),
         total,
       }
@@ -271,7 +272,7 @@ export default ({ office, serve }: FeatureContext) => {
         }
         const file = files.attachments.get(attachmentId ?? id)
         if (file?.userId !== user.id || !codes.includes(file.bizCode)) return refuse('附件不存在，请重新上传')
-        if (space.diskType === 2 && !file.contentType.startsWith('image/')) refuse('相册只能上传图片')
+        if (space.diskType === diskTypes.album && !file.contentType.startsWith('image/')) refuse('相册只能上传图片')
         disk.addFile(user.id, space, parentId, { file, name })
       }
       return done(body.files.some(({ isDir }) => isDir) ? '创建成功' : '上传成功')

@@ -1,4 +1,5 @@
 import type { UserId } from '~/model/records/ids'
+import { spaceTypes } from '~/model/rules/disk'
 
 /** 0 nothing, 1 read, 2 add inside, 3 own. Whoever reads a file may also take a copy and send it on. */
 export type Right = 0 | 1 | 2 | 3
@@ -28,7 +29,7 @@ export const rightOf = (
 ): Right => {
   const isParty = space.partyBuildingType > 0
   if (isParty ? me.isManager : space.ownerId === me.id) return 3
-  const isInside = isParty || (space.spaceType === 2 && space.members.includes(me.id))
+  const isInside = isParty || (space.spaceType === spaceTypes.shared && space.members.includes(me.id))
   const isOpen =
     isInside && path.every(step => !step.members || step.creatorId === me.id || step.members.includes(me.id))
   if (!isOpen) return isShared ? 1 : 0

@@ -20,6 +20,7 @@ import type { Taken } from '~/model/records/files'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import { noticeTypes } from '~/model/rules/noticeTypes'
+import { runStates } from '~/model/rules/inspection'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 
@@ -335,7 +336,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         taskName: task.name,
         routeName: routes.get(run.routeId ?? task.routeId)!.name,
         pointNames: run.points.map(id => points.get(id)!.name),
-        status: isLast ? 3 : 1,
+        status: isLast ? runStates.done : runStates.reported,
       })
     },
 

@@ -3,6 +3,7 @@ import { inspectionBodies } from '~/model/bodies/inspection'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { roundsOf } from '~/model/rules/patrolRounds'
+import { units } from '~/model/rules/inspection'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
@@ -121,7 +122,7 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
       routeId,
       frequency,
       timeInterval,
-      timeUnit = 1,
+      timeUnit = units.minute,
       method,
       checkType,
       startDate,

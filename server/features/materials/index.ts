@@ -8,12 +8,13 @@ import { count, text } from '~/model/records/wire'
 import { requisition } from '~/model/rules/applicationTypes'
 import { getDate } from '~/model/rules/dates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
+import { stockRecordNames } from '~/model/rules/materials'
 import type { FeatureContext } from '../../core/featureContext'
 import { done, file } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { furnishMaterials } from './demo'
-import { materialSheet, sheetNames } from './sheets'
+import { materialSheet } from './sheets'
 import { type Distribution, newCode, openWarehouse, type Wanted } from './warehouse'
 
 const manager = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
@@ -217,7 +218,7 @@ export default ({ office, serve }: FeatureContext) => {
         role: manager,
         async run({ query: { type = 1, name }, here, user }) {
           return file(
-            `${sheetNames[type]}.xlsx`,
+            `${stockRecordNames[type]}.xlsx`,
             await office.inReadThread(materialSheet, { type, organizationId: here(), words: name }, user.id),
           )
         },

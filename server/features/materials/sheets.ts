@@ -1,4 +1,5 @@
 import type { OrganizationId } from '~/model/records/ids'
+import { movements, stockRecordNames, stockRecords } from '~/model/rules/materials'
 import { largeRead } from '../../core/jobs/readThread'
 import { kind, type Where } from '../../core/data/records'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
@@ -6,20 +7,18 @@ import type { Account } from '../../core/people/staff'
 import type { Distribution, Movement } from './warehouse'
 
 interface SheetAsked {
-  /** 1 what came in, 2 what went out, 3 what was handed out */
+  /** One of `stockRecords`. */
   type: number
   organizationId: OrganizationId
   words: string
 }
-export const sheetNames: Record<number, string> = { 1: '入库记录', 2: '出库记录', 3: '分发记录' }
-
 export const materialSheet = largeRead('material sheet', (store, { type, organizationId, words }: SheetAsked) => {
   const accounts = kind<Account>(store, 'account')
   const nameOf = (id: number) => accounts.get(id)?.name ?? ''
   const found = <T extends object>(name: string, where: Where<T>) =>
     kind<T>(store, name).find({ ...where, organizationId, words: { like: words } }, '-id')
-  const title = sheetNames[type]
-  if (type === 3) {
+  const title = stockRecordNames[type]
+  if (type === stockRecords.distributed) {
     const columns: Column<Distribution>[] = [
       { header: '分发内容', width: 40, value: it => it.content },
       { header: '领取用户', value: it => nameOf(it.ownerId) },
@@ -37,5 +36,9 @@ export const materialSheet = largeRead('material sheet', (store, { type, organiz
     { header: '操作人', value: it => nameOf(it.userId) },
     { header: '操作时间', width: 20, value: it => it.createTime },
   ]
-  return sheetOf(title, columns, found<Movement>('stock movement', { stockType: type === 1 ? 1 : 0 }))
+  return sheetOf(
+    title,
+    columns,
+    found<Movement>('stock movement', { stockType: type === stockRecords.in ? movements.in : movements.out }),
+  )
 })

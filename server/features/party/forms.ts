@@ -4,7 +4,7 @@ import type { FormMember, FormRecord, FormTemplate } from '~/model/records/forms
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { isMissing } from '~/model/rules/formFields'
-import { answered, type FormQuestion, unfinished } from '~/model/rules/templateFields'
+import { answered, fieldTypes, type FormQuestion, unfinished } from '~/model/rules/templateFields'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -122,9 +122,9 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
   /** By the form's own question: whatever else the phone says of it doesn't count. */
   const valueOf = ({ type }: FormQuestion, answer: Answer, userId: UserId) => {
     const several = Array.isArray(answer) ? answer : []
-    if (type === 1) return typeof answer === 'string' ? answer : ''
-    if (type === 8) return typeof answer === 'object' && 'uid' in answer ? answer.uid : ''
-    if (type === 9) return [...new Set(several.flatMap(option => ('uid' in option ? option.uid : [])))]
+    if (type === fieldTypes.text) return typeof answer === 'string' ? answer : ''
+    if (type === fieldTypes.choice) return typeof answer === 'object' && 'uid' in answer ? answer.uid : ''
+    if (type === fieldTypes.several) return [...new Set(several.flatMap(option => ('uid' in option ? option.uid : [])))]
     if (several.length > 9) refuse('最多上传9个文件')
     return files
       .taken(

@@ -4,6 +4,7 @@ import type { Taken } from '~/model/records/files'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { passed, rejected } from '~/model/rules/decisionStates'
 import { archiveTypes, roles } from '~/model/rules/projects'
+import { operateTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { nextId, pageOf } from '../../core/data/records'
@@ -36,7 +37,7 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
     only: ['isArchviesManagementExist', '当前项目已创建档案'],
     many: true,
     late: true,
-    told: { operateType: 1 },
+    told: { operateType: operateTypes.asks },
     about: record => ({
       creatorUserName: nameOf(record.userId),
       attachmentCount: record.documents.length,
@@ -48,7 +49,7 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
       changeCreatTime: Date.parse(proposal.createTime),
     }),
     copied: (record, { name }) => ({
-      operateType: 2,
+      operateType: operateTypes.copies,
       name: `${name}的档案抄送给您`,
       params: {
         creatorUserName: nameOf(record.userId),

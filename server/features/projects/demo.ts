@@ -1,7 +1,7 @@
 import type { UserId } from '~/model/records/ids'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { passed } from '~/model/rules/decisionStates'
-import { roles } from '~/model/rules/projects'
+import { roles, states } from '~/model/rules/projects'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/data/records'
 import { pageWith } from '../../demo/paper'
@@ -179,7 +179,7 @@ export const furnishProjects = async (
       startDate: dayFrom(-30),
       endDate: dayFrom(50),
       description: '含两场演出与一次公开彩排。',
-      state: 1,
+      state: states.running,
       attachments: [paper],
     })
     contracts.chain.decide(contract.id, running.leaders[0].userId, passed)
@@ -223,7 +223,7 @@ export const furnishProjects = async (
     })
     logs.chain.decide(log.id, running.leaders[0].userId, passed)
     progress.reports.file(asked, baseline.stages[1].id, {
-      state: 1,
+      state: states.running,
       content: '乐团已排练六次，舞美制作完成七成，预售过半。',
       attachments: [],
     })

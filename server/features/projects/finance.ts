@@ -3,7 +3,7 @@ import { financeBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import type { UserId } from '~/model/records/ids'
 import { passed, rejected } from '~/model/rules/decisionStates'
-import { areStagesInOrder, payTwice, roles, stageLabel, type StageOf } from '~/model/rules/projects'
+import { areStagesInOrder, finished, payTwice, roles, stageLabel, type StageOf } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { nextId } from '../../core/data/records'
@@ -69,7 +69,7 @@ export const serveFinance = (
         const isPlannedAgain = own
           ? anew.includes(own)
           : anew.some(other => payTwice(row, other, progress?.stages ?? []))
-        if (row.status === 2 && isPlannedAgain) refuse(`“${row.name}”已完成，请核对后重新提交变更`)
+        if (row.status === finished && isPlannedAgain) refuse(`“${row.name}”已完成，请核对后重新提交变更`)
       }
       return { ...more, rows: changedRows(record.rows, rows) }
     },
@@ -85,7 +85,7 @@ export const serveFinance = (
       creatorName: nameOf(report.userId),
       createDate: Date.parse(report.createTime),
     }),
-    finished: '当前财务基准阶段已完成，请重新选择！',
+    whenFinished: '当前财务基准阶段已完成，请重新选择！',
     meaning: along,
   })
 
@@ -114,7 +114,7 @@ export const serveFinance = (
     if (!stages.length) refuse('请重新选择，当前项目下暂无进度基准！')
     const rows = financialDetailDtos.map(({ id, projectFund, progressDetails, description }, at): Row => {
       const before = known?.rows.find(row => row.id === id)
-      if (before?.status === 2) return before
+      if (before?.status === finished) return before
       const covered = progressDetails.map(wanted => {
         const {
           id: stageId,
@@ -132,7 +132,7 @@ export const serveFinance = (
         status: before?.status ?? 0,
       }
     })
-    if (known?.rows.some(row => row.status === 2 && !rows.includes(row))) refuse('已完成的财务基准信息不能删除')
+    if (known?.rows.some(row => row.status === finished && !rows.includes(row))) refuse('已完成的财务基准信息不能删除')
     if (!areStagesInOrder(rows, progress?.stages ?? [])) refuse('选择项目阶段应依次递增且不可重复！')
     return { name, rows, attachments: files.taken(attachmentDtos, userId, known?.attachments) }
   }

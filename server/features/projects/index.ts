@@ -4,7 +4,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { PmProject } from '~/model/records/projects'
 import { getDate } from '~/model/rules/dates'
 import { passed, rejected } from '~/model/rules/decisionStates'
-import { managerTypes, performanceType, projectTypes, roles } from '~/model/rules/projects'
+import { managerTypes, performanceType, projectTypes, roles, states } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -184,7 +184,7 @@ export default (context: FeatureContext) => {
       const organizationId = asked.here()
       const fields = fieldsOf(asked.body, asked, organizationId)
       chain.file(
-        { ...fields, state: 0, createTime: getDate(), userId: asked.user.id, organizationId },
+        { ...fields, state: states.begun, createTime: getDate(), userId: asked.user.id, organizationId },
         projects.approvers(fields),
       )
       return done('提交成功')

@@ -2,6 +2,7 @@ import type { UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { pending, passed } from '~/model/rules/decisionStates'
 import { roles } from '~/model/rules/projects'
+import { targetTypes } from '~/model/rules/noticeTypes'
 import type { Chain, Decided } from '../../core/decisions/whoDecides'
 import type { Decision } from '../../core/decisions/chains'
 import type { Asked } from '../../core/requests/http'
@@ -109,7 +110,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       if (event === 'copied' && kind.copied)
         return {
           typeCode: kind.notice,
-          targetType: 2,
+          targetType: targetTypes.change,
           organizationId,
           linkId: record.id,
           ...kind.copied(record, project),
@@ -119,14 +120,14 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
           typeCode: kind.notice,
           name: `${project.name}的${kind.title}变更${proposal.status === passed ? '已通过审批' : '被驳回'}`,
           ifInvite: 1,
-          targetType: 2,
+          targetType: targetTypes.change,
           organizationId,
         }
       return {
         ...kind.told,
         typeCode: kind.notice,
         name: `${project.name}的${kind.title}变更等待您的审批`,
-        targetType: 2,
+        targetType: targetTypes.change,
         organizationId,
         params: kind.aboutChange?.(record, proposal, project) ?? {
           name: project.name,

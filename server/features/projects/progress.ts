@@ -52,7 +52,7 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
       reportUserName: nameOf(report.userId),
       reportCreatTime: Date.parse(report.createTime),
     }),
-    finished: '当前阶段已完成无需汇报',
+    whenFinished: '当前阶段已完成无需汇报',
   })
 
   const shownStage = (stage: Stage) => ({

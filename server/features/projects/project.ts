@@ -1,7 +1,8 @@
 import type { Taken } from '~/model/records/files'
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { ended, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
-import { roles } from '~/model/rules/projects'
+import { roles, states } from '~/model/rules/projects'
+import { operateTypes, targetTypes } from '~/model/rules/noticeTypes'
 import { type Decided, isNext } from '../../core/decisions/whoDecides'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -110,15 +111,15 @@ export const openProjects = (office: Office) => {
     event === 'decided'
       ? {
           typeCode: 'PROJECTAPPROVAL' as const,
-          name: `项目${record.name}${record.status === 1 ? '已通过审批' : '被驳回'}`,
+          name: `项目${record.name}${record.status === passed ? '已通过审批' : '被驳回'}`,
           ifInvite: 1,
-          targetType: 1,
+          targetType: targetTypes.record,
           organizationId: record.organizationId,
         }
       : {
           typeCode: 'PROJECTAPPROVAL' as const,
           name: `项目${record.name}等待您的审批`,
-          targetType: 1,
+          targetType: targetTypes.record,
           organizationId: record.organizationId,
           params: { name: record.name, startDate: Date.parse(record.startDate), endDate: Date.parse(record.endDate) },
         }
@@ -150,15 +151,15 @@ export const openProjects = (office: Office) => {
       if (event === 'decided')
         return {
           typeCode: 'PROJECTAPPROVAL',
-          name: `项目${name}的变更${proposal.status === 1 ? '已通过审批' : '被驳回'}`,
+          name: `项目${name}的变更${proposal.status === passed ? '已通过审批' : '被驳回'}`,
           ifInvite: 1,
-          targetType: 2,
+          targetType: targetTypes.change,
           organizationId: proposal.organizationId,
         }
       return {
         typeCode: 'PROJECTAPPROVAL',
         name: `项目${name}的变更等待您的审批`,
-        targetType: 2,
+        targetType: targetTypes.change,
         organizationId: proposal.organizationId,
         params: {
           name,
@@ -250,7 +251,7 @@ export const openProjects = (office: Office) => {
   decided.push(chain.records, changes.records)
   // Cards say whether it still waits for who reads them.
   notices.withState(({ typeCode, ifInvite, operateType, linkId, userId }) => {
-    if (!/^.+APPROVAL$/.test(typeCode) || ifInvite || operateType === 2) return
+    if (!/^.+APPROVAL$/.test(typeCode) || ifInvite || operateType === operateTypes.copies) return
     for (const records of decided) {
       const record = records.get(linkId)
       if (record) return { state: stateFor(record, userId) }
@@ -306,7 +307,7 @@ export const openProjects = (office: Office) => {
     /** Refuses what a project takes only while it runs; its own changes end a pause. */
     needsOpen({ state }: Project, isOwn = false) {
       if (state > 2) refuse('项目已终止或结项')
-      if (state === 2 && !isOwn) refuse('项目已暂停')
+      if (state === states.paused && !isOwn) refuse('项目已暂停')
     },
     isThere,
     heirs,

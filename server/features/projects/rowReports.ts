@@ -2,6 +2,8 @@ import type { Taken } from '~/model/records/files'
 import type { UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { passed } from '~/model/rules/decisionStates'
+import { targetTypes } from '~/model/rules/noticeTypes'
+import { finished } from '~/model/rules/projects'
 import type { Decided } from '../../core/decisions/whoDecides'
 import type { Asked } from '../../core/requests/http'
 import type { Category } from '../../core/notices/notices'
@@ -35,10 +37,10 @@ export const changedRows = <R extends Row>(now: R[], proposed: R[], drops: numbe
   const known = new Map(now.map(row => [row.id, row]))
   const rows = proposed.map(row => {
     const before = known.get(row.id)
-    return before?.status === 2 ? before : { ...row, status: before?.status ?? 0 }
+    return before?.status === finished ? before : { ...row, status: before?.status ?? 0 }
   })
   for (const [at, row] of now.entries()) {
-    if (row.status !== 2 || drops.includes(row.id) || rows.some(({ id }) => id === row.id)) continue
+    if (row.status !== finished || drops.includes(row.id) || rows.some(({ id }) => id === row.id)) continue
     const earlier = new Set(now.slice(0, at).map(({ id }) => id))
     rows.splice(rows.findLastIndex(({ id }) => earlier.has(id)) + 1, 0, row)
   }
@@ -54,7 +56,7 @@ interface Description<T, R extends Row> {
   rows: keyof T & string
   about(report: KeptReport, row: R | undefined, project: KeptProject): Record<string, unknown>
   /** Refuses what is finished. */
-  finished: string
+  whenFinished: string
   /** What a row stands for: a report finishes it as long as that is the same. */
   meaning?(row: R): string
 }
@@ -64,7 +66,7 @@ export const rowReports = <T extends object, R extends Row>(
   { decisions, files }: Office,
   projects: Projects,
   { records: baselines }: Pick<ReturnType<typeof managed<T>>, 'records'>,
-  { name, title, notice, role, about, finished, meaning, rows }: Description<T, R>,
+  { name, title, notice, role, about, whenFinished, meaning, rows }: Description<T, R>,
 ) => {
   const rowsOf = (record: T) => record[rows] as R[]
   /** Earlier versions kept only its id. */
@@ -74,7 +76,7 @@ export const rowReports = <T extends object, R extends Row>(
     outlives: projects.hearers,
     says(report, event) {
       const project = projects.records.get(report.pmProjectId)!
-      const told = { typeCode: notice, targetType: 3, organizationId: report.organizationId }
+      const told = { typeCode: notice, targetType: targetTypes.report, organizationId: report.organizationId }
       if (event === 'decided')
         return {
           ...told,
@@ -90,11 +92,11 @@ export const rowReports = <T extends object, R extends Row>(
       const { state } = chain.records.first({ pmProjectId, rowId, status: passed }, '-id')!
       const now = baseline && rowsOf(baseline as T).find(({ id }) => id === rowId)
       const then = rowOf(report)
-      const isOther = meaning && then && now?.status !== 2 && (!now || meaning(now) !== meaning(then))
-      if (report.state === 2 && isOther) refuse(`“${then.name}”已变更，请核对后重新汇报`)
-      if (!now || now.status === 2) return
+      const isOther = meaning && then && now?.status !== finished && (!now || meaning(now) !== meaning(then))
+      if (report.state === finished && isOther) refuse(`“${then.name}”已变更，请核对后重新汇报`)
+      if (!now || now.status === finished) return
       // Whoever has its form open would split, or drop, what is finished by now.
-      const revision = (baseline.revision ?? 0) + Number(state === 2)
+      const revision = (baseline.revision ?? 0) + Number(state === finished)
       baselines.change(baseline.id, {
         [rows]: rowsOf(baseline as T).map(row => (row === now ? { ...row, status: state } : row)),
         revision,
@@ -140,7 +142,7 @@ export const rowReports = <T extends object, R extends Row>(
       if (!projects.answersFor(project, asked.user.id, role)) refuse('权限不足', codes.noRight)
       projects.needsOpen(project)
       const row = rowsOf(baseline as T).find(({ id }) => id === Number(rowId))!
-      if (row.status === 2) refuse(finished)
+      if (row.status === finished) refuse(whenFinished)
       if (fields.state === undefined) refuse('阶段状态不能为空')
       return chain.file(
         {

@@ -5,7 +5,7 @@ import { departure, entry, regular } from '~/model/rules/applicationTypes'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { pending } from '~/model/rules/decisionStates'
 import type { Values } from '~/model/rules/formFields'
-import { sectionRefusal, sections } from '~/model/rules/personnelFile'
+import { fullTime, intern, sectionRefusal, sections } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
 import { dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Asked } from '../../core/requests/http'
@@ -143,7 +143,7 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
       run({ here }) {
         const people = staff.people(here())
         const of = (type: number) => people.filter(({ employeeType }) => employeeType === type).length
-        const [officeNumber, practiceNumber] = [of(1), of(2)]
+        const [officeNumber, practiceNumber] = [of(fullTime), of(intern)]
         return {
           totalNumber: people.length,
           officeNumber,

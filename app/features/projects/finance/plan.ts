@@ -2,7 +2,7 @@ import type { PmFinancial } from '~/model/records/finance'
 import type { PmStage } from '~/model/records/projects'
 import type { Id } from '~/model/api/service'
 import { type Check, type Field, ungrouped, type Values } from '~/model/rules/formFields'
-import { areStagesInOrder, stageLabel, stageStates, type StageOf } from '~/model/rules/projects'
+import { areStagesInOrder, finished, stageLabel, type StageOf, stageStates } from '~/model/rules/projects'
 import { projectFiles } from '../common/fields'
 
 export const path = '/subpkgProject2/pages/FinanceManagement/'
@@ -71,7 +71,7 @@ export const planForm = (stages: (PmStage | StageOf)[], today: PmStage[]): Field
             key: 'rows',
             adds: '添加财务基准信息',
             fromEnd: 'unlocked',
-            locks: ({ status }) => Number(status) === 2,
+            locks: ({ status }) => Number(status) === finished,
             next: () => ({ ...emptyRow }),
             columns: [
               {
