@@ -28,7 +28,11 @@ export const takeChangeSignal = (names?: string[], within = 0) => {
   if (late.size) setTimeout(run, Math.random() * within)
 }
 
-export const whenChanged = (what: Changed, read: Listener['read'], isShown = () => true, isAwake = false) => {
+export const whenChanged = (
+  what: Changed,
+  read: Listener['read'],
+  { isShown = () => true, isAwake = false }: { isShown?: () => boolean; isAwake?: boolean } = {},
+) => {
   const listener = { what, read, isShown, isAwake }
   listeners.add(listener)
   return () => {

@@ -50,8 +50,4 @@ const renew = async () => {
   takeChangeSignal(['roles'])
 }
 // A login takes care of that itself.
-whenChanged(
-  'me',
-  () => renew().catch(reportFault),
-  () => topPage()?.route.path !== login.path,
-)
+whenChanged('me', () => renew().catch(reportFault), { isShown: () => topPage()?.route.path !== login.path })

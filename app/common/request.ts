@@ -43,7 +43,11 @@ const afterwards = (code: number, token: string | undefined) => {
 }
 
 /** Says what a failing code means and does what follows from it. Pages that show the answer's `msg` say the same. */
-const explain = (reply: Envelope, token: string | undefined, fromLogin: boolean, says = true) => {
+const explain = (
+  reply: Envelope,
+  token: string | undefined,
+  { fromLogin = false, says = true }: { fromLogin?: boolean; says?: boolean } = {},
+) => {
   const { code } = reply
   if (code === 0) return
   if (isExplained(code)) reply.msg = explanationOf(reply)
@@ -144,7 +148,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
     else if (once) lost = undefined
     if (reply.code) setTimeout(hide, 500)
     else hide()
-    explain(reply, token, fromLogin, line.toast)
+    explain(reply, token, { fromLogin, says: line.toast })
     if (line.method !== 'GET' || !isUnclear(reply.code)) return reply
   } catch (error) {
     hide()
@@ -178,7 +182,7 @@ export const upload = async <T>(
       ...transfer,
     }),
   )
-  explain(reply, token, false, !waits || !isUnclear(reply.code))
+  explain(reply, token, { says: !waits || !isUnclear(reply.code) })
   return reply
 }
 
@@ -198,7 +202,7 @@ export const part = async <T>(
     ...transfer,
   }
   const reply = envelope<T>(await sendBody(serverUrl + path, sending))
-  explain(reply, token, false, false)
+  explain(reply, token, { says: false })
   return reply
 }
 
@@ -214,7 +218,7 @@ export const download = async (address: string, transfer: Transfer = {}) => {
   if (own && reply.type.includes('json') && reply.status === 200) {
     const refusal = JSON.parse(await reply.data.text()) as Envelope
     if (refusal.code) {
-      explain(refusal, token, false)
+      explain(refusal, token)
       toast(refusal.msg)
       return { ...reply, status: refusal.code }
     }

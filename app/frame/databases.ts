@@ -65,7 +65,7 @@ export const openDatabase = (name: string, shelves: readonly string[], lost?: ()
     of: readonly string[],
     mode: IDBTransactionMode,
     work: (shelf: (name: string) => IDBObjectStore) => Promise<T> | void,
-    isAgain = false,
+    { isAgain = false }: { isAgain?: boolean } = {},
   ): Promise<T> => {
     const source = line?.source ?? factory!
     try {
@@ -89,7 +89,7 @@ export const openDatabase = (name: string, shelves: readonly string[], lost?: ()
       const isLost = /^(InvalidState|Unknown|Abort)Error$/.test((error as Error)?.name)
       if (isAgain || isClosed || !isLost) throw error
       lose(source)
-      return run(of, mode, work, true)
+      return run(of, mode, work, { isAgain: true })
     }
   }
 

@@ -55,7 +55,10 @@ watch(networkReturns, () => {
   setTimeout(askAgain, 3000)
 })
 
-export const scaledDown = (source: CanvasImageSource, width: number, height: number, most: number) => {
+export const scaledDown = (
+  source: CanvasImageSource,
+  { width, height, most }: { width: number; height: number; most: number },
+) => {
   const scale = Math.min(1, most / Math.max(width, height))
   const canvas = Object.assign(document.createElement('canvas'), {
     width: Math.round(width * scale) || 1,
@@ -77,7 +80,7 @@ const readEverywhere = ['image/jpeg', 'image/png', 'image/gif', 'image/webp']
 export const makeSmaller = async (file: File) => {
   const bitmap = await createImageBitmap(file, { imageOrientation: 'from-image' })
   const { width, height } = bitmap
-  const canvas = scaledDown(bitmap, width, height, longest)
+  const canvas = scaledDown(bitmap, { width, height, most: longest })
   bitmap.close()
   const goesAsItIs =
     file.type === 'image/gif' ||

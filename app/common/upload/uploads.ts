@@ -130,7 +130,10 @@ export const useUploads = (
       if (!item) continue
       if (made) {
         const { canvas, light } = made
-        item.preview = scaledDown(canvas, canvas.width, canvas.height, tile).toDataURL('image/jpeg', 0.7)
+        item.preview = scaledDown(canvas, { width: canvas.width, height: canvas.height, most: tile }).toDataURL(
+          'image/jpeg',
+          0.7,
+        )
         if (how().lightens && light !== file) changeFile(item.localUrl!, light, light.name)
       }
       void send(uuid)

@@ -6,7 +6,7 @@ import { scaledDown, makeSmaller } from '~/app/frame/photos'
 
 const small = 180
 const thumbnail = (source: CanvasImageSource, width: number, height: number) =>
-  scaledDown(source, width, height, small).toDataURL('image/jpeg', 0.6).split(',')[1]
+  scaledDown(source, { width, height, most: small }).toDataURL('image/jpeg', 0.6).split(',')[1]
 
 const picture = async (file: File, path: string): Promise<Partial<WirePayload>> => {
   const { light, canvas, width, height } = await makeSmaller(file)

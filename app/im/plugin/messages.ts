@@ -28,20 +28,25 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
     return from.length > 1 ? found.sort(order) : found
   }
   /** The nearest on one side of a place; a chat of years isn't gone through for twenty of them. */
-  const walk = (list: KeptMessage[], place: number, older: boolean, count: number, test: Test) => {
+  const walk = (
+    list: KeptMessage[],
+    place: number,
+    test: Test,
+    { older, count }: { older: boolean; count: number },
+  ) => {
     const found: KeptMessage[] = []
     for (let at = place; list[at] && found.length < count; at += older ? -1 : 1)
       if (test(list[at])) found.push(list[at])
     return older ? found.reverse() : found
   }
   /** The nearest on one side of a message; of the newest, or the oldest, without one. */
-  const page = (from: KeptMessage[][], id: number, older: boolean, count: number, test: Test) => {
+  const page = (from: KeptMessage[][], id: number, test: Test, { older, count }: { older: boolean; count: number }) => {
     const mark = local.messages.get(id)
     if (id && !mark) return '[]'
     const [list] = from
     const place = mark ? list.indexOf(mark) : older ? list.length : -1
     if (from.length === 1 && (!mark || place >= 0))
-      return texts(walk(list, place + (older ? -1 : 1), older, count, test))
+      return texts(walk(list, place + (older ? -1 : 1), test, { older, count }))
     const found = select(from, kept => test(kept) && (!mark || (older ? order(kept, mark) < 0 : order(kept, mark) > 0)))
     return texts(older ? found.slice(-count) : found.slice(0, count))
   }
@@ -49,14 +54,14 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
     const matches = local.matcher(word)
     return select(from, kept => test(kept) && matches(kept))
   }
-  const part = (found: KeptMessage[], newest: boolean, count: number, from: number) =>
+  const part = (found: KeptMessage[], { newest, count, from }: { newest: boolean; count: number; from: number }) =>
     texts((newest ? found.reverse() : found).slice(from, from + count))
 
   /**
    * A page of the office. It joins the local run only where it touches it, so that the run has no
    * holes; what the user deleted here stays away, and a page of nothing else doesn't count as the end.
    */
-  const load = async (key: ConversationKey, before: string, count: number, types: number[]) => {
+  const load = async (key: ConversationKey, before: string, { count, types }: { count: number; types: number[] }) => {
     const chat = local.chat(key)
     const oldest = chat.list.find(kept => kept.uid)?.uid
     const joins = !types.length && (before === '0' || (!!oldest && BigInt(before) >= BigInt(oldest)))
@@ -88,7 +93,8 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
   /** Older pages, until this message is a part of the conversation's run. */
   const reach = async (kept: KeptMessage) => {
     const { key, list } = local.chats.get(kept.chatId)!
-    while (kept.fetchedAlone) if (!(await load(key, list.find(({ uid }) => uid)?.uid ?? '0', 200, [])).length) return
+    while (kept.fetchedAlone)
+      if (!(await load(key, list.find(({ uid }) => uid)?.uid ?? '0', { count: 200, types: [] })).length) return
   }
 
   const change = (id: number, fields: Partial<KeptMessage>) => {
@@ -104,7 +110,7 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
     getMessageByUid: (uid: string) => one(local.uids().get(uid)),
 
     getMessages: (conv: string, contents: number[], from: number, older: boolean, count: number, user: string) =>
-      page(listOf(conv), from, older, count, by(user, contents)),
+      page(listOf(conv), from, by(user, contents), { older, count }),
     getMessagesEx: (
       types: number[],
       lines: number[],
@@ -113,9 +119,9 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
       older: boolean,
       count: number,
       user: string,
-    ) => page(lists(types, lines), from, older, count, by(user, contents)),
+    ) => page(lists(types, lines), from, by(user, contents), { older, count }),
     getUserMessages: (user: string, conv: string, contents: number[], from: number, older: boolean, count: number) =>
-      page(listOf(conv), from, older, count, by(user, contents)),
+      page(listOf(conv), from, by(user, contents), { older, count }),
     getUserMessagesEx: (
       user: string,
       types: number[],
@@ -124,9 +130,9 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
       from: number,
       older: boolean,
       count: number,
-    ) => page(lists(types, lines), from, older, count, by(user, contents)),
+    ) => page(lists(types, lines), from, by(user, contents), { older, count }),
     getMessagesV2: (conv: string, from: number, older: boolean, count: number, user: string, success?: Done) =>
-      call(success, page(listOf(conv), from, older, count, by(user))),
+      call(success, page(listOf(conv), from, by(user), { older, count })),
     getMessagesExV2: (
       types: number[],
       lines: number[],
@@ -136,7 +142,7 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
       count: number,
       user: string,
       success?: Done,
-    ) => call(success, page(lists(types, lines), from, older, count, by(user, contents))),
+    ) => call(success, page(lists(types, lines), from, by(user, contents), { older, count })),
     getMessagesEx2V2: (
       types: number[],
       lines: number[],
@@ -149,13 +155,10 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
     ) =>
       call(
         success,
-        page(
-          lists(types, lines),
-          from,
+        page(lists(types, lines), from, kept => by(user)(kept) && (!status.length || status.includes(kept.status)), {
           older,
           count,
-          kept => by(user)(kept) && (!status.length || status.includes(kept.status)),
-        ),
+        }),
       ),
     getMessagesByTimestampV2(
       conv: string,
@@ -180,7 +183,7 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
       count: number,
       _filter: string,
       success?: Done,
-    ) => call(success, page(listOf(conv), from, older, count, by(user))),
+    ) => call(success, page(listOf(conv), from, by(user), { older, count })),
     getUserMessagesExV2: (
       user: string,
       types: number[],
@@ -191,11 +194,11 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
       count: number,
       _filter: string,
       success?: Done,
-    ) => call(success, page(lists(types, lines), from, older, count, by(user, contents))),
+    ) => call(success, page(lists(types, lines), from, by(user, contents), { older, count })),
 
     searchMessage: (conv: string, word: string, user: string) => texts(search(allOf(conv), word, by(user))),
     searchMessageEx: (conv: string, word: string, newest: boolean, count: number, from: number, user: string) =>
-      part(search(listOf(conv), word, by(user)), newest, count, from),
+      part(search(listOf(conv), word, by(user)), { newest, count, from }),
     searchMessageByTypes: (
       conv: string,
       word: string,
@@ -204,7 +207,7 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
       count: number,
       from: number,
       user: string,
-    ) => part(search(listOf(conv), word, by(user, contents)), newest, count, from),
+    ) => part(search(listOf(conv), word, by(user, contents)), { newest, count, from }),
     searchMessageByTypesAndTimes: (
       conv: string,
       word: string,
@@ -222,9 +225,7 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
           word,
           kept => by(user, contents)(kept) && kept.time >= Number(start) && kept.time <= Number(end),
         ),
-        newest,
-        count,
-        from,
+        { newest, count, from },
       ),
     searchMessageEx2: (
       types: number[],
@@ -234,7 +235,7 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
       from: number,
       newest: boolean,
       count: number,
-    ) => part(search(lists(types, lines), word, by('', contents)), newest, count, from),
+    ) => part(search(lists(types, lines), word, by('', contents)), { newest, count, from }),
 
     getRemoteMessages: (
       conv: string,
@@ -244,7 +245,7 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
       fail?: Done,
       contents: number[] = [],
     ) =>
-      void load(keyOf(conv), before, count, contents).then(
+      void load(keyOf(conv), before, { count, types: contents }).then(
         found => call(success, texts(found)),
         error => call(fail, codeOf(error)),
       ),

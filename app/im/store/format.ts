@@ -6,7 +6,7 @@ export const conversationKey = ({ target, type, line }: Conversation) => `${targ
 
 /** Fits a picture into a box; it is never enlarged. */
 export const imageUtil = {
-  scaleDown(width: number, height: number, maxWidth: number, maxHeight: number) {
+  scaleDown(width: number, height: number, { maxWidth, maxHeight }: { maxWidth: number; maxHeight: number }) {
     if (width < maxWidth && height < maxHeight) return { width, height }
     const ratio = Math.min(maxWidth / width, maxHeight / height)
     return { width: Math.ceil(width * ratio), height: Math.ceil(height * ratio) }

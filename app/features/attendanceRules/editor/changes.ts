@@ -62,21 +62,29 @@ export const rebased = <Now extends Pick<Draft, 'name' | 'clockType' | 'clockShi
   fresh: ClockRule,
 ) => {
   const clashes: string[] = []
-  const one = <T>(label: string, then: T, said: T, stands: T) => {
+  const one = <T>(label: string, { then, said, stands }: { then: T; said: T; stands: T }) => {
     if (isSame(then, stands)) return said
     if (!isSame(then, said) && !isSame(said, stands)) clashes.push(label)
     return stands
   }
   const rule: Now = {
     ...now,
-    name: one('规则名称', before.name, now.name, fresh.name),
+    name: one('规则名称', { then: before.name, said: now.name, stands: fresh.name }),
     clockShifts:
       now.clockType === freeHours
-        ? one<Draft['clockShifts']>('工作日', before.clockShifts, now.clockShifts, fresh.clockShifts)
+        ? one<Draft['clockShifts']>('工作日', {
+            then: before.clockShifts,
+            said: now.clockShifts,
+            stands: fresh.clockShifts,
+          })
         : fresh.clockShifts,
     ruleCommutingParams: now.ruleCommutingParams.map(param => ({
       ...param,
-      value: one(param.name ?? param.code, settingOf(before, param.code), param.value, settingOf(fresh, param.code)),
+      value: one(param.name ?? param.code, {
+        then: settingOf(before, param.code),
+        said: param.value,
+        stands: settingOf(fresh, param.code),
+      }),
     })),
   }
   return { rule, clashes }
