@@ -1,9 +1,10 @@
 import type { Asker } from '~/server/core/requests/whoAsks'
 import type { Staff } from '~/server/core/people/staff'
 import type { Days } from '~/server/features/attendance/days'
+import type { Rules } from '~/server/features/attendance/rules'
 
 /** Never run: the compiler must refuse each line under its mark, or the types check fails. */
-export const refused = ({ user, here, organizationId = here() }: Asker, staff: Staff, days: Days) => {
+export const refused = ({ user, here, organizationId = here() }: Asker, staff: Staff, days: Days, rules: Rules) => {
   days.refresh(user.id, organizationId, '2026-01-01')
   // @ts-expect-error the company stands where the person belongs
   days.refresh(organizationId, user.id, '2026-01-01')
@@ -12,6 +13,8 @@ export const refused = ({ user, here, organizationId = here() }: Asker, staff: S
   const [place] = staff.people(here())
   // @ts-expect-error a department is no company
   staff.people(place.departmentId!)
+  // @ts-expect-error a person is no rule
+  rules.rule(user.id, here())
   // @ts-expect-error what a record says of its person isn't its company
   staff.rolesOf(place.organizationId)
 }

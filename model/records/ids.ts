@@ -4,3 +4,7 @@ type IdOf<Kind extends string> = number & { readonly of?: Kind }
 export type UserId = IdOf<'user'>
 export type OrganizationId = IdOf<'organization'>
 export type DepartmentId = IdOf<'department'>
+/** Of anything else. */
+export type RecordId = IdOf<'record'>
+/** As a request names it. */
+export type GivenId = RecordId | string | null | undefined

@@ -8,7 +8,7 @@ import { pipeline } from 'node:stream/promises'
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { mostDots } from '~/model/rules/fileKinds'
 import type { Store } from './database'
 import type { AccountLimits } from '../requests/accountLimits'
@@ -169,12 +169,12 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       )
     },
     /** Whether somebody reads a record that isn't for every colleague of a sister company; undefined for all others. */
-    readers: [] as ((id: number, userId: UserId) => boolean | undefined)[],
+    readers: [] as ((userId: UserId, id: RecordId) => boolean | undefined)[],
     /** Only such records hold it, and none of them to this person. */
     isClosed({ key, organizationId }: Stored<Attachment>, userId: UserId) {
       if (organizationId && staff.membership(userId, organizationId)) return false
       const ids = holding(store, key)
-      return !!ids.length && ids.every(id => files.readers.some(reads => reads(id, userId) === false))
+      return !!ids.length && ids.every(id => files.readers.some(reads => reads(userId, id) === false))
     },
     /** Besides whom a signed address lets in: files of forms are for colleagues. */
     mayOpen(file: Stored<Attachment>, cookies: string): boolean {

@@ -1,4 +1,4 @@
-import type { UserId } from '~/model/records/ids'
+import type { GivenId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import type { Store } from '../data/database'
@@ -85,7 +85,7 @@ export const openChains = ({
         records.change(record.id, fields as Partial<T & Decided>)
       const find = (id: unknown) => records.get(id) ?? refuse('审批不存在', codes.notFound)
       /** One that waits, for who filed it. */
-      const findOwn = (id: unknown, userId: UserId) => {
+      const findOwn = (id: GivenId, userId: UserId) => {
         const record = find(id)
         if (record.userId !== userId) refuse('权限不足', codes.noRight)
         if (record.status !== pending) refuse('该申请已处理')
@@ -184,7 +184,7 @@ export const openChains = ({
             advance(records.change(record.id, { ...changes, ...newTrail(chain, record) } as Partial<T & Decided>)),
           ),
 
-        decide: (id: unknown, userId: UserId, answer: Answer, decision: Decision = {}): Record_ =>
+        decide: (id: GivenId, userId: UserId, answer: Answer, decision: Decision = {}): Record_ =>
           atomic(() => {
             const record = find(id)
             const { auditProcessId, auditOpinion } = decision
@@ -235,14 +235,14 @@ export const openChains = ({
         },
 
         /** Keeps what a step has to bring before it can agree. */
-        prove(id: unknown, userId: UserId, proof: number) {
+        prove(id: GivenId, userId: UserId, proof: number) {
           const record = find(id)
           if (record.status !== pending) refuse('该申请已处理')
           const step = stepOpenTo(userId, record) ?? refuse('尚未轮到您审批')
           change(record, { steps: record.steps.map(it => (it === step ? { ...it, proof } : it)) })
         },
 
-        withdraw: (id: unknown, userId: UserId): Record_ =>
+        withdraw: (id: GivenId, userId: UserId): Record_ =>
           atomic(() => {
             const record = findOwn(id, userId)
             notices.touch(record.id)
@@ -251,7 +251,7 @@ export const openChains = ({
 
         end,
 
-        urge(id: unknown, userId: UserId) {
+        urge(id: GivenId, userId: UserId) {
           const record = findOwn(id, userId)
           tell(record.turn, record, 'urged')
         },

@@ -1,4 +1,4 @@
-import type { UserId } from '~/model/records/ids'
+import type { GivenId, UserId } from '~/model/records/ids'
 import { type Answer, ended, passed, pending } from '~/model/rules/decisionStates'
 import type { Store } from '../data/database'
 import type { Kind, Stored, Where } from '../data/records'
@@ -85,7 +85,7 @@ export const openQuestions = ({
             tell(asked, true)
             return asked
           }),
-        decide: (id: unknown, userId: UserId, status: Answer, changes: Partial<T> = {}): Stored<T> =>
+        decide: (id: GivenId, userId: UserId, status: Answer, changes: Partial<T> = {}): Stored<T> =>
           atomic(() => {
             const record = records.get(id) ?? refuse('申请不存在', codes.notFound)
             if (!mayDecide(record, userId)) refuse('权限不足', codes.noRight)

@@ -1,4 +1,4 @@
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import type { NoticeRecord } from '~/model/records/notices'
 import { getDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
@@ -90,7 +90,7 @@ export const openNotices = (
     atomic = store.atomic,
   }: {
     changes?: (userIds: Iterable<UserId>) => void
-    told?: (userIds: Iterable<UserId>, said: Said, id: number) => void
+    told?: (userIds: Iterable<UserId>, said: Said, id: RecordId) => void
     atomic?: <T>(work: () => T) => T
   } = {},
 ) => {
@@ -155,7 +155,7 @@ export const openNotices = (
   })
   /** Most pages are read far more often than they change: a notice is put together once, and again when it says more. */
   const cards = new Map<number, { text: number; notice: Notice; record: NoticeRecord }>()
-  const card = (id: number, userId: UserId, text: number) => {
+  const card = (id: RecordId, userId: UserId, text: number) => {
     const known = cards.get(id)
     if (known?.text === text) return known
     const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, id)!
@@ -300,7 +300,7 @@ export const openNotices = (
     },
 
     /** One that this user received. */
-    get(id: unknown, userId: UserId): Notice | undefined {
+    get(id: GivenId, userId: UserId): Notice | undefined {
       const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, Number(id))
       return row && whole(row)
     },
@@ -339,7 +339,7 @@ export const openNotices = (
     },
 
     /** What they tell of is gone, and they with it; or it concerns these no more. */
-    withdraw(linkId: number, userIds: UserId[] = holders(linkId)) {
+    withdraw(linkId: RecordId, userIds: UserId[] = holders(linkId)) {
       atomic(() => {
         deliver.cancel(textsOf(linkId), new Set(userIds))
         const theirs = query<{ userId: UserId; id: number }>(
@@ -398,7 +398,7 @@ export const openNotices = (
       })
     },
 
-    remove: (id: unknown, userId: UserId) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),
+    remove: (id: GivenId, userId: UserId) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),
     removeAll(userId: UserId, organizationId: Place, code: Category) {
       const { text, values } = mine(userId, organizationId, code)
       remove(text, values)

@@ -73,7 +73,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
   }
 
   /** Papers of a company are nothing for its sisters, unless somebody there decides or reads along. */
-  files.readers.push((id, userId) => {
+  files.readers.push((userId, id) => {
     const record = records.get(id)
     return record && (chain.maySee(record, userId) || !!staff.membership(userId, record.organizationId!))
   })

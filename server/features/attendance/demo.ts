@@ -1,5 +1,5 @@
 import { attendanceBodies } from '~/model/bodies/attendance'
-import type { OrganizationId } from '~/model/records/ids'
+import type { DepartmentId, OrganizationId } from '~/model/records/ids'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { byApproval, byPunches, byShifts, fixedHours, outOfOffice, workday } from '~/model/rules/attendance/clockTypes'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
@@ -33,7 +33,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
   /** As the picker gives a department: itself with everybody below it. */
   const listed = (
     organizationId: OrganizationId,
-    id: number,
+    id: DepartmentId,
     name: string,
   ): { objectType: number; objectId: number; objectName: string }[] => [
     { objectType: nodeTypes.department, objectId: id, objectName: name },

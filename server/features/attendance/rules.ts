@@ -1,7 +1,7 @@
 import type { output } from 'zod'
 import type { attendanceBodies, MemberBody } from '~/model/bodies/attendance'
 import type { ClockRule, SpecialDate } from '~/model/records/attendance'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { byShifts, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { type Employed, isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
 import { outsideParams } from '~/model/rules/attendance/clockRules'
@@ -65,7 +65,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   }
 
   const of = (organizationId: OrganizationId) => rules.find({ organizationId })
-  const rule = (id: unknown, organizationId: OrganizationId) => {
+  const rule = (id: GivenId, organizationId: OrganizationId) => {
     const found = rules.get(id)
     return found?.organizationId === organizationId ? found : refuse('打卡规则不存在', codes.notFound)
   }

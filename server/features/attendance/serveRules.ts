@@ -1,7 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies, type ShiftBody } from '~/model/bodies/attendance'
 import type { SpecialDate } from '~/model/records/attendance'
-import type { UserId } from '~/model/records/ids'
+import type { GivenId, UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { specialRefusal } from '~/model/rules/attendance/specialDates'
@@ -25,9 +25,9 @@ export const someOf = (names: string[]) =>
 
 /** How managers make the rules. */
 export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days: Days) => {
-  const managed = ({ here }: Pick<Asked, 'here'>, id: unknown) => rules.rule(id, here())
+  const managed = ({ here }: Pick<Asked, 'here'>, id: GivenId) => rules.rule(id, here())
   /** One's own rule may be read by everybody. */
-  const readable = (asked: Pick<Asked, 'needs' | 'here' | 'user'>, id: unknown) => {
+  const readable = (asked: Pick<Asked, 'needs' | 'here' | 'user'>, id: GivenId) => {
     const found = rules.rule(id, asked.here())
     const own = rules.forPerson(asked.user.id, found.organizationId)
     if (own.commute?.id !== found.id && own.outside?.id !== found.id) asked.needs(...personnel)

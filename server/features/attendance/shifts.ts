@@ -1,6 +1,6 @@
 import type { CycleBody, ShiftBody } from '~/model/bodies/attendance'
 import type { ClockInterval, ClockRule, ClockShift, ClockShiftCycle } from '~/model/records/attendance'
-import type { OrganizationId } from '~/model/records/ids'
+import type { GivenId, OrganizationId } from '~/model/records/ids'
 import { byShifts, fixedHours, freeHours } from '~/model/rules/attendance/clockTypes'
 import { beginsBefore } from '~/model/rules/attendance/spans'
 import { areInOrder, daysOf } from '~/model/rules/attendance/workTimes'
@@ -101,7 +101,7 @@ export const openShifts = (
   return {
     from,
     check,
-    of: (shiftId: unknown, organizationId: OrganizationId) => {
+    of: (shiftId: GivenId, organizationId: OrganizationId) => {
       const found =
         rules.first({ organizationId, clockShifts: { has: Number(shiftId) } }) ?? refuse('班次不存在', codes.notFound)
       return { rule: found, shift: found.clockShifts.find(({ id }) => Number(id) === Number(shiftId))! }
@@ -135,7 +135,7 @@ export const openShifts = (
       rules.change(known.id, { clockShifts: known.clockShifts.filter(other => other !== shift) })
     },
 
-    ofCycle: (cycleId: unknown, organizationId: OrganizationId) =>
+    ofCycle: (cycleId: GivenId, organizationId: OrganizationId) =>
       rules.first({ organizationId, clockShiftCycles: { has: Number(cycleId) } }) ??
       refuse('排班周期不存在', codes.notFound),
     saveCycle(known: Stored<OwnedRule>, body: CycleBody, id?: number) {

@@ -1,4 +1,4 @@
-import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import type { DepartmentId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { joinTypes, noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
 import { fullTime, onTrial } from '~/model/rules/personnelFile'
@@ -128,7 +128,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     isFree: (userId: UserId, organizationId: OrganizationId) =>
       !!membership(userId, organizationId) || !memberships.first({ userId }) || it.hasAsked(userId, organizationId),
     /** An agreed entry waits for their own request; both are the work of the feature that keeps entries. */
-    offer(_entryId: number, _userId: UserId) {},
+    offer(_entryId: RecordId, _userId: UserId) {},
     offers: (_userId: UserId, _organizationId: OrganizationId): (() => void) | undefined => undefined,
 
     /** They may work elsewhere, and read it there. */

@@ -1,4 +1,4 @@
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { spaceTypes } from '~/model/rules/disk'
@@ -133,18 +133,18 @@ export const openDisk = ({ store, staff, files }: Office) => {
     },
 
     /** Refused for whoever may do less. */
-    space(userId: UserId, id: unknown, least = 1) {
+    space(userId: UserId, id: GivenId, least = 1) {
       const space = spaces.get(id)
       if (!isThere(space)) return refuse('空间不存在或已解散')
       return disk.rightIn(userId, space) >= least ? space : refuse('权限不足')
     },
-    entry(userId: UserId, id: unknown, least = 1) {
+    entry(userId: UserId, id: GivenId, least = 1) {
       const entry = entries.get(id)
       if (!entry || entry.removed) return refuse('文件不存在或已被移除')
       return disk.right(userId, entry, false) >= least ? entry : refuse('权限不足')
     },
     /** Where something is put or listed: the root or a folder. */
-    folder(userId: UserId, space: Stored<Space>, parentId: number, { least = 1 }: { least?: number } = {}) {
+    folder(userId: UserId, space: Stored<Space>, parentId: RecordId, { least = 1 }: { least?: number } = {}) {
       if (parentId === -1) return disk.rightIn(userId, space) >= least ? undefined : refuse('权限不足')
       const folder = disk.entry(userId, parentId, least)
       return folder.isDir && folder.spaceId === space.id ? folder : refuse('文件夹不存在')
@@ -161,7 +161,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       ),
 
     /** What a folder shows: folders first, then the newest. */
-    inside(userId: UserId, space: Stored<Space>, parentId: number, asked: Asked) {
+    inside(userId: UserId, space: Stored<Space>, parentId: RecordId, asked: Asked) {
       disk.folder(userId, space, parentId)
       const out = new Set(disk.hidden(userId, [space]))
       const where = { spaceId: space.id, parentId, removed: null }
@@ -194,7 +194,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       }
     },
 
-    addFolder(userId: UserId, space: Stored<Space>, parentId: number, { name }: { name: string }) {
+    addFolder(userId: UserId, space: Stored<Space>, parentId: RecordId, { name }: { name: string }) {
       const above = disk.folder(userId, space, parentId, { least: 2 })
       const path = above ? [...above.path, above.id] : []
       if (path.length >= deepest) refuse(`文件夹最多${deepest}层`)
@@ -215,7 +215,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
     addFile(
       userId: UserId,
       space: Stored<Space>,
-      parentId: number,
+      parentId: RecordId,
       { file, name }: { file: Stored<Attachment>; name: string },
     ) {
       const above = disk.folder(userId, space, parentId, { least: 2 })
@@ -267,7 +267,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       !!isDir && !entries.first({ spaceId, parentId: id, removed: null }),
 
     /** With their right to a file ends what these people have shared of it. */
-    endShares(spaceId: number, userIds: UserId[]) {
+    endShares(spaceId: RecordId, userIds: UserId[]) {
       for (const { id, userId, entryId } of shares.find({ userId: userIds, isCancel: 0 })) {
         const entry = entries.get(entryId)
         if (entry?.spaceId === spaceId && !disk.right(userId, entry, false)) shares.change(id, { isCancel: 1 })

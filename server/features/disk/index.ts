@@ -1,6 +1,6 @@
 import { cloudDiskApi } from '~/model/api'
 import { diskBodies } from '~/model/bodies/disk'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import { branches } from '~/model/rules/partyBranches'
@@ -373,7 +373,7 @@ export default ({ office, serve }: FeatureContext) => {
     },
   })
 
-  const ownShare = (id: unknown, userId: UserId) => {
+  const ownShare = (id: GivenId, userId: UserId) => {
     const share = shares.get(id)
     return share?.userId === userId ? share : refuse('分享不存在')
   }

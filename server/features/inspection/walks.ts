@@ -1,6 +1,6 @@
 import { inspectionApi } from '~/model/api'
 import { inspectionBodies } from '~/model/bodies/inspection'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type {
   InspectionFault,
   InspectionLog,
@@ -31,7 +31,7 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
   const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
 
   /** As it was at that moment: what was found by then may come late. */
-  const taskOf = (userId: UserId, id: unknown, at = Date.now()) => {
+  const taskOf = (userId: UserId, id: GivenId, at = Date.now()) => {
     const task = book.taskAt(id, at)
     const walks = task?.patrolman.includes(userId)
     if (!task || (task.removed && !walks)) return refuse('任务不存在或已删除')
@@ -130,7 +130,7 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     return { records: records.map(walkRow), total }
   }
   /** A reported run, for those who walked it, were told of it, or manage patrols. */
-  const reported = (userId: UserId, taskId: unknown, count?: number) => {
+  const reported = (userId: UserId, taskId: GivenId, count?: number) => {
     const run = count
       ? walks.first({ taskId: Number(taskId), count })
       : walks.find({ taskId: Number(taskId), count: { from: 1 } }, '-count', 1)[0]

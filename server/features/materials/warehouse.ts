@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { Taken } from '~/model/records/files'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
 import { getDate } from '~/model/rules/dates'
 import { kind, type Stored } from '../../core/data/records'
@@ -54,7 +54,7 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
     },
   ])
 
-  const material = (id: unknown, organizationId: OrganizationId) => {
+  const material = (id: GivenId, organizationId: OrganizationId) => {
     const found = materials.get(id)
     if (found?.organizationId !== organizationId) return refuse('物品不存在', codes.notFound)
     // One of many on a form: say which.

@@ -1,6 +1,6 @@
 import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { BookingDetail, BookingRecord, MeetingRoom, RoomSchedule } from '~/model/records/meetings'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { roomManagers } from '~/model/rules/meetingTimes'
@@ -64,7 +64,7 @@ export default ({ office, serve }: FeatureContext) => {
     roomName: rooms.get(booking.roomId)?.name ?? '',
     ifSelfCreate: booking.userId === userId ? 1 : 0,
   })
-  const known = (id: unknown, userId: UserId) => {
+  const known = (id: GivenId, userId: UserId) => {
     const booking = bookings.get(id)
     return booking && plan.concerns(booking, userId) ? booking : undefined
   }

@@ -1,6 +1,6 @@
 import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { InvitationDetail, InvitationRecord } from '~/model/records/meetings'
 import { getDate, readMoment } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
@@ -92,7 +92,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     },
 
     /** Each answers once. */
-    answer(id: unknown, userId: UserId, status: typeof agreed | typeof declined, { reason }: { reason: string }) {
+    answer(id: GivenId, userId: UserId, status: typeof agreed | typeof declined, { reason }: { reason: string }) {
       const invitation = find(id)
       const own =
         invitation.invitees.find(it => it.userId === userId) ?? refuse('您不在该会议的邀请名单中', codes.noRight)
@@ -105,7 +105,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
       notices.touch(invitation.id)
     },
 
-    revoke(id: unknown, userId: UserId) {
+    revoke(id: GivenId, userId: UserId) {
       const invitation = find(id)
       if (invitation.userId !== userId) refuse('只有邀请人可以撤销', codes.noRight)
       checkOpen(invitation)

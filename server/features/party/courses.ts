@@ -1,4 +1,4 @@
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import type { CourseResource, TrainingUserStat } from '~/model/records/learning'
 import { joined, mostSpans, type Span } from '~/model/rules/learning'
 import type { Store } from '../../core/data/database'
@@ -81,11 +81,11 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
     sectionsOf,
     countOf,
 
-    hasLearned: (trainingId: number, userId: UserId, sectionId: number) =>
+    hasLearned: (trainingId: RecordId, userId: UserId, sectionId: RecordId) =>
       !!store
         .query('SELECT 1 FROM learned WHERE trainingId = ? AND userId = ? AND sectionId = ?')
         .get(trainingId, userId, sectionId),
-    learn(trainingId: number, userId: UserId, { id, courseId }: Stored<Section>) {
+    learn(trainingId: RecordId, userId: UserId, { id, courseId }: Stored<Section>) {
       if (
         !store.query('INSERT OR IGNORE INTO learned VALUES (?, ?, ?, ?)').run(trainingId, userId, id, Date.now())
           .changes
@@ -98,7 +98,7 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
 
     /** Adds what a phone has played of a film to what others have, and answers all of it. */
     watch(
-      trainingId: number,
+      trainingId: RecordId,
       userId: UserId,
       { sectionId, filmId, spans }: { sectionId: number; filmId: number; spans: Span[] },
     ): Span[] {

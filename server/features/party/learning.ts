@@ -1,7 +1,7 @@
 import { partyCourseApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import { learningBodies } from '~/model/bodies/learning'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { Chapter, Training as TrainingRow, TrainingDetail } from '~/model/records/learning'
 import { getDate } from '~/model/rules/dates'
 import { closedAt } from '~/model/rules/learning'
@@ -160,7 +160,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     })
 
   /** One's own training, or one of a branch that one runs. */
-  const joined = (userId: UserId, id: unknown) => {
+  const joined = (userId: UserId, id: GivenId) => {
     const training = trainings.get(id)
     if (!training || training.removed) return refuse('培训不存在或已删除')
     const isMember = learners.has(training.id, userId) && !!staff.membership(userId, training.organizationId)

@@ -1,4 +1,4 @@
-import type { UserId } from '~/model/records/ids'
+import type { RecordId, UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Kind } from '../../core/data/records'
 
@@ -33,16 +33,16 @@ export const openMembers = (
     /** In the order in which they were named. */
     of: (recordId: number) =>
       query<number>('SELECT userId FROM asked WHERE recordId = ? ORDER BY rowid').pluck().all(recordId),
-    has: (recordId: number, userId: UserId) =>
+    has: (recordId: RecordId, userId: UserId) =>
       !!query('SELECT 1 FROM asked WHERE recordId = ? AND userId = ?').get(recordId, userId),
     count: (recordId: number) =>
       query<{ n: number }>('SELECT count(*) n FROM asked WHERE recordId = ?').get(recordId)!.n,
     /** Forms and trainings alike: the ids tell them apart. */
     recordsOf: (userId: UserId) => query<number>('SELECT recordId FROM asked WHERE userId = ?').pluck().all(userId),
-    drop: (recordId: number, userId: UserId) =>
+    drop: (recordId: RecordId, userId: UserId) =>
       void query('DELETE FROM asked WHERE recordId = ? AND userId = ?').run(recordId, userId),
     /** Answers who has come, and who has gone. */
-    set(recordId: number, userIds: UserId[]) {
+    set(recordId: RecordId, userIds: UserId[]) {
       const [before, now] = [new Set(members.of(recordId)), new Set(userIds)]
       const [came, gone] = [[...now].filter(id => !before.has(id)), [...before].filter(id => !now.has(id))]
       query('DELETE FROM asked WHERE recordId = ? AND userId IN (SELECT value FROM json_each(?))').run(

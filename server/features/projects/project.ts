@@ -1,5 +1,5 @@
 import type { Taken } from '~/model/records/files'
-import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { ended, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { roles, states } from '~/model/rules/projects'
 import { operateTypes, targetTypes } from '~/model/rules/noticeTypes'
@@ -55,7 +55,7 @@ interface Seen<T> {
 
 interface Deciding {
   decide(
-    id: unknown,
+    id: GivenId,
     userId: UserId,
     answer: typeof passed | typeof rejected,
     decision: { auditProcessId?: number; auditOpinion?: string },
@@ -224,7 +224,7 @@ export const openProjects = (office: Office) => {
     seen: Seen<T>,
     { records: proposals, maySee, subjectOf }: Seen<P> & Pick<typeof changes, 'subjectOf'>,
   ) =>
-    office.files.readers.push((id, userId) => {
+    office.files.readers.push((userId, id) => {
       const proposal = proposals.get(id)
       const record = seen.records.get(id) ?? seen.records.get(subjectOf(id))
       return (

@@ -155,7 +155,7 @@ export const openReports = (office: Office) => {
   /** Whoever has left the company reads its papers no more. */
   const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: UserId) =>
     receivers.includes(userId) && !staff.leftBy(userId).includes(organizationId)
-  files.readers.push((id, userId) => {
+  files.readers.push((userId, id) => {
     const report = reports.get(id)
     return report && (isReader(report, userId) || !!staff.membership(userId, report.organizationId))
   })

@@ -1,6 +1,6 @@
 import { noticeApi } from '~/model/api'
 import { noticeBodies } from '~/model/bodies/staff'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Store } from '../../core/data/database'
@@ -30,11 +30,11 @@ const openReadings = (store: Store, bulletins: Kind<Bulletin>) => {
       void query(
         'INSERT INTO bulletin_read VALUES (?, ?) ON CONFLICT DO UPDATE SET times = times + excluded.times',
       ).run(id, times),
-    like: (id: number, userId: UserId) =>
+    like: (id: RecordId, userId: UserId) =>
       void query('INSERT OR IGNORE INTO bulletin_like VALUES (?, ?)').run(id, userId),
-    unlike: (id: number, userId: UserId) =>
+    unlike: (id: RecordId, userId: UserId) =>
       void query('DELETE FROM bulletin_like WHERE bulletin = ? AND userId = ?').run(id, userId),
-    of: (id: number, userId: UserId) => ({
+    of: (id: RecordId, userId: UserId) => ({
       readNumber: query<{ times: number }>('SELECT times FROM bulletin_read WHERE bulletin = ?').get(id)?.times ?? 0,
       likeNumber: query<{ n: number }>('SELECT count(*) n FROM bulletin_like WHERE bulletin = ?').get(id)!.n,
       ifLike: query('SELECT 1 FROM bulletin_like WHERE bulletin = ? AND userId = ?').get(id, userId) ? 1 : 0,
