@@ -14,7 +14,7 @@ export const refused = ({ user, here, organizationId = here() }: Asker, staff: S
   // @ts-expect-error a department is no company
   staff.people(place.departmentId!)
   // @ts-expect-error a person is no rule
-  rules.rule(user.id, here())
+  rules.rule(here(), user.id)
   // @ts-expect-error what a record says of its person isn't its company
   staff.rolesOf(place.organizationId)
 }

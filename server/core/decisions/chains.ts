@@ -85,7 +85,7 @@ export const openChains = ({
         records.change(record.id, fields as Partial<T & Decided>)
       const find = (id: unknown) => records.get(id) ?? refuse('审批不存在', codes.notFound)
       /** One that waits, for who filed it. */
-      const findOwn = (id: GivenId, userId: UserId) => {
+      const findOwn = (userId: UserId, id: GivenId) => {
         const record = find(id)
         if (record.userId !== userId) refuse('权限不足', codes.noRight)
         if (record.status !== pending) refuse('该申请已处理')
@@ -184,7 +184,7 @@ export const openChains = ({
             advance(records.change(record.id, { ...changes, ...newTrail(chain, record) } as Partial<T & Decided>)),
           ),
 
-        decide: (id: GivenId, userId: UserId, answer: Answer, decision: Decision = {}): Record_ =>
+        decide: (userId: UserId, id: GivenId, answer: Answer, decision: Decision = {}): Record_ =>
           atomic(() => {
             const record = find(id)
             const { auditProcessId, auditOpinion } = decision
@@ -235,24 +235,24 @@ export const openChains = ({
         },
 
         /** Keeps what a step has to bring before it can agree. */
-        prove(id: GivenId, userId: UserId, proof: number) {
+        prove(userId: UserId, id: GivenId, proof: number) {
           const record = find(id)
           if (record.status !== pending) refuse('该申请已处理')
           const step = stepOpenTo(userId, record) ?? refuse('尚未轮到您审批')
           change(record, { steps: record.steps.map(it => (it === step ? { ...it, proof } : it)) })
         },
 
-        withdraw: (id: GivenId, userId: UserId): Record_ =>
+        withdraw: (userId: UserId, id: GivenId): Record_ =>
           atomic(() => {
-            const record = findOwn(id, userId)
+            const record = findOwn(userId, id)
             notices.touch(record.id)
             return change(record, { status: withdrawn, turn: [] })
           }),
 
         end,
 
-        urge(id: GivenId, userId: UserId) {
-          const record = findOwn(id, userId)
+        urge(userId: UserId, id: GivenId) {
+          const record = findOwn(userId, id)
           tell(record.turn, record, 'urged')
         },
 

@@ -97,7 +97,7 @@ test('who may act, in which order, and what comes of it', async () => {
     const { id } = file([one, two], { together, copies: [reader] })
     for (const [who, answer, outcome] of acts)
       expect(
-        attempt(() => leaves.decide(id, who, answer)),
+        attempt(() => leaves.decide(who, id, answer)),
         `${together} ${who} ${answer}`,
       ).toBe(outcome)
     const record = leaves.records.get(id)!
@@ -115,10 +115,10 @@ test('an effect that refuses leaves nothing behind, and its approver can still r
   const { close, leaves, file, attempt, told, one, asker, granted } = await open()
   expect(attempt(() => file([one], { days: 31 }))).toBe('天数不足')
   const { id } = file([one], { days: 13 })
-  expect(attempt(() => leaves.decide(id, one, passed))).toBe('假期已满')
+  expect(attempt(() => leaves.decide(one, id, passed))).toBe('假期已满')
   expect(leaves.records.get(id)).toMatchObject({ days: 13, status: pending, turn: [one], acted: [] })
   expect([granted, told(asker)]).toEqual([[id], []])
-  expect(attempt(() => leaves.decide(id, one, rejected))).toBe('ok')
+  expect(attempt(() => leaves.decide(one, id, rejected))).toBe('ok')
   await close()
 })
 
@@ -130,7 +130,7 @@ test('nobody waits for ever for somebody who has left, and a chain names real pe
   office.staff.changed(one)
   expect(leaves.records.get(id)!.turn).toContain(boss)
   expect(leaves.standing(leaves.records.get(id)!, boss)).toBe(pending)
-  expect(attempt(() => leaves.decide(id, boss, passed))).toBe('ok')
+  expect(attempt(() => leaves.decide(boss, id, passed))).toBe('ok')
   expect(leaves.records.get(id)!.turn).toEqual([two])
   expect(attempt(() => file([two, one]))).toBe('第2位审批人已不在组织机构中，请重新选择')
   expect(attempt(() => file([two, two]))).toBe('审批人或抄送人重复')
@@ -178,9 +178,9 @@ test('who leaves the company decides nothing there any more, wherever else they 
   office.staff.memberships.remove(office.staff.membership(three, organizationId)!.id)
   office.staff.changed(three)
   expect(office.staff.isActive(three)).toBe(true)
-  expect(attempt(() => leaves.decide(id, three, passed))).toBe('权限不足')
+  expect(attempt(() => leaves.decide(three, id, passed))).toBe('权限不足')
   expect(told(boss)).toEqual(['asked', 'ended', 'asked'])
-  expect(attempt(() => leaves.decide(id, boss, passed))).toBe('ok')
+  expect(attempt(() => leaves.decide(boss, id, passed))).toBe('ok')
   expect(leaves.records.get(own.id)!.status).toBe(ended)
   await close()
 })
@@ -190,7 +190,7 @@ test('who has left in the meantime gets no copy', async () => {
   const { id } = file([one], { copies: [three, reader] })
   office.staff.memberships.remove(office.staff.membership(three, organizationId)!.id)
   office.staff.changed(three)
-  leaves.decide(id, one, passed)
+  leaves.decide(one, id, passed)
   expect([leaves.records.get(id)!.copied, told(three), told(reader)]).toEqual([[reader], [], ['copied']])
   await close()
 })
@@ -199,12 +199,12 @@ test('a new trail makes answers to the last one void; what was withdrawn is over
   const { close, leaves, file, attempt, one, two, asker } = await open()
   const { id, auditProcessId } = file([one])
   const again = leaves.restart(leaves.records.get(id)!, { approvers: [{ id: two }] }, { days: 5 })
-  expect(attempt(() => leaves.decide(id, one, passed, { auditProcessId }))).toBe('该申请已处理')
-  expect(attempt(() => leaves.decide(id, two, passed, { auditProcessId: again.auditProcessId }))).toBe('ok')
+  expect(attempt(() => leaves.decide(one, id, passed, { auditProcessId }))).toBe('该申请已处理')
+  expect(attempt(() => leaves.decide(two, id, passed, { auditProcessId: again.auditProcessId }))).toBe('ok')
   const other = file([one])
-  expect(attempt(() => leaves.withdraw(other.id, one))).toBe('权限不足')
-  expect(attempt(() => leaves.withdraw(other.id, asker))).toBe('ok')
-  expect(attempt(() => leaves.decide(other.id, one, passed))).toBe('该申请已处理')
+  expect(attempt(() => leaves.withdraw(one, other.id))).toBe('权限不足')
+  expect(attempt(() => leaves.withdraw(asker, other.id))).toBe('ok')
+  expect(attempt(() => leaves.decide(one, other.id, passed))).toBe('该申请已处理')
   await close()
 })
 
@@ -222,10 +222,10 @@ test('a change waits alone, is applied to what stands then, and leaves a version
       { approvers: [{ id: one }] },
     )
   expect(attempt(propose)).toBe('尚未通过审批，无法变更')
-  leaves.decide(record.id, one, passed)
+  leaves.decide(one, record.id, passed)
   const { id } = propose()
   expect(attempt(propose)).toBe('当前请假变更处于审批中状态！')
-  changes.decide(id, one, passed)
+  changes.decide(one, id, passed)
   expect(leaves.records.get(record.id)).toMatchObject({ days: 9, status: passed })
   expect(changes.versions(record.id).map(({ content }) => content.days)).toEqual([2])
   expect(attempt(propose)).toBe('ok')
@@ -245,7 +245,7 @@ test('who comes back finds what waits for them, and the managers no longer do', 
   expect(leaves.records.get(id)!.turn).toEqual([one])
   const standing = () => leaves.standing(leaves.records.get(id)!, boss)
   expect(standing(), 'nothing to press').toBe(ended)
-  expect([attempt(() => leaves.decide(id, boss, passed)), attempt(() => leaves.decide(id, one, passed))]).toEqual([
+  expect([attempt(() => leaves.decide(boss, id, passed)), attempt(() => leaves.decide(one, id, passed))]).toEqual([
     '权限不足',
     'ok',
   ])
@@ -267,7 +267,7 @@ test("the office's own matters outlive who filed them, and new people answer for
   office.staff.memberships.remove(office.staff.membership(asker, organizationId)!.id)
   office.staff.changed(asker)
   expect(plans.records.get(fresh.id)!.status).toBe(pending)
-  for (const { id } of [half, all]) plans.decide(id, one, passed)
+  for (const { id } of [half, all]) plans.decide(one, id, passed)
   expect([appoint(fresh.id, three).turn, appoint(half.id, one, three).turn, appoint(all.id, one).turn]).toEqual([
     [three],
     [three],
@@ -278,7 +278,7 @@ test("the office's own matters outlive who filed them, and new people answer for
     [half, three],
     [all, one],
   ] as const)
-    expect(plans.decide(id, who, passed).status).toBe(passed)
+    expect(plans.decide(who, id, passed).status).toBe(passed)
   await close()
 })
 

@@ -85,7 +85,7 @@ export const openQuestions = ({
             tell(asked, true)
             return asked
           }),
-        decide: (id: GivenId, userId: UserId, status: Answer, changes: Partial<T> = {}): Stored<T> =>
+        decide: (userId: UserId, id: GivenId, status: Answer, changes: Partial<T> = {}): Stored<T> =>
           atomic(() => {
             const record = records.get(id) ?? refuse('申请不存在', codes.notFound)
             if (!mayDecide(record, userId)) refuse('权限不足', codes.noRight)

@@ -155,7 +155,7 @@ export const openNotices = (
   })
   /** Most pages are read far more often than they change: a notice is put together once, and again when it says more. */
   const cards = new Map<number, { text: number; notice: Notice; record: NoticeRecord }>()
-  const card = (id: RecordId, userId: UserId, text: number) => {
+  const card = (userId: UserId, id: RecordId, text: number) => {
     const known = cards.get(id)
     if (known?.text === text) return known
     const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, id)!
@@ -300,7 +300,7 @@ export const openNotices = (
     },
 
     /** One that this user received. */
-    get(id: GivenId, userId: UserId): Notice | undefined {
+    get(userId: UserId, id: GivenId): Notice | undefined {
       const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, Number(id))
       return row && whole(row)
     },
@@ -359,7 +359,7 @@ export const openNotices = (
       const found = query<{ category: number; id: number; unread: number }>(
         `SELECT category, max(id) id, sum(unread) unread FROM notice n WHERE ${text} GROUP BY category ORDER BY category`,
       ).all(...values)
-      return found.map(({ category, id, unread }) => ({ code: codes[category], latest: this.get(id, userId)!, unread }))
+      return found.map(({ category, id, unread }) => ({ code: codes[category], latest: this.get(userId, id)!, unread }))
     },
 
     page(userId: UserId, organizationId: Place, code: Category, asked: Asked) {
@@ -373,7 +373,7 @@ export const openNotices = (
           total: query<{ n: number }>(`SELECT count(*) n FROM notice n WHERE ${text}`).get(...values)!.n,
         }
       })
-      return { records: found.map(it => now(card(it.id, userId, it.text))), total }
+      return { records: found.map(it => now(card(userId, it.id, it.text))), total }
     },
 
     unread(userId: UserId, organizationId: Place, only = codes) {
@@ -398,7 +398,7 @@ export const openNotices = (
       })
     },
 
-    remove: (id: GivenId, userId: UserId) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),
+    remove: (userId: UserId, id: GivenId) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),
     removeAll(userId: UserId, organizationId: Place, code: Category) {
       const { text, values } = mine(userId, organizationId, code)
       remove(text, values)

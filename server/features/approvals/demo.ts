@@ -47,7 +47,7 @@ export const furnishApplications = ({ staff }: Office, chain: Applications) => {
     ).id
   }
   const said = (id: number, who: typeof boss, answer: typeof passed | typeof rejected, auditOpinion = '') =>
-    chain.decide(id, who.id, answer, { auditOpinion })
+    chain.decide(who.id, id, answer, { auditOpinion })
 
   const expenses = {
     reimbursementDetails: [
@@ -128,8 +128,8 @@ export const furnishApplications = ({ staff }: Office, chain: Applications) => {
   )
   said(car, boss, rejected, '当天车辆已排满，请改为次日。')
   chain.withdraw(
-    file(brand, 32, -2, { costType: '3', applicationReason: '媒体见面会茶歇', costAmount: '2600' }, [boss]),
     brand.id,
+    file(brand, 32, -2, { costType: '3', applicationReason: '媒体见面会茶歇', costAmount: '2600' }, [boss]),
   )
   file(brand, 26, -1, { reason: '春季巡演合作协议', fileName: '剧院合作协议', SealType: '2', FileCount: '3' }, [
     head,

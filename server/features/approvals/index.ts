@@ -176,7 +176,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
   const decide =
     (status: typeof passed | typeof rejected) =>
     ({ body, user }: Asked<{ applicationId: number; auditId?: number; auditOpinion: string }>) => {
-      chain.decide(body.applicationId, user.id, status, {
+      chain.decide(user.id, body.applicationId, status, {
         auditProcessId: body.auditId,
         auditOpinion: body.auditOpinion,
       })
@@ -275,10 +275,10 @@ export default ({ uploads, office, serve }: FeatureContext) => {
         recall()
         records.change(record.id, { status: withdrawn })
         notices.touch(record.id, user.id)
-      } else chain.withdraw(params.id, user.id)
+      } else chain.withdraw(user.id, params.id)
       return done('撤回成功')
     },
-    expedite: ({ params, user }) => (chain.urge(params.id, user.id), done('催办成功')),
+    expedite: ({ params, user }) => (chain.urge(user.id, params.id), done('催办成功')),
 
     seesign({ query, user }) {
       const { steps } = open({ user }, query.applicationId)
@@ -297,7 +297,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
       applicationId = fields.applicationId
       return { bizCode: 'sign', secret: true }
     }
-    await receiveOne({ office }, request, about, ({ id, userId }) => chain.prove(applicationId, userId, id))
+    await receiveOne({ office }, request, about, ({ id, userId }) => chain.prove(userId, applicationId, id))
     return { code: 0, msg: '签名成功', data: true }
   })
 

@@ -73,7 +73,7 @@ export const openDays = (
     const { commute, since, isSpared, lastDay = date } = own
     if (!commute || date > lastDay) return
     const shiftId =
-      commute.clockType === byShifts ? rules.schedule.shiftOn(Number(commute.id), userId, date) : undefined
+      commute.clockType === byShifts ? rules.schedule.shiftOn(userId, Number(commute.id), date) : undefined
     const schedule = commute.clockShifts.find(({ id }) => Number(id) === shiftId)
     const around = { calendar, schedule, since, isSpared }
     const duty = dutyOf(date, commute, around)

@@ -146,7 +146,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
     })
     rules.covered(rule).forEach(({ userId }, at) => {
       for (let step = 0; step < 7 * (weeks + 4); step++)
-        rules.schedule.plan(rule.id, userId, dayAfter(start, step), { shiftId: pattern[(step + at * 2) % 6] })
+        rules.schedule.plan(userId, rule.id, dayAfter(start, step), { shiftId: pattern[(step + at * 2) % 6] })
     })
   }
 

@@ -203,7 +203,7 @@ export default (context: FeatureContext) => {
     )
   }
   const mayChoose = ({ id }: { id: number }, userId: UserId, date: string) =>
-    rules.schedule.shiftOn(id, userId, date) === undefined || rules.schedule.chosenOn(id, userId, date) !== undefined
+    rules.schedule.shiftOn(userId, id, date) === undefined || rules.schedule.chosenOn(userId, id, date) !== undefined
 
   const clockOutside = ({ body, user, here }: Asked<{ lat?: number; lon?: number; address: string }>) => {
     const organizationId = here()
@@ -273,7 +273,7 @@ export default (context: FeatureContext) => {
       }
       const chosenShiftId =
         current && !hasClocked(user.id, organizationId, today)
-          ? rules.schedule.chosenOn(current.id, user.id, today)
+          ? rules.schedule.chosenOn(user.id, current.id, today)
           : undefined
       const tomorrow = dayAfter(today)
       const choosesNext =
@@ -282,7 +282,7 @@ export default (context: FeatureContext) => {
         mayChoose(current, user.id, tomorrow) &&
         !hasClocked(user.id, organizationId, tomorrow)
       const nextShift = choosesNext
-        ? { date: tomorrow, shiftId: rules.schedule.chosenOn(current.id, user.id, tomorrow) }
+        ? { date: tomorrow, shiftId: rules.schedule.chosenOn(user.id, current.id, tomorrow) }
         : undefined
       return own && !query.clockType
         ? [{ ...rule, chosenShiftId, nextShift }, own]
@@ -447,7 +447,7 @@ export default (context: FeatureContext) => {
       if (!mayChoose(commute, user.id, date))
         refuse(date === today ? '今日已排班，无需选择班次' : '明日已排班，无需选择班次')
       if (hasClocked(user.id, here(), date)) refuse('今日已打卡，不能更换班次')
-      rules.schedule.plan(commute.id, user.id, date, { shiftId: body.shiftId, isOwn: true })
+      rules.schedule.plan(user.id, commute.id, date, { shiftId: body.shiftId, isOwn: true })
       days.forget(user.id, here(), date)
       return done('选择成功')
     },

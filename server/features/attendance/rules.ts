@@ -65,7 +65,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   }
 
   const of = (organizationId: OrganizationId) => rules.find({ organizationId })
-  const rule = (id: GivenId, organizationId: OrganizationId) => {
+  const rule = (organizationId: OrganizationId, id: GivenId) => {
     const found = rules.get(id)
     return found?.organizationId === organizationId ? found : refuse('打卡规则不存在', codes.notFound)
   }

@@ -14,7 +14,7 @@ export const openSchedule = (store: Office['store']) => {
   ])
   const { query } = store
   return {
-    shiftOn: (ruleId: RecordId, userId: UserId, date: string) =>
+    shiftOn: (userId: UserId, ruleId: RecordId, date: string) =>
       query<{ shiftId: number }>('SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ?').get(
         ruleId,
         userId,
@@ -27,8 +27,8 @@ export const openSchedule = (store: Office['store']) => {
           : 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ?',
       ).all(...[ruleId, from, to, ...(userId ? [userId] : [])]),
     plan: (
-      ruleId: RecordId,
       userId: UserId,
+      ruleId: RecordId,
       date: string,
       { shiftId, isOwn = false }: { shiftId: number; isOwn?: boolean },
     ) =>
@@ -40,11 +40,11 @@ export const openSchedule = (store: Office['store']) => {
         Number(isOwn),
       ),
     /** Chosen by themselves, where nobody had planned one. */
-    chosenOn: (ruleId: RecordId, userId: UserId, date: string) =>
+    chosenOn: (userId: UserId, ruleId: RecordId, date: string) =>
       query<{ shiftId: number }>(
         'SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ? AND isOwn = 1',
       ).get(ruleId, userId, date)?.shiftId,
-    clear: (ruleId: RecordId, userId: UserId, { from, to }: { from: string; to: string }) =>
+    clear: (userId: UserId, ruleId: RecordId, { from, to }: { from: string; to: string }) =>
       void query('DELETE FROM shift_day WHERE ruleId = ? AND userId = ? AND date >= ? AND date <= ?').run(
         ruleId,
         userId,

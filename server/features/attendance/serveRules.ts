@@ -25,10 +25,10 @@ export const someOf = (names: string[]) =>
 
 /** How managers make the rules. */
 export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days: Days) => {
-  const managed = ({ here }: Pick<Asked, 'here'>, id: GivenId) => rules.rule(id, here())
+  const managed = ({ here }: Pick<Asked, 'here'>, id: GivenId) => rules.rule(here(), id)
   /** One's own rule may be read by everybody. */
   const readable = (asked: Pick<Asked, 'needs' | 'here' | 'user'>, id: GivenId) => {
-    const found = rules.rule(id, asked.here())
+    const found = rules.rule(asked.here(), id)
     const own = rules.forPerson(asked.user.id, found.organizationId)
     if (own.commute?.id !== found.id && own.outside?.id !== found.id) asked.needs(...personnel)
     return found
@@ -223,7 +223,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     putTime: {
       role: personnel,
       run(asked) {
-        const { rule, shift } = rules.shifts.of(asked.params.id, asked.here())
+        const { rule, shift } = rules.shifts.of(asked.here(), asked.params.id)
         const byName = rule.clockType === byShifts
         // As its editor holds it: with what a shift leaves unsaid.
         const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
@@ -234,7 +234,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     delTime: {
       role: personnel,
       run(asked) {
-        const { rule, shift } = rules.shifts.of(asked.params.id, asked.here())
+        const { rule, shift } = rules.shifts.of(asked.here(), asked.params.id)
         rules.shifts.remove(rule, shift)
         return done('删除成功')
       },
@@ -248,7 +248,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     putshiftCycle: {
       role: personnel,
       run(asked) {
-        const rule = rules.shifts.ofCycle(asked.params.id, asked.here())
+        const rule = rules.shifts.ofCycle(asked.here(), asked.params.id)
         const cycle = rule.clockShiftCycles.find(({ id }) => String(id) === asked.params.id)!
         rules.shifts.saveCycle(
           rule,
@@ -261,7 +261,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     delshiftCycle: {
       role: personnel,
       run(asked) {
-        const rule = rules.shifts.ofCycle(asked.params.id, asked.here())
+        const rule = rules.shifts.ofCycle(asked.here(), asked.params.id)
         rules.rules.change(rule.id, {
           clockShiftCycles: rule.clockShiftCycles.filter(({ id }) => String(id) !== asked.params.id),
         })
@@ -311,11 +311,11 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           const isOpen = (date: string) => (from <= date && date <= to) || (date === today && isOpenToday(userId))
           const named = changed && new Set(changed.filter(date => date && isOpen(date)))
           for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]])
-            rules.schedule.clear(rule.id, userId, { from: first!, to: last! })
+            rules.schedule.clear(userId, rule.id, { from: first!, to: last! })
           for (const { shiftDate, shiftId } of clockShiftSchedules) {
             if (!shiftDate || (named ? !named.has(shiftDate) : shiftDate < from || shiftDate > to)) continue
             if (!shifts.has(shiftId)) refuse('所选班次已删除，请返回重试')
-            rules.schedule.plan(rule.id, userId, shiftDate, { shiftId })
+            rules.schedule.plan(userId, rule.id, shiftDate, { shiftId })
             if (shiftDate === today) days.forget(userId, rule.organizationId, today)
           }
         }

@@ -101,7 +101,7 @@ export const openShifts = (
   return {
     from,
     check,
-    of: (shiftId: GivenId, organizationId: OrganizationId) => {
+    of: (organizationId: OrganizationId, shiftId: GivenId) => {
       const found =
         rules.first({ organizationId, clockShifts: { has: Number(shiftId) } }) ?? refuse('班次不存在', codes.notFound)
       return { rule: found, shift: found.clockShifts.find(({ id }) => Number(id) === Number(shiftId))! }
@@ -135,7 +135,7 @@ export const openShifts = (
       rules.change(known.id, { clockShifts: known.clockShifts.filter(other => other !== shift) })
     },
 
-    ofCycle: (cycleId: GivenId, organizationId: OrganizationId) =>
+    ofCycle: (organizationId: OrganizationId, cycleId: GivenId) =>
       rules.first({ organizationId, clockShiftCycles: { has: Number(cycleId) } }) ??
       refuse('排班周期不存在', codes.notFound),
     saveCycle(known: Stored<OwnedRule>, body: CycleBody, id?: number) {

@@ -41,7 +41,7 @@ export const serveDepartments = (
   const answer =
     (what: JoinRequest['what'], { decide }: JoinRequests['heads'], status: typeof passed | typeof rejected) =>
     ({ params, user }: Asked) => {
-      decide(byNotice(params.id, user.id, what), user.id, status)
+      decide(user.id, byNotice(user.id, params.id, what), status)
       return done(status === passed ? '已同意' : '已拒绝')
     }
 

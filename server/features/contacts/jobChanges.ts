@@ -130,7 +130,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     return made
   }
 
-  people.offer = (id, offeredTo) => {
+  people.offer = (offeredTo, id) => {
     const offeredUntil = dayAfter(getFormattedDate(), patience)
     const { organizationId } = changes.change(id, { isGranted: true, offeredTo, offeredUntil })
     const { name: companyName } = staff.organizations.get(organizationId)!
@@ -154,7 +154,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       superiorId: superiorIn(application, 'directSuperior'),
     }
     if (isGranted) {
-      if (!people.isFree(id, organizationId)) return people.offer(change.id, id)
+      if (!people.isFree(id, organizationId)) return people.offer(id, change.id)
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, { name: param('employeeName') })
       const isNew = !membership(id, organizationId)

@@ -128,7 +128,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     isFree: (userId: UserId, organizationId: OrganizationId) =>
       !!membership(userId, organizationId) || !memberships.first({ userId }) || it.hasAsked(userId, organizationId),
     /** An agreed entry waits for their own request; both are the work of the feature that keeps entries. */
-    offer(_entryId: RecordId, _userId: UserId) {},
+    offer(_userId: UserId, _entryId: RecordId) {},
     offers: (_userId: UserId, _organizationId: OrganizationId): (() => void) | undefined => undefined,
 
     /** They may work elsewhere, and read it there. */
@@ -249,7 +249,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       mayDecide: (it, who) => staff.runs(who, it.organizationId)(it.organizationId),
       passed: ({ userId, organizationId, place, entryId }) =>
         entryId && !it.isFree(userId, organizationId)
-          ? it.offer(entryId, userId)
+          ? it.offer(userId, entryId)
           : letIn(userId, organizationId, place),
       tells: (it, status) =>
         status === passed && !membership(it.userId, it.organizationId)
@@ -265,8 +265,8 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     }),
 
     /** Decisions on departments come by the id of the notice that asked for them. */
-    byNotice(noticeId: string, userId: UserId, what: JoinRequest['what']) {
-      const notice = notices.get(noticeId, userId)
+    byNotice(userId: UserId, noticeId: string, what: JoinRequest['what']) {
+      const notice = notices.get(userId, noticeId)
       const request = notice?.params.request ? requests.get(notice.linkId) : undefined
       return request?.what === what ? request.id : refuse('通知不存在', codes.notFound)
     },

@@ -58,7 +58,7 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
     (status: typeof passed | typeof rejected) =>
     ({ params, user }: Asked) => {
       if (requests.get(params.id)?.what !== 'organization') refuse('申请不存在', codes.notFound)
-      joins.decide(params.id, user.id, status)
+      joins.decide(user.id, params.id, status)
       return done(status === passed ? '同意成功' : '驳回成功')
     }
 

@@ -152,9 +152,9 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       return { records: records.map(record), total }
     },
     queryrealdetail: asked => record(open(asked, asked.params.id)),
-    passIdcard: ({ params, user }) => (checks.decide(params.id, user.id, passed), done('认证已通过')),
+    passIdcard: ({ params, user }) => (checks.decide(user.id, params.id, passed), done('认证已通过')),
     failIdcard: ({ body, user }) => (
-      checks.decide(body.id, user.id, rejected, { reason: body.reason }),
+      checks.decide(user.id, body.id, rejected, { reason: body.reason }),
       done('认证已驳回')
     ),
   })

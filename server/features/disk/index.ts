@@ -350,7 +350,7 @@ export default ({ office, serve }: FeatureContext) => {
       return { records: records.map(shareRow), total }
     },
     getfileShareMeDateil({ params, user }) {
-      const { members, readTimes, organizationId } = ownShare(params.id, user.id)
+      const { members, readTimes, organizationId } = ownShare(user.id, params.id)
       const readers = members.filter(id => readTimes[id])
       return {
         readQuantity: readers.length,
@@ -368,12 +368,12 @@ export default ({ office, serve }: FeatureContext) => {
         shares.change(share.id, { readTimes: { ...share.readTimes, [user.id]: getDate() } })
     },
     cancelfileShare({ params, user }) {
-      shares.change(ownShare(params.id, user.id).id, { isCancel: 1 })
+      shares.change(ownShare(user.id, params.id).id, { isCancel: 1 })
       return done('关闭成功')
     },
   })
 
-  const ownShare = (id: GivenId, userId: UserId) => {
+  const ownShare = (userId: UserId, id: GivenId) => {
     const share = shares.get(id)
     return share?.userId === userId ? share : refuse('分享不存在')
   }

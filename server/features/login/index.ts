@@ -169,7 +169,7 @@ export default ({ app, office, serve }: FeatureContext) => {
       slow: true,
       run({ token, user, query, session, belongs }) {
         const organizationId = query.organizationId ? belongs(query.organizationId) : session.organizationId
-        const notice = query.joinMessageId ? office.notices.get(query.joinMessageId, user.id) : undefined
+        const notice = query.joinMessageId ? office.notices.get(user.id, query.joinMessageId) : undefined
         if (notice)
           unlessFull(
             () => office.notices.amend(notice, { ifJoinOrganization: 1 }),

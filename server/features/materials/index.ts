@@ -77,7 +77,7 @@ export default ({ office, serve }: FeatureContext) => {
     putWrite: {
       role: manager,
       run(asked) {
-        const found = material(asked.params.id, asked.here())
+        const found = material(asked.here(), asked.params.id)
         const { attachments, ...fields } = asked.changes(found)
         const isNew = attachments && attachments[0].id !== found.attachments[0]?.id
         materials.change(found.id, { ...fields, ...(isNew ? pictureOf(attachments, asked.user.id) : {}) })
@@ -87,7 +87,7 @@ export default ({ office, serve }: FeatureContext) => {
     delWrite: {
       role: manager,
       run(asked) {
-        const found = material(asked.params.id, asked.here())
+        const found = material(asked.here(), asked.params.id)
         if (found.stockQuantity || found.waitOutQuantity) refuse('该物品仍有库存或待领取，不能删除')
         materials.change(found.id, { gone: true })
         return done('删除成功')
@@ -114,7 +114,7 @@ export default ({ office, serve }: FeatureContext) => {
       run(asked) {
         const organizationId = asked.here()
         const { materialId, quantity } = asked.body
-        const found = material(materialId, organizationId)
+        const found = material(organizationId, materialId)
         materials.change(found.id, { stockQuantity: found.stockQuantity + quantity })
         move(asked.user.id, organizationId, found, { quantity, stockType: 1 })
         return done('入库成功')
@@ -231,13 +231,13 @@ export default ({ office, serve }: FeatureContext) => {
   applicationEffects.on(requisition, {
     fill: ({ itemDetails, organizationId }) => ({
       itemDetails: wantedIn(itemDetails).map(({ materialId, quantity }) => {
-        const { name, url, stockQuantity } = material(materialId, organizationId ?? 0)
+        const { name, url, stockQuantity } = material(organizationId ?? 0, materialId)
         return { materialId, name, quantity, url, stockQuantity }
       }),
     }),
     check({ itemDetails, organizationId }) {
       for (const { materialId, quantity } of wantedIn(itemDetails)) {
-        const found = material(materialId, organizationId ?? 0)
+        const found = material(organizationId ?? 0, materialId)
         if (!Number.isInteger(quantity) || quantity < 1) refuse('请输入合法的物品数量')
         if (quantity > found.stockQuantity) refuse(`${found.name}库存不足`)
       }

@@ -54,7 +54,7 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
     },
   ])
 
-  const material = (id: GivenId, organizationId: OrganizationId) => {
+  const material = (organizationId: OrganizationId, id: GivenId) => {
     const found = materials.get(id)
     if (found?.organizationId !== organizationId) return refuse('物品不存在', codes.notFound)
     // One of many on a form: say which.
@@ -63,7 +63,7 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
   /** Moves what is handed out from the stock into waiting; refuses when somebody was quicker. */
   const reserve = (wanted: Wanted[], times: number, organizationId: OrganizationId) =>
     wanted.map(({ materialId, quantity }) => {
-      const found = material(materialId, organizationId)
+      const found = material(organizationId, materialId)
       if (quantity * times > found.stockQuantity) refuse(`${found.name}库存不足`)
       materials.change(found.id, {
         stockQuantity: found.stockQuantity - quantity * times,

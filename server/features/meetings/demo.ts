@@ -105,7 +105,7 @@ export const furnishMeetings = ({ staff }: Office, { rooms, book }: Bookings, in
       people.map(id),
     ).id
   const answer = (meeting: number, who: string, status: 1 | 2, reason = '') =>
-    invitations.answer(meeting, id(who), status, { reason })
+    invitations.answer(id(who), meeting, status, { reason })
 
   // Over by now, and answered by nobody in time.
   invite('林晓雯', '新员工座谈会', '多功能厅', '听听新同事入职一个月的感受。', -2, '15:00', '16:30', [
@@ -127,7 +127,7 @@ export const furnishMeetings = ({ staff }: Office, { rooms, book }: Bookings, in
   ])
   answer(safety, '谢天宇', 1)
   invitations.revoke(
-    invite('何雨桐', '媒体见面会', '一楼大厅', '', 2, '10:00', '12:00', ['陈立远', '周子昂']),
     id('何雨桐'),
+    invite('何雨桐', '媒体见面会', '一楼大厅', '', 2, '10:00', '12:00', ['陈立远', '周子昂']),
   )
 }

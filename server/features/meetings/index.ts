@@ -64,11 +64,11 @@ export default ({ office, serve }: FeatureContext) => {
     roomName: rooms.get(booking.roomId)?.name ?? '',
     ifSelfCreate: booking.userId === userId ? 1 : 0,
   })
-  const known = (id: GivenId, userId: UserId) => {
+  const known = (userId: UserId, id: GivenId) => {
     const booking = bookings.get(id)
     return booking && plan.concerns(booking, userId) ? booking : undefined
   }
-  const open = ({ params, user }: Asked) => known(params.id, user.id) ?? refuse('该日程已删除！')
+  const open = ({ params, user }: Asked) => known(user.id, params.id) ?? refuse('该日程已删除！')
   const own = (asked: Asked) => {
     const booking = open(asked)
     return booking.userId === asked.user.id ? booking : refuse('只有组织人可以修改', codes.noRight)
@@ -157,7 +157,7 @@ export default ({ office, serve }: FeatureContext) => {
       return { records: records.map(booking => shown(booking, user.id)), total }
     },
     scheduledetail({ params, user }): BookingDetail | null {
-      const booking = known(params.id, user.id)
+      const booking = known(user.id, params.id)
       if (!booking) return null
       const { location, description, annex, participants } = booking
       return {

@@ -92,7 +92,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     },
 
     /** Each answers once. */
-    answer(id: GivenId, userId: UserId, status: typeof agreed | typeof declined, { reason }: { reason: string }) {
+    answer(userId: UserId, id: GivenId, status: typeof agreed | typeof declined, { reason }: { reason: string }) {
       const invitation = find(id)
       const own =
         invitation.invitees.find(it => it.userId === userId) ?? refuse('您不在该会议的邀请名单中', codes.noRight)
@@ -105,7 +105,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
       notices.touch(invitation.id)
     },
 
-    revoke(id: GivenId, userId: UserId) {
+    revoke(userId: UserId, id: GivenId) {
       const invitation = find(id)
       if (invitation.userId !== userId) refuse('只有邀请人可以撤销', codes.noRight)
       checkOpen(invitation)
@@ -204,15 +204,15 @@ export const serveInvitations = (
     },
 
     invitationPass({ body, user }) {
-      answer(body.meetingInvitationId, user.id, agreed, { reason: body.reason })
+      answer(user.id, body.meetingInvitationId, agreed, { reason: body.reason })
       return done('已同意参加会议')
     },
     invitationRefuse({ body, user }) {
-      answer(body.meetingInvitationId, user.id, declined, { reason: body.reason })
+      answer(user.id, body.meetingInvitationId, declined, { reason: body.reason })
       return done('已拒绝参加会议')
     },
     invitationRevoke({ params, user }) {
-      revoke(params.id, user.id)
+      revoke(user.id, params.id)
       return done('会议邀请已撤销')
     },
   })

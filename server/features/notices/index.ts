@@ -15,7 +15,7 @@ const wanted = ({ type }: { type?: string }) => (type === '1' ? ofProjects : und
 export default ({ office, serve }: FeatureContext) => {
   const { notices } = office
 
-  const own = (id: string, userId: UserId) => notices.get(id, userId) ?? refuse('通知不存在', codes.notFound)
+  const own = (userId: UserId, id: string) => notices.get(userId, id) ?? refuse('通知不存在', codes.notFound)
 
   serve(noticeApi, {
     querynotice({ user, query }) {
@@ -42,7 +42,7 @@ export default ({ office, serve }: FeatureContext) => {
     },
 
     delnotice({ params, user }) {
-      notices.remove(own(params.id, user.id).id, user.id)
+      notices.remove(user.id, own(user.id, params.id).id)
       return done('删除成功')
     },
 
@@ -56,7 +56,7 @@ export default ({ office, serve }: FeatureContext) => {
 
     getUnreadMessage({ user, query }) {
       const { n, id } = notices.unread(user.id, query.organizationId, wanted(query))
-      return { unreadCount: n, message: id ? notices.get(id, user.id)!.name : '' }
+      return { unreadCount: n, message: id ? notices.get(user.id, id)!.name : '' }
     },
   })
 }

@@ -81,11 +81,11 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
     sectionsOf,
     countOf,
 
-    hasLearned: (trainingId: RecordId, userId: UserId, sectionId: RecordId) =>
+    hasLearned: (userId: UserId, trainingId: RecordId, sectionId: RecordId) =>
       !!store
         .query('SELECT 1 FROM learned WHERE trainingId = ? AND userId = ? AND sectionId = ?')
         .get(trainingId, userId, sectionId),
-    learn(trainingId: RecordId, userId: UserId, { id, courseId }: Stored<Section>) {
+    learn(userId: UserId, trainingId: RecordId, { id, courseId }: Stored<Section>) {
       if (
         !store.query('INSERT OR IGNORE INTO learned VALUES (?, ?, ?, ?)').run(trainingId, userId, id, Date.now())
           .changes
@@ -98,8 +98,8 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
 
     /** Adds what a phone has played of a film to what others have, and answers all of it. */
     watch(
-      trainingId: RecordId,
       userId: UserId,
+      trainingId: RecordId,
       { sectionId, filmId, spans }: { sectionId: number; filmId: number; spans: Span[] },
     ): Span[] {
       const film = [trainingId, userId, sectionId, filmId]

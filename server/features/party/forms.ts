@@ -46,7 +46,7 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
   const fillers = openMembers(store, templates, 'form template', { before: 'members' })
 
   staff.whenLeaving('a place among fillers', ({ userId, organizationId }) => {
-    for (const { id } of templates.find({ id: fillers.recordsOf(userId), organizationId })) fillers.drop(id, userId)
+    for (const { id } of templates.find({ id: fillers.recordsOf(userId), organizationId })) fillers.drop(userId, id)
   })
 
   const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
@@ -226,7 +226,7 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
     addFormRecord({ body, user }) {
       const template = find(body.formTemplateId)
       const { id: templateId, name, questions } = template
-      if (!fillers.has(templateId, user.id)) refuse('您不是该表单的填写人员')
+      if (!fillers.has(user.id, templateId)) refuse('您不是该表单的填写人员')
       if (body.content.length !== questions.length) refuse('表单格式错误')
       const answers = answered(
         questions,

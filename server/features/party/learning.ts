@@ -163,7 +163,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
   const joined = (userId: UserId, id: GivenId) => {
     const training = trainings.get(id)
     if (!training || training.removed) return refuse('培训不存在或已删除')
-    const isMember = learners.has(training.id, userId) && !!staff.membership(userId, training.organizationId)
+    const isMember = learners.has(userId, training.id) && !!staff.membership(userId, training.organizationId)
     return isMember || manages(userId, training.organizationId, training.partyBuildingType)
       ? training
       : refuse('您不在该培训中')
@@ -172,7 +172,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
   // What has begun keeps its learners; what is still to come is for who will be there.
   staff.whenLeaving('a place among learners', ({ userId, organizationId }) => {
     for (const training of trainings.find({ id: learners.recordsOf(userId), organizationId }))
-      if (!statusOf(training)) learners.drop(training.id, userId)
+      if (!statusOf(training)) learners.drop(userId, training.id)
   })
 
   serve(partyCourseApi, learningBodies, {
@@ -390,14 +390,14 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       const training = joined(user.id, trainingId)
       const section = sections.get(sectionId)
       // A manager may look into everything without being counted.
-      if (!learners.has(training.id, user.id)) return
+      if (!learners.has(user.id, training.id)) return
       if (!section || !training.courses.includes(section.courseId)) return refuse('该课程已不在培训中')
       if (isCompleted === 0)
-        return { seen: filmId ? book.watch(training.id, user.id, { sectionId: section.id, filmId, spans: seen }) : [] }
-      if (book.hasLearned(training.id, user.id, section.id)) return
+        return { seen: filmId ? book.watch(user.id, training.id, { sectionId: section.id, filmId, spans: seen }) : [] }
+      if (book.hasLearned(user.id, training.id, section.id)) return
       const closed = closedAt(training, at)
       if (closed) refuse(closed)
-      book.learn(training.id, user.id, section)
+      book.learn(user.id, training.id, section)
     },
   })
 

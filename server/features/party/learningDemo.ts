@@ -62,7 +62,7 @@ export const furnishLearning = async (
       courses: [course.id],
     })
     learners.set(training.id, [boss, head, tech, planner])
-    for (const section of places) learn(training.id, head, section)
-    learn(training.id, planner, places[0])
+    for (const section of places) learn(head, training.id, section)
+    learn(planner, training.id, places[0])
   })
 }

@@ -18,7 +18,7 @@ test('an earlier office keeps its learners, and what they have learned of each c
   expect(store.query('SELECT data FROM "training records"').all()).toEqual([
     { data: '{"courses":[5],"organizationId":1}' },
   ])
-  learn(id, 9, { id: 52, courseId: 5, chapterIndex: 1, sectionIndex: 2, resourceId: 1, createTime: '' })
+  learn(9, id, { id: 52, courseId: 5, chapterIndex: 1, sectionIndex: 2, resourceId: 1, createTime: '' })
   expect([learnersOf(trainings.get(id)!, 5), store.query('SELECT userId, sections FROM learned_of').all()]).toEqual([
     2,
     [

@@ -33,13 +33,13 @@ export const openMembers = (
     /** In the order in which they were named. */
     of: (recordId: number) =>
       query<number>('SELECT userId FROM asked WHERE recordId = ? ORDER BY rowid').pluck().all(recordId),
-    has: (recordId: RecordId, userId: UserId) =>
+    has: (userId: UserId, recordId: RecordId) =>
       !!query('SELECT 1 FROM asked WHERE recordId = ? AND userId = ?').get(recordId, userId),
     count: (recordId: number) =>
       query<{ n: number }>('SELECT count(*) n FROM asked WHERE recordId = ?').get(recordId)!.n,
     /** Forms and trainings alike: the ids tell them apart. */
     recordsOf: (userId: UserId) => query<number>('SELECT recordId FROM asked WHERE userId = ?').pluck().all(userId),
-    drop: (recordId: RecordId, userId: UserId) =>
+    drop: (userId: UserId, recordId: RecordId) =>
       void query('DELETE FROM asked WHERE recordId = ? AND userId = ?').run(recordId, userId),
     /** Answers who has come, and who has gone. */
     set(recordId: RecordId, userIds: UserId[]) {

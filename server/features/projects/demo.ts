@@ -107,7 +107,7 @@ export const furnishProjects = async (
         },
         projects.approvers({ leaders }),
       )
-      if (isPassed) projects.chain.decide(project.id, leaders[0].userId, passed, { auditOpinion: '同意立项' })
+      if (isPassed) projects.chain.decide(leaders[0].userId, project.id, passed, { auditOpinion: '同意立项' })
     }
     const running = projects.records.first({ organizationId, name: '新年音乐会' })!
     const asked = { user: staff.accounts.first({ name: tech })!, here: () => organizationId }
@@ -131,7 +131,7 @@ export const furnishProjects = async (
         status,
       })),
     })
-    progress.baselines.chain.decide(baseline.id, running.leaders[0].userId, passed, { auditOpinion: '安排合理' })
+    progress.baselines.chain.decide(running.leaders[0].userId, baseline.id, passed, { auditOpinion: '安排合理' })
     const group = (name: string, duty: string, ...people: string[]) => ({
       id: nextId(store),
       name,
@@ -142,7 +142,7 @@ export const furnishProjects = async (
     const groups = members.file(asked, running.id, {
       groups: [group('舞台组', '灯光、音响与装台', tech, stage), group('宣传组', '海报、售票与媒体', brand)],
     })
-    members.chain.decide(groups.id, running.leaders[0].userId, passed)
+    members.chain.decide(running.leaders[0].userId, groups.id, passed)
     const reader = { id: somebody(brand, 0).userId, organizationId }
     const archive = archives.file(
       asked,
@@ -154,7 +154,7 @@ export const furnishProjects = async (
       },
       { copies: [reader] },
     )
-    archives.chain.decide(archive.id, running.leaders[0].userId, passed)
+    archives.chain.decide(running.leaders[0].userId, archive.id, passed)
     const funds = [80_000, 460_000, 120_000, 210_000]
     const plan = finance.file(asked, running.id, {
       name: '新年音乐会预算',
@@ -168,7 +168,7 @@ export const furnishProjects = async (
         status,
       })),
     })
-    finance.chain.decide(plan.id, running.leaders[0].userId, passed)
+    finance.chain.decide(running.leaders[0].userId, plan.id, passed)
     const { type: _, rowId: __, ...paper } = documents[0]
     const contract = contracts.file(asked, running.id, {
       name: '新年音乐会演出合同',
@@ -182,7 +182,7 @@ export const furnishProjects = async (
       state: states.running,
       attachments: [paper],
     })
-    contracts.chain.decide(contract.id, running.leaders[0].userId, passed)
+    contracts.chain.decide(running.leaders[0].userId, contract.id, passed)
     const risk = (
       name: string,
       pmUrgencyLevel: number,
@@ -202,7 +202,7 @@ export const furnishProjects = async (
     const given = risk('升降台异响', 0, 1, '三号升降台下降时有异响，需停用检修。', {
       assignUserId: somebody(brand, 0).userId,
     })
-    risks.chain.decide(given.id, running.leaders[0].userId, passed)
+    risks.chain.decide(running.leaders[0].userId, given.id, passed)
     risk('节目单印刷延期', 2, 2, '印厂排期紧，可能晚两天交付。')
     const show = (performName: string, performType: number, back: number, peopleCount: string) => ({
       performName,
@@ -221,7 +221,7 @@ export const furnishProjects = async (
       attachments: [],
       performances: [show('冬日序曲', 3, 9, '764'), show('小号与星空', 3, 2, '约590人')],
     })
-    logs.chain.decide(log.id, running.leaders[0].userId, passed)
+    logs.chain.decide(running.leaders[0].userId, log.id, passed)
     progress.reports.file(asked, baseline.stages[1].id, {
       state: states.running,
       content: '乐团已排练六次，舞美制作完成七成，预售过半。',

@@ -55,8 +55,8 @@ interface Seen<T> {
 
 interface Deciding {
   decide(
-    id: GivenId,
     userId: UserId,
+    id: GivenId,
     answer: typeof passed | typeof rejected,
     decision: { auditProcessId?: number; auditOpinion?: string },
   ): unknown
@@ -66,7 +66,7 @@ export const decideWith =
   ({ body, user }: Asked<{ pmAuditObjectId: number; pmAuditProcessId?: number; auditOpinion: string }>) => {
     const { pmAuditObjectId, pmAuditProcessId, auditOpinion } = body
     if (answer === rejected && !auditOpinion) refuse('请填写驳回意见')
-    decide(pmAuditObjectId, user.id, answer, { auditProcessId: pmAuditProcessId, auditOpinion })
+    decide(user.id, pmAuditObjectId, answer, { auditProcessId: pmAuditProcessId, auditOpinion })
     return done(answer === passed ? '审批通过' : '审批驳回')
   }
 

@@ -277,7 +277,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
         if (handling.status === pending && isNext(handling, user.id))
           handlings.records.change(handling.id, { next: body.riskAssignUserDtos })
       }
-      handlings.decide(handling.id, user.id, answer, body)
+      handlings.decide(user.id, handling.id, answer, body)
       return done(answer === passed ? '审批通过' : '审批驳回')
     }
 

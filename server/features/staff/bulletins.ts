@@ -30,11 +30,11 @@ const openReadings = (store: Store, bulletins: Kind<Bulletin>) => {
       void query(
         'INSERT INTO bulletin_read VALUES (?, ?) ON CONFLICT DO UPDATE SET times = times + excluded.times',
       ).run(id, times),
-    like: (id: RecordId, userId: UserId) =>
+    like: (userId: UserId, id: RecordId) =>
       void query('INSERT OR IGNORE INTO bulletin_like VALUES (?, ?)').run(id, userId),
-    unlike: (id: RecordId, userId: UserId) =>
+    unlike: (userId: UserId, id: RecordId) =>
       void query('DELETE FROM bulletin_like WHERE bulletin = ? AND userId = ?').run(id, userId),
-    of: (id: RecordId, userId: UserId) => ({
+    of: (userId: UserId, id: RecordId) => ({
       readNumber: query<{ times: number }>('SELECT times FROM bulletin_read WHERE bulletin = ?').get(id)?.times ?? 0,
       likeNumber: query<{ n: number }>('SELECT count(*) n FROM bulletin_like WHERE bulletin = ?').get(id)!.n,
       ifLike: query('SELECT 1 FROM bulletin_like WHERE bulletin = ? AND userId = ?').get(id, userId) ? 1 : 0,
@@ -52,7 +52,7 @@ const openReadings = (store: Store, bulletins: Kind<Bulletin>) => {
         for (const bulletin of bulletins.find()) {
           const { id, liked = [], reads = 0 } = bulletin as typeof bulletin & { liked?: number[]; reads?: number }
           it.read(id, reads)
-          for (const userId of liked) it.like(id, userId)
+          for (const userId of liked) it.like(userId, id)
           bulletins.change(id, { liked: undefined, reads: undefined } as object)
         }
       },
@@ -78,10 +78,10 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
   }
   const shown = ({ visible: _, ...bulletin }: Stored<Bulletin>, userId: UserId) => ({
     ...bulletin,
-    ...readings.of(bulletin.id, userId),
+    ...readings.of(userId, bulletin.id),
   })
   const like = (on: boolean) => (asked: Asked) => {
-    readings[on ? 'like' : 'unlike'](open(asked).id, asked.user.id)
+    readings[on ? 'like' : 'unlike'](asked.user.id, open(asked).id)
     return done(on ? '点赞成功' : '取消点赞成功')
   }
 

@@ -38,7 +38,7 @@ export const furnishStaff = (
       visible,
     })
     readings.read(bulletin.id, 60 - days)
-    for (const userId of visible.slice(0, 20 - days)) readings.like(bulletin.id, userId)
+    for (const userId of visible.slice(0, 20 - days)) readings.like(userId, bulletin.id)
     notices.send(visible, {
       typeCode: 'BULLETIN',
       name: title,
