@@ -1,12 +1,12 @@
 import { Config } from './config'
 import { MessageContentMediaType, MessageContentType as Type } from './constants'
 import { MessageContent, MessagePayload, NotificationMessageContent } from './content'
-import { LinkMessageContent, MediaMessageContent } from './contents'
+import { LinkMessageContent, MediaMessageContent } from './textsAndMedia'
 import { anything, list, number, record, text } from './fields'
 import { _patchToJavaLong, b64_to_utf8, compare, longValue, pack, stringValue, unpack, unpackText } from './long'
 import { Message } from './message'
 import { Conversation } from './conversation'
-import { messageContentFromMessagePayload } from './registry'
+import { messageContentFromMessagePayload } from './readContent'
 
 /** One message of a chat record, as it travels. */
 interface Entry {

@@ -3,7 +3,7 @@ import { MessageStatus } from './constants'
 import { type MessageContent, MessagePayload, UnknownMessageContent } from './content'
 import { Conversation } from './conversation'
 import { bytesToBase64, type Long, longValue } from './long'
-import { messageContentFromMessagePayload, readContent } from './registry'
+import { messageContentFromMessagePayload, readContent } from './readContent'
 
 export class Message {
   conversation: Conversation

@@ -37,7 +37,7 @@ declare module '~/app/frame/storage' {
 export default {
   '/pages/index/index': () => import('./MessagesPage.vue'),
   '/pages/conversation/ConversationPage': () => import('./ChatPage.vue'),
-  '/pages/conversation/message/CompositeMessagePage': () => import('./RecordPage.vue'),
+  '/pages/conversation/message/CompositeMessagePage': () => import('./ChatRecordPage.vue'),
   '/pages/conversation/SingleConversationInfoPage': () => import('./info/SingleInfoPage.vue'),
   '/pages/conversation/GroupConversationInfoPage': () => import('./info/GroupInfoPage.vue'),
   '/pages/conversation/GroupPeopleAll': () => import('./info/GroupPeoplePage.vue'),

@@ -1,8 +1,8 @@
 import * as conversations from './conversations'
 import { init } from './events'
-import * as openChat from './openChat'
+import * as currentChat from './currentChat'
 import * as people from './people'
-import * as picking from './picking'
+import * as selectedMessages from './selectedMessages'
 import * as search from './search'
 import * as sending from './sending'
 import { state } from './state'
@@ -12,5 +12,14 @@ export { ForwardType } from './sending'
 export * from './state'
 
 /** The state of all chat screens, and what they do with it: each room has its part. */
-export const store = { state, init, ...conversations, ...openChat, ...people, ...search, ...picking, ...sending }
+export const store = {
+  state,
+  init,
+  ...conversations,
+  ...currentChat,
+  ...people,
+  ...search,
+  ...selectedMessages,
+  ...sending,
+}
 export default store

@@ -1,7 +1,7 @@
 import { Conversation, type UserInfo, UserSearchType } from '~/model/im'
 import qln from '../client'
 import { getConversationInfo } from './conversations'
-import { _patchMessage } from './openChat'
+import { _patchMessage } from './currentChat'
 import { needContacts } from './people'
 import { spelling } from './pinyin'
 import { type ShownUser, state } from './state'

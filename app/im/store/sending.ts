@@ -18,7 +18,7 @@ import { switchTab } from '~/app/frame/pages'
 import qln from '../client'
 import { single, groupChat } from './conversations'
 import { formatUtil } from './format'
-import { setCurrentConversationInfo, setCurrentConversation } from './openChat'
+import { setCurrentConversationInfo, setCurrentConversation } from './currentChat'
 import { getUserInfos } from './people'
 import { state } from './state'
 

@@ -1,5 +1,5 @@
 import { UserSettingScope as Scope } from '~/model/im/constants'
-import { PttSoundMessageContent } from '~/model/im/contents'
+import { PttSoundMessageContent } from '~/model/im/textsAndMedia'
 import { type ConversationKey, refusal, type Say } from '~/model/im/wire'
 import { reportFault } from '~/app/frame/faults'
 import { keepFile } from '~/app/frame/files'

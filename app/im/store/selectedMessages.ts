@@ -6,7 +6,7 @@ import {
   type UserInfo,
 } from '~/model/im'
 import qln from '../client'
-import { byPlace } from './openChat'
+import { byPlace } from './currentChat'
 import { type ShownMessage, state } from './state'
 
 // What the user has selected, quotes or plays.

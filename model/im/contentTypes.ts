@@ -2,10 +2,10 @@ import * as calls from './callContents'
 import * as cards from './cards'
 import { flagOf, MessageContentType as Type } from './constants'
 import { type MessageContent, UnknownMessageContent } from './content'
-import * as contents from './contents'
+import * as contents from './textsAndMedia'
 import * as groups from './groupNotices'
 import * as notices from './notices'
-import { MessageContents } from './registry'
+import { MessageContents } from './readContent'
 
 const row = (name: string, type: number, contentClazz: new () => MessageContent) => ({
   name,
