@@ -1,4 +1,7 @@
 import type { AddressInfo } from 'node:net'
+import type { FastifyInstance } from 'fastify'
+import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
+import { queryText } from '~/model/rules/queryText'
 import { buildServer } from '~/server/app'
 import { openOffice } from '~/server/core/office'
 import type { PushSettings } from '~/server/core/notices/push'
@@ -6,6 +9,28 @@ import type { FeatureContext } from '~/server/core/featureContext'
 import type { Settings } from '~/server/core/settings'
 import { explainQueries, refuseWalks } from './queryPlans'
 import { furnish } from '~/server/demo'
+
+/** Carries a request out as the app's own sender does. */
+export const injectLine = (
+  app: FastifyInstance,
+  { token, company, once }: { token: string; company: number | null; once?: string },
+  line: Line,
+  path: string,
+  data: Query | undefined,
+) => {
+  const query = line.takes === 'query' && data ? queryText(data) : ''
+  return app.inject({
+    method: line.method,
+    url: `/${path}${query && (path.includes('?') ? '&' : '?')}${query}`,
+    headers: {
+      ...(line.bearer ? { authorization: `Bearer ${token}` } : {}),
+      ...(line.organization && company ? { id: String(company) } : {}),
+      ...(once ? { once } : {}),
+    },
+    payload: line.takes === 'body' ? (data ?? {}) : undefined,
+  })
+}
+const nobody = () => Promise.reject(new Error('who asks?'))
 
 /** An office in memory with its demo staff, listening on a free port. */
 export const openTestOffice = async ({
@@ -54,7 +79,18 @@ export const openTestOffice = async ({
       clientId: null,
     })
 
-  /** Sends a request as somebody, with their first organization. */
+  /** Asks as a page of theirs does: `ask(boss, () => attendanceApi.clockIn(body))`. */
+  const ask = <T>(mobile: string, request: () => T): T => {
+    const asker = { token: token(mobile), company: placeOf(mobile) }
+    sendWith(async (...asked) => (await injectLine(app, asker, ...asked)).json<Envelope>())
+    try {
+      return request()
+    } finally {
+      sendWith(nobody)
+    }
+  }
+
+  /** Sends whatever somebody else's phone might, with their first organization. */
   const as = (mobile: string) => {
     const organizationId = placeOf(mobile)
     const own = token(mobile)
@@ -70,5 +106,5 @@ export const openTestOffice = async ({
   }
   /** What a browser sends along for files once its user's messages are open. */
   const pass = (mobile: string) => ({ cookie: `im=${office.im.tokens.issue(account(mobile).id, 'phone', 2)}` })
-  return { office, app, address, account, token, as, pass, close: () => app.close().then(refuseWalks) }
+  return { office, app, address, account, token, ask, as, pass, close: () => app.close().then(refuseWalks) }
 }

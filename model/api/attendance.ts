@@ -22,6 +22,7 @@ import type {
 import { type Elsewhere, get, type Id, type Page, post, put, remove, service } from './service'
 
 interface Replies {
+  addRule: { id: number }
   getCommuting: OwnRule[]
   getClockList: Page<ClockRule>
   getClockMember: RuleMember[]

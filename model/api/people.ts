@@ -6,6 +6,7 @@ import type {
   OrganizationRecord,
   RealNameRecord,
 } from '~/model/records/people'
+import type { DepartmentId } from '~/model/records/ids'
 import type { Option } from '~/model/rules/formFields'
 import { type Elsewhere, get, type Id, type Page, post, put, remove, service } from './service'
 
@@ -31,6 +32,7 @@ interface UserReplies {
 }
 
 interface AddressBookReplies {
+  addepartment: DepartmentId
   getAddressBook: AddressBookNode[]
   searchPeople: Page<AddressBookNode>
   belongList: OrganizationRecord[]

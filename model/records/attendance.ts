@@ -259,9 +259,10 @@ export interface AttendanceDay {
   ruleName: string
   attendanceDetails: AttendanceDetail[]
   applicationVos: DayApplication[]
+  detail?: DayFault[]
 }
 
-/** 2 late, 3 early, 4 missing, 5 absent, 6 other */
+/** `result`: one of `dayFaults`. */
 export interface DayFault {
   result: number
   time: number

@@ -1,4 +1,5 @@
 import type { Id } from '~/model/api/service'
+import type { OrganizationId } from './ids'
 import type { Param, TemplateField } from '~/model/rules/templateFields'
 
 export interface ReportRule {
@@ -13,6 +14,7 @@ export interface ReportMember {
 }
 export interface ReportTemplate {
   id: Id
+  organizationId?: OrganizationId
   code: string
   name: string
   reportType: number

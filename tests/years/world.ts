@@ -4,12 +4,12 @@ import { join } from 'node:path'
 import { vi } from 'vitest'
 import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
-import { queryText } from '~/model/rules/queryText'
 import { buildServer } from '~/server/app'
 import { slowWork } from '~/server/core/jobs/slowWork'
 import { openOffice } from '~/server/core/office'
 import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
+import { injectLine } from '../office'
 
 export interface Person {
   id: number
@@ -121,24 +121,14 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     if (!asking) throw new Error(`who asks for ${path}?`)
     const { person, company } = asking
     const token = tokenOf(asking)
-    const query = line.takes === 'query' && data ? queryText(data) : ''
-    const url = `/${path}${query && (path.includes('?') ? '&' : '?')}${query}`
-    const reply = await now.app.inject({
-      method: line.method,
-      url,
-      headers: {
-        ...(line.bearer ? { authorization: `Bearer ${token}` } : {}),
-        ...(line.organization && company ? { id: String(company) } : {}),
-        ...(line.method === 'GET' ? {} : { once: `years-${presses++}` }),
-      },
-      payload: line.takes === 'body' ? (data ?? {}) : undefined,
-    })
+    const asker = { token, company, once: line.method === 'GET' ? undefined : `years-${presses++}` }
+    const reply = await injectLine(now.app, asker, line, path, data)
     const answer = reply.headers['content-type']?.toString().includes('json')
       ? (reply.json() as Envelope)
       : { code: 0, msg: '', data: reply.rawPayload }
     if (line.method !== 'GET')
       write(
-        `${person.name}: ${line.method} ${url.replace('/api/v1/', '')} ${line.takes === 'body' ? JSON.stringify(data) : ''} → ${answer.code} ${answer.msg}`,
+        `${person.name}: ${line.method} ${path.replace('api/v1/', '')} ${data ? JSON.stringify(data) : ''} → ${answer.code} ${answer.msg}`,
       )
     if (answer.code === 500 || reply.statusCode >= 500) throw new Error(`The office failed at ${line.method} ${path}`)
     if (answer.code && !isSaid(answer.msg))

@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { applicationApi, attendanceApi, noticeApi } from '~/model/api'
+import type { Id } from '~/model/api/service'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 import { getFormattedDate } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
@@ -56,23 +58,28 @@ const ruleOf = (mobile: string, name: string, more: object = {}, params: Record<
 }
 
 test('a rule binds people, and the server alone decides what their punches are', async () => {
-  const staffCalls = as(staff)
-  expect(await staffCalls('POST', 'clock/in', inside)).toMatchObject({ code: 1000, msg: '未到打卡时间' })
-  expect(await staffCalls('POST', 'clock/rule/', ruleOf(staff, '自定'))).toMatchObject({ code: 403 })
-  expect(await as(boss)('POST', 'clock/rule/', ruleOf(staff, '上班'))).toMatchObject({ code: 0, msg: '添加成功' })
-  expect(await as(boss)('POST', 'clock/rule/', ruleOf(staff, '又一个'))).toMatchObject({
+  expect(await office.ask(staff, () => attendanceApi.clockIn(inside))).toMatchObject({
+    code: 1000,
+    msg: '未到打卡时间',
+  })
+  expect(await office.ask(staff, () => attendanceApi.addRule(ruleOf(staff, '自定')))).toMatchObject({ code: 403 })
+  expect(await office.ask(boss, () => attendanceApi.addRule(ruleOf(staff, '上班')))).toMatchObject({
+    code: 0,
+    msg: '添加成功',
+  })
+  expect(await office.ask(boss, () => attendanceApi.addRule(ruleOf(staff, '又一个')))).toMatchObject({
     code: 1000,
     msg: '周子昂等人已有打卡规则',
   })
 
   at('2026-11-02T08:55:20')
   const lies = { clockDirction: 0, clockDate: '2026-10-01', clockTimeIntervalId: 1, clockType: 1 }
-  expect((await staffCalls('POST', 'clock/in', { ...elsewhere, ...lies })).data).toMatchObject({
+  expect((await office.ask(staff, () => attendanceApi.clockIn({ ...elsewhere, ...lies }))).data).toMatchObject({
     result: 5,
     clockDirection: 1,
     outScopeResult: 1,
   })
-  const first = await staffCalls('POST', 'clock/in', { ...inside, ...lies })
+  const first = await office.ask(staff, () => attendanceApi.clockIn({ ...inside, ...lies }))
   expect(first.data).toMatchObject({
     result: 1,
     clockDirection: 1,
@@ -82,11 +89,17 @@ test('a rule binds people, and the server alone decides what their punches are',
   })
   // Pressing again later doesn't worsen it.
   at('2026-11-02T09:30:00')
-  expect((await staffCalls('POST', 'clock/in', inside)).data).toMatchObject({ id: first.data.id, result: 1 })
+  expect((await office.ask(staff, () => attendanceApi.clockIn(inside))).data).toMatchObject({
+    id: first.data.id,
+    result: 1,
+  })
   at('2026-11-02T18:02:00')
-  expect((await staffCalls('POST', 'clock/in', inside)).data).toMatchObject({ result: 1, clockDirection: 0 })
-  const range = 'startDate=2026-11-02%2000:00:00&endDate=2026-11-02%2023:59:59'
-  const { data } = await staffCalls('GET', `attendance/area/me?${range}&clockType=1`)
+  expect((await office.ask(staff, () => attendanceApi.clockIn(inside))).data).toMatchObject({
+    result: 1,
+    clockDirection: 0,
+  })
+  const range = { startDate: '2026-11-02 00:00:00', endDate: '2026-11-02 23:59:59' }
+  const { data } = await office.ask(staff, () => attendanceApi.getAttendanceRecordMe({ ...range, clockType: 1 }))
   expect(data.records).toMatchObject([
     {
       ruleName: '上班',
@@ -100,9 +113,8 @@ test('a rule binds people, and the server alone decides what their punches are',
 test('days of those who never came are settled by the clock, once their window has closed', async () => {
   at('2026-11-04T00:01:00')
   await office.office.scheduledJobs.tick()
-  const { data } = await as(staff)(
-    'GET',
-    'attendance/area/me?startDate=2026-11-03%2000:00:00&endDate=2026-11-03%2023:59:59',
+  const { data } = await office.ask(staff, () =>
+    attendanceApi.getAttendanceRecordMe({ startDate: '2026-11-03 00:00:00', endDate: '2026-11-03 23:59:59' }),
   )
   expect(data.records).toMatchObject([{ isNormal: 0, detail: [{ result: 5, duration: 540 }] }])
   const row = office.office.store
@@ -113,8 +125,8 @@ test('days of those who never came are settled by the clock, once their window h
 
 test('who has not clocked is reminded once at that time, who has is not', async () => {
   const reminders = async () =>
-    (await as(staff)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.filter(
-      ({ approvalType }: { approvalType: number }) => approvalType === 31,
+    (await office.ask(staff, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records.filter(
+      ({ approvalType }) => approvalType === 31,
     )
   at('2026-11-04T08:59:00')
   await office.office.scheduledJobs.tick()
@@ -123,16 +135,16 @@ test('who has not clocked is reminded once at that time, who has is not', async 
   await office.office.scheduledJobs.tick()
   expect(await reminders()).toHaveLength(1)
   expect((await reminders())[0].name).toBe('上班打卡提醒')
-  expect(before.map(({ name }: { name: string }) => name)).not.toContain('上班打卡提醒')
-  await as(staff)('POST', 'clock/in', inside)
+  expect(before.map(({ name }) => name)).not.toContain('上班打卡提醒')
+  await office.ask(staff, () => attendanceApi.clockIn(inside))
   at('2026-11-04T18:00:30')
-  await as(staff)('POST', 'clock/in', inside)
+  await office.ask(staff, () => attendanceApi.clockIn(inside))
   await office.office.scheduledJobs.tick()
   expect((await reminders())[0].name).toBe('上班打卡提醒')
 })
 
 test('who else is bound or spared is for managers to read', async () => {
-  const [{ id }] = (await as(staff)('GET', 'clock/rule/match/me')).data
+  const [{ id }] = (await office.ask(staff, () => attendanceApi.getCommuting())).data
   const people = async (who: string) =>
     (
       await Promise.all(
@@ -148,54 +160,54 @@ test('who else is bound or spared is for managers to read', async () => {
 })
 
 test('a change of the rule leaves past days as they were, and keeps what has doors of its own', async () => {
-  const manager = as(boss)
-  const [rule] = (await manager('GET', 'clock/rule/list?')).data.records.filter(
-    (it: { name: string }) => it.name === '上班',
+  const [rule] = (await office.ask(boss, () => attendanceApi.getClockList())).data.records.filter(
+    it => it.name === '上班',
   )
   const dayOff = (specialDate: string) =>
-    manager('POST', `rule/${rule.id}/clock/date/special`, {
-      isNeedClock: 0,
-      isTimeInterval: 0,
-      specialDate,
-      specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
-      reason: '设备检修',
-    })
+    office.ask(boss, () =>
+      attendanceApi.addSpecialDates(rule.id, {
+        isNeedClock: 0,
+        isTimeInterval: 0,
+        specialDate,
+        specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
+        reason: '设备检修',
+      }),
+    )
   expect(await dayOff('2026-11-05')).toMatchObject({ code: 0 })
   expect((await dayOff('2026-11-03')).msg).toBe('已过去的日期不能修改，考勤异常请由员工补卡或请假')
   const [set] = rule.clockShifts
-  const moved = { ...set, clockShiftTimeIntervals: [{ ...set.clockShiftTimeIntervals[0], clockInTime: '08:00' }] }
-  expect(await manager('PUT', `rule/clock/shift/${set.id}`, moved)).toMatchObject({ code: 0 })
+  const moved = { ...set, clockShiftTimeIntervals: [{ ...set.clockShiftTimeIntervals![0], clockInTime: '08:00' }] }
+  expect(await office.ask(boss, () => attendanceApi.putTime(set.id, moved))).toMatchObject({ code: 0 })
   expect(
-    await manager('PUT', `clock/rule/${rule.id}`, {
-      name: '上班',
-      ruleMembers: rule.ruleMembers,
-      specialDates: [],
-      ruleCommutingParams: rule.ruleCommutingParams,
-    }),
+    await office.ask(boss, () =>
+      attendanceApi.putClockAll(rule.id, {
+        name: '上班',
+        ruleMembers: rule.ruleMembers,
+        ruleCommutingParams: rule.ruleCommutingParams,
+      }),
+    ),
   ).toMatchObject({ code: 0 })
 
   at('2026-11-05T10:00:00')
-  expect((await as(staff)('POST', 'clock/check', { ruleId: rule.id, clockType: 1 })).data).toBe(false)
+  expect((await office.ask(staff, () => attendanceApi.clockCheck({ ruleId: rule.id, clockType: 1 }))).data).toBe(false)
   at('2026-11-06T10:00:00')
-  const { data } = await as(staff)('GET', 'attendance/area/me?startDate=2026-11-02&endDate=2026-11-06')
-  expect(
-    data.records.map((day: { attendanceDate: string; attendanceDetails: { standardClockInTime: string }[] }) => [
-      day.attendanceDate,
-      day.attendanceDetails[0].standardClockInTime,
-    ]),
-  ).toEqual([
+  const { data } = await office.ask(staff, () =>
+    attendanceApi.getAttendanceRecordMe({ startDate: '2026-11-02', endDate: '2026-11-06' }),
+  )
+  expect(data.records.map(day => [day.attendanceDate, day.attendanceDetails[0].standardClockInTime])).toEqual([
     ['2026-11-02', '09:00'],
     ['2026-11-03', '09:00'],
     ['2026-11-04', '09:00'],
     ['2026-11-06', '08:00'],
   ])
-  const calendar = await as(staff)('GET', 'calendar/range?startDate=2026-11-01&endDate=2026-11-30')
+  const calendar = await office.ask(staff, () =>
+    attendanceApi.getCalendar({ startDate: '2026-11-01', endDate: '2026-11-30' }),
+  )
   expect(calendar.data).toEqual([{ exactDate: '2026-11-05', isHoliday: 1 }])
 })
 
 test('shifts are scheduled from tomorrow on; a night ends on the day it began', async () => {
   at('2026-11-09T12:00:00')
-  const manager = as(boss)
   const worker = '13800000004'
   const night = {
     name: '夜班',
@@ -213,14 +225,14 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
       },
     ],
   }
-  const made = await manager(
-    'POST',
-    'clock/rule/',
-    ruleOf(worker, '夜里', { clockType: 3, clockShifts: [night] }, { ALLOW_SPULLY_CLOCK_IN: '1' }),
+  const made = await office.ask(boss, () =>
+    attendanceApi.addRule(
+      ruleOf(worker, '夜里', { clockType: 3, clockShifts: [night] }, { ALLOW_SPULLY_CLOCK_IN: '1' }),
+    ),
   )
   const ruleId = made.data.id
-  const shifts = (await manager('GET', `rule/clock/shift/list?ruleId=${ruleId}`)).data.records
-  expect(shifts.map((it: { name: string; clockTime?: string }) => [it.name, it.clockTime])).toEqual([
+  const shifts = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  expect(shifts.map(it => [it.name, it.clockTime])).toEqual([
     ['夜班', '22:00-次日06:00'],
     ['休息', undefined],
   ])
@@ -235,10 +247,16 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
     endDate: '2027-01-31 23:59:59',
     userClockShiftSchedules: [{ userId, clockShiftSchedules: days }],
   }
-  expect(await manager('POST', 'rule/clock/shift/schedule', body)).toMatchObject({ code: 0, msg: '保存成功' })
+  expect(await office.ask(boss, () => attendanceApi.saveShiftSchedule(body))).toMatchObject({
+    code: 0,
+    msg: '保存成功',
+  })
   expect(
-    (await manager('GET', `rule/clock/shift/schedule/all?ruleId=${ruleId}&startDate=2026-11-01&endDate=2026-11-30`))
-      .data.userClockShiftChedules[0].clockShiftSchedules,
+    (
+      await office.ask(boss, () =>
+        attendanceApi.getShiftSchedule({ ruleId, startDate: '2026-11-01', endDate: '2026-11-30' }),
+      )
+    ).data.userClockShiftChedules[0].clockShiftSchedules,
   ).toHaveLength(2)
   // Another manager, who still saw nothing planned, gives a later day only.
   const later = {
@@ -246,33 +264,40 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
     days: ['2026-11-12'],
     clockShiftSchedules: [{ shiftDate: '2026-11-12', shiftId: shifts[1].id }],
   }
-  await manager('POST', 'rule/clock/shift/schedule', { ...body, userClockShiftSchedules: [later] })
+  await office.ask(boss, () => attendanceApi.saveShiftSchedule({ ...body, userClockShiftSchedules: [later] }))
   expect(
-    (await manager('GET', `rule/clock/shift/schedule/all?ruleId=${ruleId}&startDate=2026-11-01&endDate=2026-11-30`))
-      .data.userClockShiftChedules[0].clockShiftSchedules,
+    (
+      await office.ask(boss, () =>
+        attendanceApi.getShiftSchedule({ ruleId, startDate: '2026-11-01', endDate: '2026-11-30' }),
+      )
+    ).data.userClockShiftChedules[0].clockShiftSchedules,
   ).toHaveLength(3)
-  expect(await manager('DELETE', `rule/clock/shift/${shifts[0].id}`)).toMatchObject({ code: 1000 })
-  await manager('POST', 'rule/clock/shift/cycle', {
-    ruleId,
-    name: '轮班',
-    clockShiftCycleDays: shifts.map(({ id: shiftId }: { id: number }) => ({ shiftId })),
-  })
-  expect(await manager('PUT', `rule/clock/shift/${shifts[0].id}`, { ...shifts[0], name: '大夜班' })).toMatchObject({
+  expect(await office.ask(boss, () => attendanceApi.delTime(shifts[0].id))).toMatchObject({ code: 1000 })
+  await office.ask(boss, () =>
+    attendanceApi.addshiftCycle({
+      ruleId,
+      name: '轮班',
+      clockShiftCycleDays: shifts.map(({ id: shiftId }) => ({ shiftId })),
+    }),
+  )
+  expect(
+    await office.ask(boss, () => attendanceApi.putTime(shifts[0].id, { ...shifts[0], name: '大夜班' })),
+  ).toMatchObject({
     code: 0,
   })
-  expect((await manager('GET', `rule/clock/shift/cycle/list?ruleId=${ruleId}`)).data.records).toMatchObject([
+  expect((await office.ask(boss, () => attendanceApi.shiftCycleList({ ruleId }))).data.records).toMatchObject([
     { clockShiftCycleDaysName: '大夜班、休息' },
   ])
 
   at('2026-11-10T21:50:00')
-  expect((await as(worker)('POST', 'clock/in', inside)).data).toMatchObject({
+  expect((await office.ask(worker, () => attendanceApi.clockIn(inside))).data).toMatchObject({
     clockDirection: 1,
     clockDate: '2026-11-10',
     result: 1,
   })
   at('2026-11-11T06:03:00')
-  expect((await as(worker)('POST', 'clock/check', { ruleId, clockType: 3 })).data).toBe(true)
-  expect((await as(worker)('POST', 'clock/in', inside)).data).toMatchObject({
+  expect((await office.ask(worker, () => attendanceApi.clockCheck({ ruleId, clockType: 3 }))).data).toBe(true)
+  expect((await office.ask(worker, () => attendanceApi.clockIn(inside))).data).toMatchObject({
     clockDirection: 0,
     clockDate: '2026-11-10',
     result: 1,
@@ -280,19 +305,23 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
 
   // Two nights; the first clock-out was forgotten, and is filed for the morning on which it was due.
   const nights = ['2026-11-13', '2026-11-14']
-  await manager('POST', 'rule/clock/shift/schedule', {
-    ...body,
-    userClockShiftSchedules: [
-      { userId, days: nights, clockShiftSchedules: nights.map(shiftDate => ({ shiftDate, shiftId: shifts[0].id })) },
-    ],
-  })
+  await office.ask(boss, () =>
+    attendanceApi.saveShiftSchedule({
+      ...body,
+      userClockShiftSchedules: [
+        { userId, days: nights, clockShiftSchedules: nights.map(shiftDate => ({ shiftDate, shiftId: shifts[0].id })) },
+      ],
+    }),
+  )
   for (const time of ['2026-11-13T21:50:00', '2026-11-14T21:50:00', '2026-11-15T06:03:00']) {
     at(time)
-    await as(worker)('POST', 'clock/in', inside)
+    await office.ask(worker, () => attendanceApi.clockIn(inside))
   }
   at('2026-11-15T10:00:00')
   const outs = async () => {
-    const { data } = await as(worker)('GET', 'attendance/area/me?startDate=2026-11-13&endDate=2026-11-14')
+    const { data } = await office.ask(worker, () =>
+      attendanceApi.getAttendanceRecordMe({ startDate: '2026-11-13', endDate: '2026-11-14' }),
+    )
     return data.records.map(
       ({
         attendanceDetails: [detail],
@@ -311,26 +340,33 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
     {
       attendanceDetails: [{ timeIntervalId: clockTimeIntervalId }],
     },
-  ] = (await as(worker)('GET', 'attendance/area/me?startDate=2026-11-13&endDate=2026-11-13')).data.records
+  ] = (
+    await office.ask(worker, () =>
+      attendanceApi.getAttendanceRecordMe({ startDate: '2026-11-13', endDate: '2026-11-13' }),
+    )
+  ).data.records
   const params = [
     ['repairType', '0'],
     ['clockAgainDate', String(new Date('2026-11-14T06:00:00+08:00').getTime())],
     ['reason', '忘记打卡'],
   ].map(([code, value]) => ({ code, value, name: '' }))
   expect(
-    await as(worker)('POST', 'application/submit', {
-      applicationType: 51,
-      clockTimeIntervalId,
-      params,
-      auditUser: [{ id: office.account(boss).id }],
-    }),
+    await office.ask(worker, () =>
+      applicationApi.submit({
+        applicationType: 51,
+        clockTimeIntervalId,
+        params,
+        auditUser: [{ id: office.account(boss).id }],
+      }),
+    ),
   ).toMatchObject({ code: 0 })
   expect(await outs()).toEqual([
     [undefined, 1],
     ['2026-11-15 06:03:00', 0],
   ])
-  const [{ id: applicationId }] = (await manager('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
-  await manager('PUT', 'audit/pass', { applicationId })
+  const [{ id: applicationId }] = (await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 })))
+    .data.records
+  await office.ask(boss, () => applicationApi.auditPass({ applicationId }))
   expect(await outs()).toEqual([
     ['2026-11-14 06:00:00', 1],
     ['2026-11-15 06:03:00', 0],
@@ -340,25 +376,24 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
 test('who is away may clock elsewhere; a missing punch is mended by an application within the rule', async () => {
   at('2026-11-11T20:00:00')
   const worker = '13800000002'
-  await as(boss)(
-    'POST',
-    'clock/rule/',
-    ruleOf(
-      worker,
-      '可补卡',
-      {},
-      {
-        ALLOW_SPULLY_CLOCK_IN: '1',
-        ALLOW_SPULLY_CLOCK_IN_FREQUENCY_MONTH_LIMIT: '2',
-        OUT_CIRCLE_AREA_CLOCK_RESULT: '3',
-      },
+  await office.ask(boss, () =>
+    attendanceApi.addRule(
+      ruleOf(
+        worker,
+        '可补卡',
+        {},
+        {
+          ALLOW_SPULLY_CLOCK_IN: '1',
+          ALLOW_SPULLY_CLOCK_IN_FREQUENCY_MONTH_LIMIT: '2',
+          OUT_CIRCLE_AREA_CLOCK_RESULT: '3',
+        },
+      ),
     ),
   )
-  const call = as(worker)
   at('2026-11-12T09:30:00')
-  expect(await call('POST', 'clock/in', elsewhere)).toMatchObject({ msg: '未到打卡范围' })
+  expect(await office.ask(worker, () => attendanceApi.clockIn(elsewhere))).toMatchObject({ msg: '未到打卡范围' })
   at('2026-11-12T18:05:00')
-  await call('POST', 'clock/in', inside)
+  await office.ask(worker, () => attendanceApi.clockIn(inside))
   at('2026-11-13T10:00:00')
   const { id } = office.account(boss)
   const moment = String(new Date('2026-11-12T09:35:00+08:00').getTime())
@@ -371,26 +406,35 @@ test('who is away may clock elsewhere; a missing punch is mended by an applicati
     ].map(([code, value]) => ({ code, value, name: '' })),
     auditUser: [{ id }],
   })
-  expect(await call('POST', 'application/submit', mend('0'))).toMatchObject({ msg: '该异常类型不支持补卡' })
-  expect(await call('POST', 'application/submit', mend('1'))).toMatchObject({ code: 0 })
-  expect(await call('POST', 'application/submit', mend('1')), 'the same again').toMatchObject({
+  expect(await office.ask(worker, () => applicationApi.submit(mend('0')))).toMatchObject({
+    msg: '该异常类型不支持补卡',
+  })
+  expect(await office.ask(worker, () => applicationApi.submit(mend('1')))).toMatchObject({ code: 0 })
+  expect(await office.ask(worker, () => applicationApi.submit(mend('1'))), 'the same again').toMatchObject({
     msg: '补卡申请审批中，请勿重复提交',
   })
-  const [day] = (await call('GET', 'attendance/area/me?startDate=2026-11-12&endDate=2026-11-12')).data.records
+  const [day] = (
+    await office.ask(worker, () =>
+      attendanceApi.getAttendanceRecordMe({ startDate: '2026-11-12', endDate: '2026-11-12' }),
+    )
+  ).data.records
   expect(day, 'still missing, but filed').toMatchObject({
     attendanceDetails: [{ clockInResult: 6, applicationVos: [] }],
     applicationVos: [{ name: '补卡', status: 0 }],
   })
-  const [waiting] = (await as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=10')).data.records
+  const [waiting] = (await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 10 }))).data.records
   // Long after the deadline it may still pass.
   at('2027-02-01T10:00:00')
-  expect(await as(boss)('PUT', 'audit/pass', { applicationId: waiting.id })).toMatchObject({ code: 0 })
-  const { data } = await as(worker)('GET', 'attendance/area/me?startDate=2026-11-12&endDate=2026-11-12')
+  expect(await office.ask(boss, () => applicationApi.auditPass({ applicationId: waiting.id }))).toMatchObject({
+    code: 0,
+  })
+  const { data } = await office.ask(worker, () =>
+    attendanceApi.getAttendanceRecordMe({ startDate: '2026-11-12', endDate: '2026-11-12' }),
+  )
   expect(data.records[0].attendanceDetails[0]).toMatchObject({ clockInTime: '2026-11-12 09:35:00', clockInResult: 3 })
 })
 
 test('who joins a department of a rule is covered, also after the rule was changed', async () => {
-  const manager = as(boss)
   const [head, joining] = ['13900000008', '13800000005'].map(mobile => office.account(mobile))
   const { memberships, departments, membership } = office.office.staff
   const { organizationId } = membership(head.id, office.office.staff.organizationsOf(head.id)[0].id)!
@@ -399,17 +443,17 @@ test('who joins a department of a rule is covered, also after the rule was chang
     { objectType: 3, objectId },
     { objectType: 4, objectId: head.id },
   ]
-  const { data: made } = await manager('POST', 'clock/rule/', { ...ruleOf(boss, '票务'), ruleMembers })
+  const { data: made } = await office.ask(boss, () => attendanceApi.addRule({ ...ruleOf(boss, '票务'), ruleMembers }))
   const rulesOf = async (mobile: string) =>
-    (await as(mobile)('GET', 'clock/rule/match/me?')).data.map(({ name }: { name: string }) => name)
+    (await office.ask(mobile, () => attendanceApi.getCommuting())).data.map(({ name }) => name)
   const colleague = '13900000009'
   expect(await rulesOf(colleague), 'left out of the list').not.toContain('票务')
 
   memberships.change(membership(joining.id, organizationId)!.id, { departmentId: objectId })
   expect(await rulesOf(joining.mobile)).toContain('票务')
   const listed = async () =>
-    (await manager('GET', `clock/rule/list?ruleId=${made.id}`)).data.records[0].ruleMembers
-      .map((member: { objectName: string }) => member.objectName)
+    (await office.ask(boss, () => attendanceApi.getClockList({ ruleId: made.id }))).data.records[0]
+      .ruleMembers!.map(member => member.objectName)
       .sort()
   expect(await listed(), 'the schedule has a row for them').toEqual(['票务组', head.name, joining.name].sort())
   // Two managers had the rule open: each sends the list as they saw it, with their own change.
@@ -419,23 +463,27 @@ test('who joins a department of a rule is covered, also after the rule was chang
   }))
   for (const came of [[ann], [ben]])
     expect(
-      await manager('PUT', `clock/rule/${made.id}`, {
-        name: '票务考勤',
-        ruleMembers: [...ruleMembers, ...came],
-        changed: { ruleMembers: { came, went: [] } },
-      }),
+      await office.ask(boss, () =>
+        attendanceApi.putClockAll(made.id, {
+          name: '票务考勤',
+          ruleMembers: [...ruleMembers, ...came],
+          changed: { ruleMembers: { came, went: [] } },
+        }),
+      ),
     ).toMatchObject({ code: 0 })
   for (const mobile of [joining.mobile, '13900000005', '13900000006'])
     expect(await rulesOf(mobile), mobile).toContain('票务考勤')
   expect(await rulesOf(colleague)).not.toContain('票务考勤')
-  await manager('PUT', `clock/rule/${made.id}`, {
-    changed: {
-      ruleMembers: {
-        came: [{ objectType: 4, objectId: office.account(colleague).id }],
-        went: [ann, { objectType: 4, objectId: joining.id }],
+  await office.ask(boss, () =>
+    attendanceApi.putClockAll(made.id, {
+      changed: {
+        ruleMembers: {
+          came: [{ objectType: 4, objectId: office.account(colleague).id }],
+          went: [ann, { objectType: 4, objectId: joining.id }],
+        },
       },
-    },
-  })
+    }),
+  )
   expect(await rulesOf(colleague)).toContain('票务考勤')
   for (const mobile of [joining.mobile, '13900000005']) expect(await rulesOf(mobile)).not.toContain('票务考勤')
 
@@ -447,18 +495,17 @@ test('who joins a department of a rule is covered, also after the rule was chang
   memberships.remove(membership(office.account(colleague).id, organizationId)!.id)
   const { name } = office.account('13900000006')
   expect(await listed()).toEqual(['票务组', name].sort())
-  expect((await manager('DELETE', `clock/rule/${made.id}`)).msg).toBe(`删除成功，${name}现在没有打卡规则`)
+  expect((await office.ask(boss, () => attendanceApi.delRule(made.id))).msg).toBe(`删除成功，${name}现在没有打卡规则`)
 })
 
 test("two managers can't give a day two sets of times, nor take the last one away", async () => {
-  const manager = as(boss)
-  const [rule] = (await manager('GET', 'clock/rule/list?')).data.records.filter(
-    (it: { name: string }) => it.name === '上班',
+  const [rule] = (await office.ask(boss, () => attendanceApi.getClockList())).data.records.filter(
+    it => it.name === '上班',
   )
   const [{ id, ...set }] = rule.clockShifts
-  const [times] = set.clockShiftTimeIntervals
+  const [times] = set.clockShiftTimeIntervals!
   const add = async (more: object) =>
-    (await manager('POST', 'rule/clock/shift', { ...set, ruleId: rule.id, ...more })).msg
+    (await office.ask(boss, () => attendanceApi.addTime({ ...set, ruleId: rule.id, ...more }))).msg
   expect(await add({ week: '5,6' })).toBe('当前日期已被占用')
   expect(
     await add({
@@ -466,31 +513,34 @@ test("two managers can't give a day two sets of times, nor take the last one awa
       clockShiftTimeIntervals: [times, { ...times, clockInTime: '17:00', clockOutTime: '20:00' }],
     }),
   ).toBe('请设置合理的时间段')
-  expect(await manager('DELETE', `rule/clock/shift/${id}`)).toMatchObject({ msg: '至少需要一个班次' })
+  expect(await office.ask(boss, () => attendanceApi.delTime(id))).toMatchObject({ msg: '至少需要一个班次' })
 })
 
 test('where the rule asks for a face, only the enrolled one clocks in', async () => {
   at('2027-02-02T08:50:00')
   const worker = '13800000002'
-  const call = as(worker)
-  const [rule] = (await call('GET', 'clock/rule/match/me?')).data
-  const ruleCommutingParams = rule.ruleCommutingParams.map((param: { code: string }) =>
+  const [rule] = (await office.ask(worker, () => attendanceApi.getCommuting())).data
+  const ruleCommutingParams = rule.ruleCommutingParams.map(param =>
     param.code === 'CLOCK_IN_TAKE_PHOTOS' ? { ...param, value: '1' } : param,
   )
-  await as(boss)('PUT', `clock/rule/${rule.id}`, { ruleCommutingParams })
+  await office.ask(boss, () => attendanceApi.putClockAll(rule.id, { ruleCommutingParams }))
 
   const face = (shift: number) => Array.from({ length: 128 }, (_, at) => Math.sin(at + shift) / 8)
   const clock = async (faceMeasure?: number[]) =>
-    (await call('POST', 'clock/in', { ...inside, faceImage: 'AAAA', faceMeasure })).msg
-  expect((await call('GET', 'face/check')).data).toBe(false)
+    (await office.ask(worker, () => attendanceApi.clockIn({ ...inside, faceImage: 'AAAA', faceMeasure }))).msg
+  expect((await office.ask(worker, () => attendanceApi.faceCheck())).data).toBe(false)
   expect(await clock(face(0))).toBe('您还未录入人脸信息')
-  expect((await call('POST', 'face/add', { images: ['AAAA'] })).msg).toBe('照片中未检测到人脸，请重新采集')
-  expect(await call('POST', 'face/add', { images: ['AAAA'], faceMeasure: face(0) })).toEqual({
-    code: 0,
-    msg: '上传成功',
-    data: null,
-  })
-  expect((await call('GET', 'face/check')).data).toBe(true)
+  expect((await office.ask(worker, () => attendanceApi.addFaceInfo({ images: ['AAAA'] }))).msg).toBe(
+    '照片中未检测到人脸，请重新采集',
+  )
+  expect(await office.ask(worker, () => attendanceApi.addFaceInfo({ images: ['AAAA'], faceMeasure: face(0) }))).toEqual(
+    {
+      code: 0,
+      msg: '上传成功',
+      data: null,
+    },
+  )
+  expect((await office.ask(worker, () => attendanceApi.faceCheck())).data).toBe(true)
   expect(await clock()).toBe('照片中未检测到人脸，请重新拍照')
   expect(await clock(face(1))).toBe('人脸与录入信息不符，请重新拍照')
   expect(await clock(face(0.1))).toBe('打卡成功')
@@ -502,7 +552,7 @@ test.each([
   ['in another city', 22.53, 113.93, '广东省深圳市南山区附近'],
   ['at sea', 10, 150, '北纬10.0000，东经150.0000'],
 ])('a position has words: %s', async (_, lat, lng, words) => {
-  expect((await as(staff)('GET', `location/location-to-address?lat=${lat}&lng=${lng}&from=1`)).data).toEqual({
+  expect((await office.ask(staff, () => attendanceApi.getlocationToAddress({ lat, lng, from: 1 }))).data).toEqual({
     showapi_res_body: { formatted_address: words },
   })
 })
@@ -519,19 +569,19 @@ test('each kind of reminder stands until the next of its kind; free hours are re
     specialDateClockTimes: [{ clockInTime: '10:30', clockOutTime: '16:00' }],
     reason: '值班',
   }
-  await as(boss)('POST', 'clock/rule/', ruleOf(ann, '坐班提醒', {}, mending))
-  await as(boss)(
-    'POST',
-    'clock/rule/',
-    ruleOf(
-      ben,
-      '自由提醒',
-      {
-        clockType: 4,
-        clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '00:00' }],
-        specialDates: [duty],
-      },
-      mending,
+  await office.ask(boss, () => attendanceApi.addRule(ruleOf(ann, '坐班提醒', {}, mending)))
+  await office.ask(boss, () =>
+    attendanceApi.addRule(
+      ruleOf(
+        ben,
+        '自由提醒',
+        {
+          clockType: 4,
+          clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '00:00' }],
+          specialDates: [duty],
+        },
+        mending,
+      ),
     ),
   )
   // Nobody comes on Tuesday.
@@ -540,8 +590,8 @@ test('each kind of reminder stands until the next of its kind; free hours are re
     await office.office.scheduledJobs.tick()
   }
   const reminders = async (mobile: string) =>
-    (await as(mobile)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.map(
-      ({ name }: { name: string }) => name,
+    (await office.ask(mobile, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records.map(
+      ({ name }) => name,
     )
   expect((await reminders(ann)).sort()).toEqual(
     ['上班打卡提醒', '下班打卡提醒', '您有考勤异常待处理，请及时补卡'].sort(),
@@ -571,33 +621,38 @@ test('work that begins at midnight is clocked the evening before', async () => {
   }
   const {
     data: { id: ruleId },
-  } = await as(boss)('POST', 'clock/rule/', ruleOf(worker, '三班', { clockType: 3, clockShifts: [midnight] }))
-  const [{ id: shiftId }] = (await as(boss)('GET', `rule/clock/shift/list?ruleId=${ruleId}`)).data.records
+  } = await office.ask(boss, () =>
+    attendanceApi.addRule(ruleOf(worker, '三班', { clockType: 3, clockShifts: [midnight] })),
+  )
+  const [{ id: shiftId }] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
   const schedule = { userId: office.account(worker).id, clockShiftSchedules: [{ shiftDate: '2027-04-06', shiftId }] }
-  await as(boss)('POST', 'rule/clock/shift/schedule', {
-    ruleId,
-    startDate: '2027-04-06 00:00:00',
-    endDate: '2027-04-30 23:59:59',
-    userClockShiftSchedules: [schedule],
-  })
+  await office.ask(boss, () =>
+    attendanceApi.saveShiftSchedule({
+      ruleId,
+      startDate: '2027-04-06 00:00:00',
+      endDate: '2027-04-30 23:59:59',
+      userClockShiftSchedules: [schedule],
+    }),
+  )
 
-  const call = as(worker)
   at('2027-04-05T22:50:00')
-  expect((await call('POST', 'clock/in', inside)).msg).toBe('未到打卡时间')
+  expect((await office.ask(worker, () => attendanceApi.clockIn(inside))).msg).toBe('未到打卡时间')
   at('2027-04-05T23:50:00')
-  expect((await call('POST', 'clock/check', { ruleId, clockType: 3 })).data).toBe(true)
-  expect((await call('POST', 'clock/in', inside)).data).toMatchObject({
+  expect((await office.ask(worker, () => attendanceApi.clockCheck({ ruleId, clockType: 3 }))).data).toBe(true)
+  expect((await office.ask(worker, () => attendanceApi.clockIn(inside))).data).toMatchObject({
     clockDirection: 1,
     clockDate: '2027-04-06',
     result: 1,
   })
   at('2027-04-06T08:05:00')
-  expect((await call('POST', 'clock/in', inside)).data).toMatchObject({
+  expect((await office.ask(worker, () => attendanceApi.clockIn(inside))).data).toMatchObject({
     clockDirection: 0,
     clockDate: '2027-04-06',
     result: 1,
   })
-  const { data } = await call('GET', 'attendance/area/me?startDate=2027-04-05&endDate=2027-04-06')
+  const { data } = await office.ask(worker, () =>
+    attendanceApi.getAttendanceRecordMe({ startDate: '2027-04-05', endDate: '2027-04-06' }),
+  )
   expect(data.records).toMatchObject([
     {
       attendanceDate: '2027-04-06',
@@ -625,16 +680,21 @@ test('a shift chosen by oneself may be changed until the first punch, a planned 
   ]
   const {
     data: { id: ruleId },
-  } = await as(boss)('POST', 'clock/rule/', ruleOf(worker, '自选', { clockType: 3, selfChooseShift: 1, clockShifts }))
-  const [early, late] = (await as(boss)('GET', `rule/clock/shift/list?ruleId=${ruleId}`)).data.records
-  const call = as(worker)
-  const choose = async ({ id: shiftId }: { id: number }) =>
-    (await call('POST', 'rule/clock/shift/schedule/choose/me', { ruleId, shiftDate: getFormattedDate(), shiftId })).msg
-  const chosen = async () => (await call('GET', 'clock/rule/match/me?')).data[0].chosenShiftId
+  } = await office.ask(boss, () =>
+    attendanceApi.addRule(ruleOf(worker, '自选', { clockType: 3, selfChooseShift: 1, clockShifts })),
+  )
+  const [early, late] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const choose = async ({ id: shiftId }: { id: Id }) =>
+    (await office.ask(worker, () => attendanceApi.chooseShiftMe({ ruleId, shiftDate: getFormattedDate(), shiftId })))
+      .msg
+  const chosen = async () => (await office.ask(worker, () => attendanceApi.getCommuting())).data[0].chosenShiftId
   expect(await choose(early)).toBe('选择成功')
   expect(await chosen()).toBe(early.id)
   expect(await choose(late)).toBe('选择成功')
-  expect((await call('POST', 'clock/in', inside)).data).toMatchObject({ clockDirection: 1, result: 1 })
+  expect((await office.ask(worker, () => attendanceApi.clockIn(inside))).data).toMatchObject({
+    clockDirection: 1,
+    result: 1,
+  })
   expect(await chosen()).toBeUndefined()
   expect(await choose(early)).toBe('今日已打卡，不能更换班次')
 
@@ -642,12 +702,14 @@ test('a shift chosen by oneself may be changed until the first punch, a planned 
     userId: office.account(worker).id,
     clockShiftSchedules: [{ shiftDate: '2027-04-13', shiftId: early.id }],
   }
-  await as(boss)('POST', 'rule/clock/shift/schedule', {
-    ruleId,
-    startDate: '2027-04-13 00:00:00',
-    endDate: '2027-04-30 23:59:59',
-    userClockShiftSchedules: [schedule],
-  })
+  await office.ask(boss, () =>
+    attendanceApi.saveShiftSchedule({
+      ruleId,
+      startDate: '2027-04-13 00:00:00',
+      endDate: '2027-04-30 23:59:59',
+      userClockShiftSchedules: [schedule],
+    }),
+  )
   at('2027-04-13T07:00:00')
   expect(await choose(late)).toBe('今日已排班，无需选择班次')
 })

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { applicationApi, attendanceApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 import { paramsOf } from '~/model/rules/templateFields'
+import { queryText } from '~/model/rules/queryText'
 import { openStore } from '~/server/core/data/database'
 import { kind } from '~/server/core/data/records'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
@@ -20,17 +22,14 @@ const times = {
   clockOutLimitStart: '09:01',
   clockOutLimitEnd: '23:59',
 }
-/* eslint-disable @typescript-eslint/no-explicit-any */
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
-let call: (method: string, path: string, body?: object) => Promise<{ code: number; msg: string; data: any }>
 let organizationId: number
 const at = (text: string) => vi.setSystemTime(new Date(`${text}+08:00`))
 const midnight = async (date: string) => {
   at(`${date}T00:00:05`)
   await office.office.scheduledJobs.tick()
 }
-const get = async (path: string) => (await call('GET', path)).data
 
 const ruleOf = (name: string, ruleMembers: object[], more: object = {}) => {
   const { overtimes, ruleCommutingParams, ...template } = ruleTemplate()
@@ -51,8 +50,8 @@ const ruleOf = (name: string, ruleMembers: object[], more: object = {}) => {
     ...more,
   }
 }
-const make = async (rule: object): Promise<number> => {
-  const reply = await call('POST', 'clock/rule/', rule)
+const make = async (rule: ReturnType<typeof ruleOf>): Promise<number> => {
+  const reply = await office.ask(boss, () => attendanceApi.addRule(rule))
   expect(reply).toMatchObject({ code: 0 })
   return reply.data.id
 }
@@ -73,7 +72,7 @@ const dayOff = (specialDate: string) => ({
   specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
   reason: '检修',
 })
-const change = ({ ruleId }: Person, body: object) => call('PUT', `clock/rule/${ruleId}`, body)
+const change = ({ ruleId }: Person, body: object) => office.ask(boss, () => attendanceApi.putClockAll(ruleId, body))
 
 /** On Thursday at ten everybody has clocked in at 08:50, when this happens; at 18:03 they clock out. */
 const events: {
@@ -86,7 +85,11 @@ const events: {
   clocksOut?: boolean
 }[] = [
   { about: 'nothing' },
-  { about: 'the rule is deleted', event: ({ ruleId }) => call('DELETE', `clock/rule/${ruleId}`), friday: '' },
+  {
+    about: 'the rule is deleted',
+    event: ({ ruleId }) => office.ask(boss, () => attendanceApi.delRule(ruleId)),
+    friday: '',
+  },
   {
     about: 'somebody else takes their place in the rule',
     event: person => change(person, { ruleMembers: [person.other] }),
@@ -95,40 +98,41 @@ const events: {
   {
     about: 'the week gets a Saturday and a Sunday, and begins earlier',
     async event({ ruleId }) {
-      const [{ id, ...set }] = (await get(`rule/clock/shift/list?ruleId=${ruleId}`)).records
-      await call('PUT', `rule/clock/shift/${id}`, {
-        ...set,
-        week: '0,1,2,3,4,5,6',
-        clockShiftTimeIntervals: [{ ...set.clockShiftTimeIntervals[0], clockInTime: '08:00' }],
-      })
+      const [{ id, ...set }] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+      await office.ask(boss, () =>
+        attendanceApi.putTime(id, {
+          ...set,
+          week: '0,1,2,3,4,5,6',
+          clockShiftTimeIntervals: [{ ...set.clockShiftTimeIntervals![0], clockInTime: '08:00' }],
+        }),
+      )
     },
   },
   {
     about: "holidays aren't free any more",
-    event: ({ ruleId }) => call('PUT', `rule/clock/${ruleId}/holiday?isHolidayNoClock=0`),
+    event: ({ ruleId }) => office.ask(boss, () => attendanceApi.putHolidays(ruleId, { isHolidayNoClock: 0 })),
   },
   {
     about: 'an old day off is tidied away',
-    before: ({ ruleId }) => call('POST', `rule/${ruleId}/clock/date/special`, dayOff('2026-10-13')),
+    before: ({ ruleId }) => office.ask(boss, () => attendanceApi.addSpecialDates(ruleId, dayOff('2026-10-13'))),
     async event({ ruleId }) {
-      const [{ id }] = (await get(`rule/clock/date/special/list?ruleId=${ruleId}`)).records
-      await call('DELETE', `rule/${ruleId}/clock/date/special/${id}`)
+      const [{ id }] = (await office.ask(boss, () => attendanceApi.inquireSpecialDates({ ruleId }))).data.records
+      await office.ask(boss, () => attendanceApi.delSpecialDates(ruleId, id!))
     },
     past: '28 29 08 09 10 12 14',
   },
   {
     about: 'the day is given off',
-    event: ({ ruleId }) => call('POST', `rule/${ruleId}/clock/date/special`, dayOff('2026-10-15')),
+    event: ({ ruleId }) => office.ask(boss, () => attendanceApi.addSpecialDates(ruleId, dayOff('2026-10-15'))),
     clocksOut: false,
   },
   {
     about: 'overtime counts by approval',
-    event: async ({ ruleId }) =>
-      call(
-        'PUT',
-        `rule/${ruleId}/overtime`,
-        (await get(`rule/overtime/${ruleId}`)).map((it: object) => ({ ...it, calculationType: 1 })),
-      ),
+    async event({ ruleId }) {
+      const { data } = await office.ask(boss, () => attendanceApi.getOvertimeRule(ruleId))
+      const overtimes = data.map(it => ({ ...it, calculationType: 1 }))
+      await office.ask(boss, () => attendanceApi.putOverTime(ruleId, overtimes))
+    },
   },
   {
     about: 'they are put on the white list',
@@ -149,13 +153,13 @@ const events: {
   },
   {
     about: 'they join those who have had a rule for long',
-    before: ({ id, ruleId }) => (moveTo(id, '市场营销部'), call('DELETE', `clock/rule/${ruleId}`)),
+    before: ({ id, ruleId }) => (moveTo(id, '市场营销部'), office.ask(boss, () => attendanceApi.delRule(ruleId))),
     event: async ({ id }) => void moveTo(id, '舞台技术组'),
     past: '',
   },
   {
     about: 'they get their first rule',
-    before: ({ id, ruleId }) => (moveTo(id, '市场营销部'), call('DELETE', `clock/rule/${ruleId}`)),
+    before: ({ id, ruleId }) => (moveTo(id, '市场营销部'), office.ask(boss, () => attendanceApi.delRule(ruleId))),
     event: async person => void (person.ruleId = await make(ruleOf('新规则', [person]))),
     past: '',
   },
@@ -172,7 +176,6 @@ beforeAll(async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   at('2026-09-27T12:00:00')
   office = await openTestOffice()
-  call = office.as(boss)
   const { staff } = office.office
   organizationId = staff.organizationsOf(office.account(boss).id)[0].id
   const [other, ...all] = staff.people(organizationId).filter(({ account }) => account.mobile !== boss)
@@ -201,17 +204,18 @@ afterAll(async () => {
   vi.useRealTimers()
 })
 
-const span = (from: string, to: string) => `startDate=${from}%2000:00:00&endDate=${to}%2023:59:59`
+const span = (from: string, to: string) => ({ startDate: `${from} 00:00:00`, endDate: `${to} 23:59:59` })
+type Span = ReturnType<typeof span>
 
 /** A column of the sheet, of days with faults unless all are asked for. */
-const columnOf = async (header: string, id: number, range: string, result = 3) => {
+const columnOf = async (header: string, id: number, range: Span, result = 3) => {
   const sheet = await office.app.inject({
-    url: `/api/v1/attendance/export?result=${result}&userIds=${id}&${range}`,
+    url: `/api/v1/attendance/export?${queryText({ result, userIds: id, ...range })}`,
     headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) },
   })
   return linesOf(sheet.rawPayload).flatMap(line => line[header] ?? [])
 }
-const sheetOf = async (id: number, range: string) => (await columnOf('日期', id, range)).map(date => date.slice(-2))
+const sheetOf = async (id: number, range: Span) => (await columnOf('日期', id, range)).map(date => date.slice(-2))
 
 /** Days with faults, as each side tells them. */
 const readBy = async ({ id }: Pick<Person, 'id'>, range = span('2026-09-28', '2026-10-16')) => {
@@ -223,15 +227,15 @@ const readBy = async ({ id }: Pick<Person, 'id'>, range = span('2026-09-28', '20
           `${date.slice(-2)}${detail.map(({ result }) => (result === 5 ? '' : `:${result}`)).join('')}`,
       )
       .join(' ')
-  const view = (await get(`attendance/list?${range}&userIds=${id}`)).records.map(
-    ({ attendanceDate: date, detail }: any) => ({ date, detail }),
+  const view = (
+    await office.ask(boss, () => attendanceApi.getAttendanceRecord({ ...range, userIds: id }))
+  ).data.records.map(({ attendanceDate: date = '', detail = [] }) => ({ date, detail }))
+  const list = (await office.ask(boss, () => attendanceApi.getStatisticStaff({ ...range, userId: id }))).data.map(
+    ({ clockDate: date = '', detail }) => ({ date, detail }),
   )
-  const list = (await get(`statistics/commuting/detail/me?${range}&userId=${id}`)).map(
-    ({ clockDate: date, detail }: any) => ({ date, detail }),
-  )
-  const total = await get(`statistics/commuting/total/me?${range}&userId=${id}`)
-  const overtime = (await get(`statistics/overtime/detail/me?${range}&userIds=${id}`))
-    .map((it: any) => `${it.attandanceDate.slice(-2)}:${it.duration}`)
+  const total = (await office.ask(boss, () => attendanceApi.getAbnormal({ ...range, userId: id }))).data
+  const overtime = (await office.ask(boss, () => attendanceApi.getOvertimeDetail({ ...range, userIds: id }))).data
+    .map(it => `${it.attandanceDate.slice(-2)}:${it.duration}`)
     .join(' ')
   return {
     view: faults(view),
@@ -258,20 +262,22 @@ const apply = async (
     duration: '0.1',
     ...values,
   })
-  const filed = await office.as(mobile)('POST', 'application/submit', {
-    applicationType: type,
-    params,
-    auditUser: [{ id: office.account(boss).id }],
-  })
+  const filed = await office.ask(mobile, () =>
+    applicationApi.submit({
+      applicationType: type,
+      params,
+      auditUser: [{ id: office.account(boss).id }],
+    }),
+  )
   if (filed.code) return filed.msg
   const [{ id: applicationId }] = (
-    await get(`application/audit/list/me?result=0,3&pageSize=1&applicationUserIds=${id}`)
-  ).records
-  return (await call('PUT', 'audit/pass', { applicationId })).msg
+    await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1, applicationUserIds: id }))
+  ).data.records
+  return (await office.ask(boss, () => applicationApi.auditPass({ applicationId }))).msg
 }
 
 test('a day keeps what it asked, whatever happens in the middle, and all sides tell the same', async () => {
-  const punch = (mobile: string) => office.as(mobile)('POST', 'clock/in', inside)
+  const punch = (mobile: string) => office.ask(mobile, () => attendanceApi.clockIn(inside))
   for (const date of ['28', '29', '30'].map(day => `2026-09-${day}`)) await midnight(date)
   for (const time of ['08:50', '20:45']) {
     at(`2026-09-30T${time}:00`)
@@ -322,7 +328,7 @@ test('nobody misses what their new rule asked before it was theirs', async () =>
   const [late, joining] = people.slice(-2)
   moveTo(late.id, '市场营销部')
   for (const { id } of [late, joining]) moveTo(id, '舞台技术组')
-  await call('DELETE', `clock/rule/${joining.ruleId}`)
+  await office.ask(boss, () => attendanceApi.delRule(joining.ruleId))
   for (const date of ['21', '22']) await midnight(`2026-10-${date}`)
   for (const { id } of [late, joining])
     expect(await readBy({ id }, span('2026-10-20', '2026-10-21'))).toMatchObject({
@@ -339,9 +345,11 @@ test('leave takes the hours that the days ask, in each month its own, and nobody
     '审批通过',
   )
   const hours = async (from: string, to: string) =>
-    (await get(`statistics/attendance/detail/me?${span(from, to)}&userIds=${worker.id}&attendanceType=11`)).map(
-      ({ duration }: { duration: number }) => duration,
-    )
+    (
+      await office.ask(boss, () =>
+        attendanceApi.getAttendance({ ...span(from, to), userIds: worker.id, attendanceType: 11 }),
+      )
+    ).data.map(({ duration }) => duration)
   expect([
     await hours('2026-10-01', '2026-10-31'),
     await hours('2026-11-01', '2026-11-30'),
@@ -357,8 +365,10 @@ test('leave takes the hours that the days ask, in each month its own, and nobody
 
 test('the form of a leave learns what days gone by asked then, not what the rule asks now', async () => {
   const { mobile } = people[events.findIndex(({ about }) => about.includes('begins earlier'))]
-  const [{ days }] = (await office.as(mobile)('GET', `clock/rule/match/me?${span('2026-10-11', '2026-10-19')}`)).data
-  expect(days.map(({ date, spans }: any) => `${date.slice(-2)}:${spans[0].in / 60}`).join(' ')).toBe(
+  const [{ days }] = (
+    await office.ask(mobile, () => attendanceApi.getCommuting({ ...span('2026-10-11', '2026-10-19') }))
+  ).data
+  expect(days!.map(({ date, spans }) => `${date.slice(-2)}:${spans[0].in / 60}`).join(' ')).toBe(
     '10:9 12:9 13:9 14:9 15:9 16:8 17:8 18:8 19:8',
   )
 })
@@ -383,21 +393,24 @@ test('the last night of a month may be clocked out of in the next, and all sides
     ],
   }
   const ruleId = await make(ruleOf('夜里', [guard], { clockType: 3, clockShifts: [night] }))
-  const [{ id: nightId }, { id: rest }] = (await get(`rule/clock/shift/list?ruleId=${ruleId}`)).records
+  const [{ id: nightId }, { id: rest }] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
+    .records
   const clockShiftSchedules = [
     { shiftDate: '2026-10-31', shiftId: nightId },
     { shiftDate: '2026-11-01', shiftId: rest },
   ]
-  await call('POST', 'rule/clock/shift/schedule', {
-    ruleId,
-    startDate: '2026-10-31 00:00:00',
-    endDate: '2026-11-30 23:59:59',
-    userClockShiftSchedules: [{ userId: guard.id, clockShiftSchedules }],
-  })
-  const own = office.as(guard.mobile)
-  const mustClock = async () => (await own('POST', 'clock/check', { ruleId, clockType: 3 })).data
+  await office.ask(boss, () =>
+    attendanceApi.saveShiftSchedule({
+      ruleId,
+      startDate: '2026-10-31 00:00:00',
+      endDate: '2026-11-30 23:59:59',
+      userClockShiftSchedules: [{ userId: guard.id, clockShiftSchedules }],
+    }),
+  )
+  const mustClock = async () =>
+    (await office.ask(guard.mobile, () => attendanceApi.clockCheck({ ruleId, clockType: 3 }))).data
   at('2026-10-31T21:50:00')
-  expect((await own('POST', 'clock/in', inside)).msg).toBe('打卡成功')
+  expect((await office.ask(guard.mobile, () => attendanceApi.clockIn(inside))).msg).toBe('打卡成功')
   at('2026-11-01T00:30:00')
   expect(await mustClock(), 'before the window opens').toBe(true)
   expect(await apply(guard, 11, '2026-11-01 03:00', '2026-11-01 07:00', { leaveType: '3', reason: '不适' })).toBe(
@@ -419,21 +432,30 @@ test('leave that was taken before its shifts were planned counts what they ask, 
   expect(await apply(guard, 11, '2026-12-31 20:00', '2027-01-03 08:00', { leaveType: '3', reason: '回家' })).toBe(
     '审批通过',
   )
-  const rule = (await get('clock/rule/list?')).records.find(({ name }: { name: string }) => name === '夜里')
+  const rule = (await office.ask(boss, () => attendanceApi.getClockList())).data.records.find(
+    ({ name }) => name === '夜里',
+  )!
   const clockShiftSchedules = ['2026-12-31', '2027-01-01'].map(shiftDate => ({
     shiftDate,
     shiftId: rule.clockShifts[0].id,
   }))
-  await call('POST', 'rule/clock/shift/schedule', {
-    ruleId: rule.id,
-    startDate: '2026-12-15 00:00:00',
-    endDate: '2027-01-14 23:59:59',
-    userClockShiftSchedules: [{ userId: guard.id, clockShiftSchedules }],
-  })
-  const leave = (from: string, to: string) =>
-    get(`statistics/attendance/detail/me?${span(from, to)}&userIds=${guard.id}&attendanceType=11`)
-  const [filed] = (await office.as(guard.mobile)('GET', 'application/list/me?pageSize=1&pageNumber=1')).data.records
-  const { params } = await get(`audit/detail?applicationId=${filed.id}`)
+  await office.ask(boss, () =>
+    attendanceApi.saveShiftSchedule({
+      ruleId: rule.id,
+      startDate: '2026-12-15 00:00:00',
+      endDate: '2027-01-14 23:59:59',
+      userClockShiftSchedules: [{ userId: guard.id, clockShiftSchedules }],
+    }),
+  )
+  const leave = async (from: string, to: string) =>
+    (
+      await office.ask(boss, () =>
+        attendanceApi.getAttendance({ ...span(from, to), userIds: guard.id, attendanceType: 11 }),
+      )
+    ).data
+  const [filed] = (await office.ask(guard.mobile, () => applicationApi.myApplication({ pageSize: 1, pageNumber: 1 })))
+    .data.records
+  const { params } = (await office.ask(boss, () => applicationApi.auditDetail({ applicationId: filed.id }))).data
   expect(paramOf({ params }, 'duration'), 'as everybody reads it').toBe('16.0')
   expect(await leave('2026-12-01', '2026-12-31')).toMatchObject([{ attandanceDate: '2026-12-31', duration: 2 }])
   expect(await leave('2027-01-01', '2027-01-31')).toMatchObject([{ attandanceDate: '2027-01-01', duration: 14 }])
@@ -444,21 +466,23 @@ test('whoever has left is paid for the days that they had', async () => {
   const { staff } = office.office
   const before = await readBy({ id })
   at('2026-11-02T07:50:00')
-  expect((await office.as(mobile)('POST', 'clock/in', inside)).msg).toBe('打卡成功')
+  expect((await office.ask(mobile, () => attendanceApi.clockIn(inside))).msg).toBe('打卡成功')
   at('2026-11-02T10:00:00')
   staff.memberships.remove(staff.membership(id, organizationId)!.id)
   await midnight('2026-11-03')
   expect(await sheetOf(id, span('2026-11-02', '2026-11-03')), 'nobody clocks out after they have left').toEqual([])
   const range = span('2026-09-28', '2026-10-16')
   expect((await sheetOf(id, range)).join(' ')).toBe(before.sheet)
-  expect((await get(`attendance/export/left?${range}`)).map(({ userId }: { userId: number }) => userId)).toEqual([id])
+  expect(
+    (await office.ask(boss, () => attendanceApi.getLeavers({ ...range }))).data.map(({ userId }) => userId),
+  ).toEqual([id])
 })
 
 test("a clock that ran ahead leaves no faults on days that haven't been", async () => {
   const [worker] = people
   at('2026-11-04T08:55:00')
   await office.office.scheduledJobs.tick()
-  await office.as(worker.mobile)('POST', 'clock/in', inside)
+  await office.ask(worker.mobile, () => attendanceApi.clockIn(inside))
   const year = span('2026-10-20', '2026-12-31')
   const before = await readBy(worker, year)
   at('2026-11-14T10:00:00')
@@ -470,7 +494,7 @@ test("a clock that ran ahead leaves no faults on days that haven't been", async 
   }
   expect(await readBy(worker, year)).toEqual(before)
   at('2026-11-04T18:02:00')
-  expect((await office.as(worker.mobile)('POST', 'clock/in', inside)).msg).toBe('打卡成功')
+  expect((await office.ask(worker.mobile, () => attendanceApi.clockIn(inside))).msg).toBe('打卡成功')
   await midnight('2026-11-05')
   expect(await readBy(worker, year)).toEqual(before)
 })
@@ -484,7 +508,7 @@ test('a day that can’t be judged leaves nobody else’s open', async () => {
       .map(({ userId }) => userId)
   at('2026-11-05T08:55:00')
   await office.office.scheduledJobs.tick()
-  for (const { mobile } of people) await office.as(mobile)('POST', 'clock/in', inside)
+  for (const { mobile } of people) await office.ask(mobile, () => attendanceApi.clockIn(inside))
   const [first, ...others] = isOpen()
   expect(others.length).toBeGreaterThan(0)
   const broken = store
@@ -543,17 +567,23 @@ test('an absent day of two intervals counts its minutes once', async () => {
 
 test('overtime of a day off stands in the sheet; a day off that had to be worked can be mended', async () => {
   const person = people[1]
-  const rule = (await get('clock/rule/list?')).records.find(({ name }: { name: string }) => name === '两段')
-  await call('POST', `rule/${rule.id}/clock/date/special`, {
-    isNeedClock: 1,
-    isTimeInterval: 0,
-    specialDate: '2026-11-08',
-    specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
-    reason: '盘点',
-  })
-  await call('PUT', `clock/rule/${rule.id}`, {
-    ruleCommutingParams: [{ code: 'ALLOW_SPULLY_CLOCK_IN', name: '', value: '1' }],
-  })
+  const rule = (await office.ask(boss, () => attendanceApi.getClockList())).data.records.find(
+    ({ name }) => name === '两段',
+  )!
+  await office.ask(boss, () =>
+    attendanceApi.addSpecialDates(rule.id, {
+      isNeedClock: 1,
+      isTimeInterval: 0,
+      specialDate: '2026-11-08',
+      specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
+      reason: '盘点',
+    }),
+  )
+  await office.ask(boss, () =>
+    attendanceApi.putClockAll(rule.id, {
+      ruleCommutingParams: [{ code: 'ALLOW_SPULLY_CLOCK_IN', name: '', value: '1' }],
+    }),
+  )
   await midnight('2026-11-08')
   await midnight('2026-11-09')
   at('2026-11-09T10:00:00')
@@ -565,19 +595,23 @@ test('overtime of a day off stands in the sheet; a day off that had to be worked
     ['3'],
   ])
 
-  const [{ clockTimeIntervalId }] = await get(`statistics/commuting/detail/me?${range}&userId=${person.id}`)
+  const [{ clockTimeIntervalId }] = (
+    await office.ask(boss, () => attendanceApi.getStatisticStaff({ ...range, userId: person.id }))
+  ).data
   const params = paramsOf(fieldsOf(kindOf(51)!), {
     repairType: '1',
     clockAgainDate: '2026-11-08 09:00:00',
     reason: '忘记打卡',
   })
   expect(
-    await office.as(person.mobile)('POST', 'application/submit', {
-      applicationType: 51,
-      params,
-      clockTimeIntervalId,
-      auditUser: [{ id: office.account(boss).id }],
-    }),
+    await office.ask(person.mobile, () =>
+      applicationApi.submit({
+        applicationType: 51,
+        params,
+        clockTimeIntervalId,
+        auditUser: [{ id: office.account(boss).id }],
+      }),
+    ),
   ).toMatchObject({ msg: '提交成功' })
 })
 

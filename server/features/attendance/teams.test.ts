@@ -1,10 +1,11 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { addressBookApi, applicationApi, attendanceApi, noticeApi } from '~/model/api'
+import type { Id } from '~/model/api/service'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { paramsOf } from '~/model/rules/templateFields'
 import { clockRule, inside, shifts } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
 import { linesOf } from '~/tests/sheet'
-/* eslint-disable @typescript-eslint/no-explicit-any */
 
 const boss = '13800000001'
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -13,38 +14,38 @@ const at = async (text: string) => {
   vi.setSystemTime(new Date(`${text}+08:00`))
   await office?.office.scheduledJobs.tick()
 }
-const call = (
-  mobile: string,
-  method: string,
-  path: string,
-  body?: object,
-): Promise<{ code: number; msg: string; data: any }> => office.as(mobile)(method, path, body)
-const get = async (path: string) => (await call(boss, 'GET', path)).data
 const id = (mobile: string) => office.account(mobile).id
 const member = (mobile: string) => ({ objectType: 4, objectId: id(mobile) })
 const department = (name: string) => office.office.staff.departments.first({ organizationId, name })!.id
 const rulesOf = async (mobile: string) =>
-  (await call(mobile, 'GET', 'clock/rule/match/me?')).data.map(({ name }: { name: string }) => name)
-const punch = async (mobile: string) => (await call(mobile, 'POST', 'clock/in', inside)).msg
+  (await office.ask(mobile, () => attendanceApi.getCommuting())).data.map(({ name }) => name)
+const punch = async (mobile: string) => (await office.ask(mobile, () => attendanceApi.clockIn(inside))).msg
 const apply = async (mobile: string, type: number, values: object, more: object = {}) => {
   const params = paramsOf(fieldsOf(kindOf(type)!), { reason: '-', handover: '-', position: '-', ...values })
-  const filed = await call(mobile, 'POST', 'application/submit', {
-    applicationType: type,
-    params,
-    ...more,
-    auditUser: [{ id: id(boss) }],
-  })
+  const filed = await office.ask(mobile, () =>
+    applicationApi.submit({
+      applicationType: type,
+      params,
+      ...more,
+      auditUser: [{ id: id(boss) }],
+    }),
+  )
   if (filed.code) return filed.msg
-  const [{ id: applicationId }] = (await get(`application/audit/list/me?result=0,3&pageSize=1`)).records
-  return (await call(boss, 'PUT', 'audit/pass', { applicationId })).msg
+  const [{ id: applicationId }] = (await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 })))
+    .data.records
+  return (await office.ask(boss, () => applicationApi.auditPass({ applicationId }))).msg
 }
 const day = async (mobile: string, date: string) => {
-  const { records } = await get(`attendance/list?startDate=${date}&endDate=${date}&userIds=${id(mobile)}`)
-  return records[0]?.attendanceDetails.map((it: any) => `${it.clockInResult}/${it.clockOutResult}`).join(' ')
+  const { records } = (
+    await office.ask(boss, () =>
+      attendanceApi.getAttendanceRecord({ startDate: date, endDate: date, userIds: id(mobile) }),
+    )
+  ).data
+  return records[0]?.attendanceDetails.map(it => `${it.clockInResult}/${it.clockOutResult}`).join(' ')
 }
 const said = async () =>
-  (await call(boss, 'GET', 'message/notice/list?typeCode=NOTICE&pageSize=100')).data.records.map(
-    ({ name }: { name: string }) => name,
+  (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'NOTICE', pageSize: 100 }))).data.records.map(
+    ({ name }) => name,
   )
 
 beforeAll(async () => {
@@ -61,20 +62,17 @@ afterAll(async () => {
 test('a deleted department leaves its rule to its people, until another one has one for them; who has none is named', async () => {
   const [worker, other] = ['13800000003', '13800000004']
   const { staff } = office.office
-  const { data: made } = await call(boss, 'POST', 'department', { name: '道具组', organizationId })
+  const { data: made } = await office.ask(boss, () => addressBookApi.addepartment({ name: '道具组', organizationId }))
   for (const mobile of [worker, other])
     staff.memberships.change(staff.membership(id(mobile), organizationId)!.id, { departmentId: made })
-  await call(boss, 'POST', 'clock/rule/', clockRule('道具考勤', [{ objectType: 3, objectId: made }]))
-  await call(
-    boss,
-    'POST',
-    'clock/rule/',
-    clockRule('市场考勤', [{ objectType: 3, objectId: department('市场营销部') }]),
+  await office.ask(boss, () => attendanceApi.addRule(clockRule('道具考勤', [{ objectType: 3, objectId: made }])))
+  await office.ask(boss, () =>
+    attendanceApi.addRule(clockRule('市场考勤', [{ objectType: 3, objectId: department('市场营销部') }])),
   )
   await at('2026-11-02T09:00:30')
   await at('2026-11-03T08:50:00')
   await punch(worker)
-  expect((await call(boss, 'DELETE', `department/${made}`)).msg).toBe('删除成功')
+  expect((await office.ask(boss, () => addressBookApi.deldepartment({ id: made }))).msg).toBe('删除成功')
   await at('2026-11-03T18:01:00')
   expect(await punch(worker)).toBe('打卡成功')
   await at('2026-11-05T00:00:10')
@@ -83,21 +81,25 @@ test('a deleted department leaves its rule to its people, until another one has 
   staff.memberships.change(staff.membership(id(other), organizationId)!.id, { departmentId: department('市场营销部') })
   expect(await rulesOf(other)).toEqual(['市场考勤'])
 
-  const [rule] = (await get('clock/rule/list?')).records.filter(({ name }: { name: string }) => name === '道具考勤')
+  const [rule] = (await office.ask(boss, () => attendanceApi.getClockList())).data.records.filter(
+    ({ name }) => name === '道具考勤',
+  )
   const name = office.account(worker).name
-  const before = (await get('clock/rule/none')).total
-  await call(boss, 'POST', 'clock/rule/', clockRule('别人', [member('13800000005')]))
-  expect((await call(boss, 'DELETE', `clock/rule/${rule.id}`)).msg).toBe(`删除成功，${name}现在没有打卡规则`)
-  const none = await get('clock/rule/none')
+  const before = (await office.ask(boss, () => attendanceApi.getUnruled())).data.total
+  await office.ask(boss, () => attendanceApi.addRule(clockRule('别人', [member('13800000005')])))
+  expect((await office.ask(boss, () => attendanceApi.delRule(rule.id))).msg).toBe(`删除成功，${name}现在没有打卡规则`)
+  const none = (await office.ask(boss, () => attendanceApi.getUnruled())).data
   expect(none.total).toBe(before)
-  expect(none.records.map((it: { name: string }) => it.name)).toContain(name)
+  expect(none.records.map(it => it.name)).toContain(name)
   expect(await said()).not.toContain(`${name}没有打卡规则，请为其设置`)
   await at('2026-11-05T17:00:30')
   expect(await said()).toContain(`${name}没有打卡规则，请为其设置`)
 
   // Three days later they have one again, and mend a day that nobody asked for.
   await at('2026-11-08T10:00:00')
-  await call(boss, 'POST', 'clock/rule/', clockRule('道具考勤', [member(worker)], {}, { ALLOW_SPULLY_CLOCK_IN: '1' }))
+  await office.ask(boss, () =>
+    attendanceApi.addRule(clockRule('道具考勤', [member(worker)], {}, { ALLOW_SPULLY_CLOCK_IN: '1' })),
+  )
   expect(await day(worker, '2026-11-06')).toBe('6/6')
   expect(await apply(worker, 51, { repairType: '1', clockAgainDate: '2026-11-06 09:00:00' })).toBe('审批通过')
   expect(await day(worker, '2026-11-06')).toBe('1/6')
@@ -111,52 +113,60 @@ test('newcomers of a shift team are planned before they come, or on the day itse
     staff.memberships.change(staff.membership(id(mobile), organizationId)!.id, { departmentId: department('票务组') })
   const {
     data: { id: ruleId },
-  } = await call(
-    boss,
-    'POST',
-    'clock/rule/',
-    clockRule('三班', [{ objectType: 3, objectId: team }], {
-      clockType: 3,
-      selfChooseShift: 1,
-      clockShifts: Object.values(shifts),
-    }),
+  } = await office.ask(boss, () =>
+    attendanceApi.addRule(
+      clockRule('三班', [{ objectType: 3, objectId: team }], {
+        clockType: 3,
+        selfChooseShift: 1,
+        clockShifts: Object.values(shifts),
+      }),
+    ),
   )
-  const [morning, , midnight] = (await get(`rule/clock/shift/list?ruleId=${ruleId}`)).records
+  const [morning, , midnight] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
   await at('2026-11-09T10:00:00')
   const newDepartment = [{ name: '舞台技术组', id: team }]
   for (const mobile of [first, second])
     expect(
       await apply(mobile, 43, { newDepartment, newDirectSuperior: [], TransferType: '1', transferDate: '2026-11-11' }),
     ).toBe('审批通过')
-  const grid = () => get(`rule/clock/shift/schedule/all?ruleId=${ruleId}&startDate=2026-11-01&endDate=2026-11-30`)
-  expect((await grid()).coming.map(({ userId }: { userId: number }) => userId)).toEqual([first, second].map(id))
-  const plan = (mobile: string, shiftDate: string, shiftId: number) =>
-    call(boss, 'POST', 'rule/clock/shift/schedule', {
+  const grid = async () =>
+    (
+      await office.ask(boss, () =>
+        attendanceApi.getShiftSchedule({ ruleId, startDate: '2026-11-01', endDate: '2026-11-30' }),
+      )
+    ).data
+  expect((await grid()).coming!.map(({ userId }) => userId)).toEqual([first, second].map(id))
+  const plan = (mobile: string, shiftDate: string, shiftId: Id) =>
+    office.ask(boss, () =>
+      attendanceApi.saveShiftSchedule({
+        ruleId,
+        startDate: '2026-11-12 00:00:00',
+        endDate: '2026-12-31 23:59:59',
+        userClockShiftSchedules: [
+          { userId: id(mobile), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] },
+        ],
+      }),
+    )
+  await office.ask(boss, () =>
+    attendanceApi.saveShiftSchedule({
       ruleId,
-      startDate: '2026-11-12 00:00:00',
+      startDate: '2026-11-10 00:00:00',
       endDate: '2026-12-31 23:59:59',
       userClockShiftSchedules: [
-        { userId: id(mobile), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] },
+        {
+          userId: id(first),
+          days: ['2026-11-11'],
+          clockShiftSchedules: [{ shiftDate: '2026-11-11', shiftId: morning.id }],
+        },
       ],
-    })
-  await call(boss, 'POST', 'rule/clock/shift/schedule', {
-    ruleId,
-    startDate: '2026-11-10 00:00:00',
-    endDate: '2026-12-31 23:59:59',
-    userClockShiftSchedules: [
-      {
-        userId: id(first),
-        days: ['2026-11-11'],
-        clockShiftSchedules: [{ shiftDate: '2026-11-11', shiftId: morning.id }],
-      },
-    ],
-  })
+    }),
+  )
 
   await at('2026-11-11T07:50:00')
   expect(await punch(first)).toBe('打卡成功')
   expect(await punch(second)).toBe('未到打卡时间')
   const isOpen = async (mobile: string) =>
-    (await grid()).userClockShiftChedules.find(({ userId }: { userId: number }) => userId === id(mobile)).isOpenToday
+    (await grid()).userClockShiftChedules.find(({ userId }) => userId === id(mobile))!.isOpenToday
   expect([await isOpen(first), await isOpen(second)]).toEqual([false, true])
   await plan(second, '2026-11-11', morning.id)
   await plan(first, '2026-11-11', midnight.id)
@@ -166,11 +176,13 @@ test('newcomers of a shift team are planned before they come, or on the day itse
 
   // Whoever chooses for themselves does it in the evening, when the shift of midnight opens.
   await at('2026-11-11T22:50:00')
-  const choose = async (shiftDate: string, { id: shiftId }: { id: number }) =>
-    (await call(second, 'POST', 'rule/clock/shift/schedule/choose/me', { ruleId, shiftDate, shiftId })).msg
+  const choose = async (shiftDate: string, { id: shiftId }: { id: Id }) =>
+    (await office.ask(second, () => attendanceApi.chooseShiftMe({ ruleId, shiftDate, shiftId }))).msg
   expect(await choose('2026-11-12', midnight)).toBe('只能选择今日的班次')
   await at('2026-11-11T23:45:00')
-  expect((await call(second, 'GET', 'clock/rule/match/me?')).data[0].nextShift).toEqual({ date: '2026-11-12' })
+  expect((await office.ask(second, () => attendanceApi.getCommuting())).data[0].nextShift).toEqual({
+    date: '2026-11-12',
+  })
   expect(await choose('2026-11-11', midnight)).toBe('选择成功')
   expect(await punch(second)).toBe('打卡成功')
   await at('2026-11-13T00:00:10')
@@ -185,23 +197,24 @@ test('a last day ends with its shift', async () => {
   const [worker, absent] = ['13900000016', '13900000017']
   const {
     data: { id: ruleId },
-  } = await call(
-    boss,
-    'POST',
-    'clock/rule/',
-    clockRule('夜里', [worker, absent].map(member), { clockType: 3, clockShifts: [shifts.night] }),
+  } = await office.ask(boss, () =>
+    attendanceApi.addRule(
+      clockRule('夜里', [worker, absent].map(member), { clockType: 3, clockShifts: [shifts.night] }),
+    ),
   )
-  const [{ id: shiftId }] = (await get(`rule/clock/shift/list?ruleId=${ruleId}`)).records
+  const [{ id: shiftId }] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
   const userClockShiftSchedules = [worker, absent].map(mobile => ({
     userId: id(mobile),
     clockShiftSchedules: ['2026-11-16', '2026-11-17'].map(shiftDate => ({ shiftDate, shiftId })),
   }))
-  await call(boss, 'POST', 'rule/clock/shift/schedule', {
-    ruleId,
-    startDate: '2026-11-14 00:00:00',
-    endDate: '2026-12-31 23:59:59',
-    userClockShiftSchedules,
-  })
+  await office.ask(boss, () =>
+    attendanceApi.saveShiftSchedule({
+      ruleId,
+      startDate: '2026-11-14 00:00:00',
+      endDate: '2026-12-31 23:59:59',
+      userClockShiftSchedules,
+    }),
+  )
   for (const mobile of [worker, absent])
     expect(
       await apply(mobile, 44, { department: [{ name: '-' }], leaveOfficeDate: '2026-11-16', leaveOfficeReason: '1' }),
@@ -230,31 +243,35 @@ test('a past day is mended by the rule under which it was', async () => {
   const worker = '13900000018'
   const {
     data: { id: ruleId },
-  } = await call(boss, 'POST', 'clock/rule/', clockRule('可补卡', [member(worker)], {}, { ALLOW_SPULLY_CLOCK_IN: '1' }))
+  } = await office.ask(boss, () =>
+    attendanceApi.addRule(clockRule('可补卡', [member(worker)], {}, { ALLOW_SPULLY_CLOCK_IN: '1' })),
+  )
   await at('2026-11-19T12:00:00')
   await at('2026-11-20T00:00:10')
-  await call(boss, 'DELETE', `clock/rule/${ruleId}`)
-  await call(boss, 'POST', 'clock/rule/', clockRule('不可补卡', [member(worker)]))
+  await office.ask(boss, () => attendanceApi.delRule(ruleId))
+  await office.ask(boss, () => attendanceApi.addRule(clockRule('不可补卡', [member(worker)])))
   await at('2026-11-21T12:00:00')
   const mend = (date: string) => apply(worker, 51, { repairType: '1', clockAgainDate: `${date} 09:00:00` })
   expect([await mend('2026-11-19'), await mend('2026-11-20')]).toEqual(['审批通过', '管理员未设置可补卡功能'])
 })
 
 test('the office counts for itself how long a car is away', async () => {
-  await call('13800000005', 'POST', 'application/submit', {
-    applicationType: 25,
-    auditUser: [{ id: id(boss) }],
-    params: paramsOf(fieldsOf(kindOf(25)!), {
-      reason: '-',
-      startDate: '2026-11-23 09:00:00',
-      endDate: '2026-11-23 18:00:00',
-      userCarDuration: '0.1',
-      userCarDestination: '-',
-      carType: '1',
+  await office.ask('13800000005', () =>
+    applicationApi.submit({
+      applicationType: 25,
+      auditUser: [{ id: id(boss) }],
+      params: paramsOf(fieldsOf(kindOf(25)!), {
+        reason: '-',
+        startDate: '2026-11-23 09:00:00',
+        endDate: '2026-11-23 18:00:00',
+        userCarDuration: '0.1',
+        userCarDestination: '-',
+        carType: '1',
+      }),
     }),
-  })
-  const [{ params }] = (await get('application/audit/list/me?result=0,3&pageSize=1')).records
-  expect(params.find(({ code }: { code: string }) => code === 'userCarDuration').value).toBe('9')
+  )
+  const [{ params }] = (await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 }))).data.records
+  expect(params.find(({ code }) => code === 'userCarDuration')!.value).toBe('9')
 })
 
 test('payroll reads leave of free hours on the day on which it begins, though days end in the night', async () => {
@@ -264,7 +281,7 @@ test('payroll reads leave of free hours on the day on which it begins, though da
     clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '05:00' }],
   })
   const overtimes = rule.overtimes.map(it => ({ ...it, calculationType: 2 }))
-  expect(await call(boss, 'POST', 'clock/rule/', { ...rule, overtimes })).toMatchObject({ code: 0 })
+  expect(await office.ask(boss, () => attendanceApi.addRule({ ...rule, overtimes }))).toMatchObject({ code: 0 })
   expect(
     await apply(worker, 11, {
       startDate: '2026-12-02 00:00:00',
@@ -283,7 +300,11 @@ test('payroll reads leave of free hours on the day on which it begins, though da
     }),
   ).toBe('审批通过')
   expect(
-    await get(`statistics/attendance/detail/me?userIds=${id(worker)}&startDate=2026-12-06&endDate=2026-12-06`),
+    (
+      await office.ask(boss, () =>
+        attendanceApi.getAttendance({ userIds: id(worker), startDate: '2026-12-06', endDate: '2026-12-06' }),
+      )
+    ).data,
   ).toMatchObject([{ duration: 8 }])
   expect(
     await apply(worker, 13, {

@@ -1,33 +1,37 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { attendanceApi } from '~/model/api'
+import type { Envelope, Id } from '~/model/api/service'
 import { clockRule, shifts } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
 /* eslint-disable @typescript-eslint/no-explicit-any */
 
 const boss = '13800000001'
 let office: Awaited<ReturnType<typeof openTestOffice>>
-let rule: any
-const call = (method: string, path: string, body?: object): Promise<{ code: number; msg: string; data: any }> =>
-  office.as(boss)(method, path, body)
-const read = async () => (await call('GET', `clock/rule/list?ruleId=${rule.id}`)).data.records[0]
+let rule: { id: Id }
+const read = async () => (await office.ask(boss, () => attendanceApi.getClockList({ ruleId: rule.id }))).data.records[0]
 
 beforeAll(async () => {
   office = await openTestOffice()
   const { id } = office.account('13800000003')
-  const { data } = await call(
-    'POST',
-    'clock/rule/',
-    clockRule('三班倒', [{ objectType: 4, objectId: id }], { clockType: 3, clockShifts: [shifts.day, shifts.night] }),
+  const { data } = await office.ask(boss, () =>
+    attendanceApi.addRule(
+      clockRule('三班倒', [{ objectType: 4, objectId: id }], { clockType: 3, clockShifts: [shifts.day, shifts.night] }),
+    ),
   )
   rule = { id: data.id }
-  await call('POST', `rule/${rule.id}/clock/date/special`, {
-    isNeedClock: 0,
-    isTimeInterval: 0,
-    specialDate: '2030-05-01',
-    specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
-    reason: '检修',
-  })
+  await office.ask(boss, () =>
+    attendanceApi.addSpecialDates(rule.id, {
+      isNeedClock: 0,
+      isTimeInterval: 0,
+      specialDate: '2030-05-01',
+      specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
+      reason: '检修',
+    }),
+  )
   const [{ id: shiftId }] = (await read()).clockShifts
-  await call('POST', 'rule/clock/shift/cycle', { ruleId: rule.id, name: '一周', clockShiftCycleDays: [{ shiftId }] })
+  await office.ask(boss, () =>
+    attendanceApi.addshiftCycle({ ruleId: rule.id, name: '一周', clockShiftCycleDays: [{ shiftId }] }),
+  )
 })
 afterAll(() => office.close())
 
@@ -49,10 +53,11 @@ const days =
   (_: any, { clockShifts }: any) => ({ clockShiftCycleDays: places.map(at => ({ shiftId: clockShifts[at].id })) })
 
 type Change = (entry: any, rule: any) => object
-test.each<[string, (rule: any, entry: any) => string, (rule: any) => any, Change, Change, Change]>([
+type Save = (rule: any, entry: any, body: any) => Promise<Envelope>
+test.each<[string, Save, (rule: any) => any, Change, Change, Change]>([
   [
     'a place',
-    (it, { id }) => `rule/${it.id}/clock/position/${id}`,
+    (it, { id }, body) => attendanceApi.putLocation(it.id, id, body),
     first('clockPositions'),
     () => ({ rangeLimit: 500 }),
     () => ({ address: '东门' }),
@@ -60,7 +65,7 @@ test.each<[string, (rule: any, entry: any) => string, (rule: any) => any, Change
   ],
   [
     'a shift',
-    (_, { id }) => `rule/clock/shift/${id}`,
+    (_, { id }, body) => attendanceApi.putTime(id, body),
     first('clockShifts'),
     () => ({ name: '白班' }),
     () => ({ enableRestTime: 1 }),
@@ -68,7 +73,7 @@ test.each<[string, (rule: any, entry: any) => string, (rule: any) => any, Change
   ],
   [
     'a cycle',
-    (_, { id }) => `rule/clock/shift/cycle/${id}`,
+    (_, { id }, body) => attendanceApi.putshiftCycle(id, body),
     first('clockShiftCycles'),
     () => ({ name: '两天' }),
     days(0, 1),
@@ -76,7 +81,7 @@ test.each<[string, (rule: any, entry: any) => string, (rule: any) => any, Change
   ],
   [
     'a special date',
-    (it, { id }) => `rule/${it.id}/clock/date/special/${id}`,
+    (it, { id }, body) => attendanceApi.putSpecialDates(it.id, id, body),
     first('specialDates'),
     () => ({ reason: '大修' }),
     () => ({ specialDate: '2030-05-02' }),
@@ -84,7 +89,7 @@ test.each<[string, (rule: any, entry: any) => string, (rule: any) => any, Change
   ],
   [
     'overtime',
-    it => `rule/${it.id}/overtime`,
+    (it, _, body) => attendanceApi.putOverTime(it.id, body),
     overtimeOf,
     overtime(1, { calculationType: 3 }),
     overtime(2, { calculationType: 2 }),
@@ -92,7 +97,7 @@ test.each<[string, (rule: any, entry: any) => string, (rule: any) => any, Change
   ],
   [
     'settings',
-    it => `clock/rule/${it.id}`,
+    (it, _, body) => attendanceApi.putClockAll(it.id, body),
     settingsOf,
     setting('CLOCK_IN_TAKE_PHOTOS', '1'),
     setting('OUT_CIRCLE_AREA_CLOCK_RESULT', '2'),
@@ -100,11 +105,11 @@ test.each<[string, (rule: any, entry: any) => string, (rule: any) => any, Change
   ],
 ])(
   'two managers change %s: both changes stand, the same one is asked about',
-  async (_name, path, part, one, other, same) => {
+  async (_name, save, part, one, other, same) => {
     const before = await read()
     const opened = part(before)
     const send = (change: Change, from: object = { opened }) =>
-      call('PUT', path(before, opened), { ruleId: rule.id, ...opened, ...change(opened, before), ...from })
+      office.ask(boss, () => save(before, opened, { ruleId: rule.id, ...opened, ...change(opened, before), ...from }))
     expect(await send(one)).toMatchObject({ code: 0 })
     const { clockShiftCycleDaysName: _said, ...alone } = part(await read())
     expect(await send(other)).toMatchObject({ code: 0 })
@@ -122,13 +127,16 @@ test('phones of the last version change all that they send', async () => {
     clockPositions: [place],
   } = await read()
   expect(
-    await call(
-      'PUT',
-      `rule/${rule.id}/overtime`,
-      overtimes.map((it: object) => ({ ...it, allowOvertime: 0 })),
+    await office.ask(boss, () =>
+      attendanceApi.putOverTime(
+        rule.id,
+        overtimes.map((it: object) => ({ ...it, allowOvertime: 0 })),
+      ),
     ),
   ).toMatchObject({ code: 0 })
-  expect(await call('PUT', `rule/${rule.id}/clock/position/${place.id}`, { ...place, name: '西门' })).toMatchObject({
+  expect(
+    await office.ask(boss, () => attendanceApi.putLocation(rule.id, place.id!, { ...place, name: '西门' })),
+  ).toMatchObject({
     code: 0,
   })
   const now = await read()

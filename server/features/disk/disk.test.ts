@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { cloudDiskApi, noticeApi } from '~/model/api'
 import type { CloudDiskMember } from '~/model/records/disk'
 import { openTestOffice } from '~/tests/office'
 import { type Right, rightOf } from './rights'
@@ -25,23 +26,25 @@ const upload = async (who: string, name = '合同.pdf', bizCode = '10102') => {
 const opens = async (who: string, url: string) => (await fetch(office.address + url, { headers: office.pass(who) })).ok
 
 const spaceOf = async (who: string, name: string, ...members: string[]) => {
-  await call(who, 'POST', '', { diskType: 1, spaceType: 2, partyBuildingType: -1, name })
-  const [space] = (await call(who, 'GET', '/list/member/me?diskType=1&spaceType=2&partyBuildingType=-1')).data.records
-  await call(
-    who,
-    'PUT',
-    `/${space.id}/member`,
-    [who, ...members].map(mobile => ({ userId: idOf(mobile), memberId: idOf(mobile) })),
+  await office.ask(who, () => cloudDiskApi.createShareSpace({ diskType: 1, spaceType: 2, partyBuildingType: -1, name }))
+  const [space] = (
+    await office.ask(who, () => cloudDiskApi.getSpaceList({ diskType: 1, spaceType: 2, partyBuildingType: -1 }))
+  ).data.records
+  await office.ask(who, () =>
+    cloudDiskApi.setSpaceMember(
+      space.id,
+      [who, ...members].map(mobile => ({ userId: idOf(mobile), memberId: idOf(mobile) })),
+    ),
   )
   return space.id as number
 }
 const inFolder = async (who: string, cloudDiskId: number, parentId = -1) =>
-  (await call(who, 'GET', `/file/list/member/me?cloudDiskId=${cloudDiskId}&parentId=${parentId}&pageSize=20`)).data
+  (await office.ask(who, () => cloudDiskApi.getSpaceFileListMe({ cloudDiskId, parentId, pageSize: 20 }))).data
     ?.records ?? []
 const put = async (who: string, cloudDiskId: number, name: string, parentId = -1, isDir = 0) => {
   const file = isDir ? { name } : await upload(who, name)
-  await call(who, 'POST', '/file', { cloudDiskId, files: [{ ...file, parentId, isDir }] })
-  return (await inFolder(who, cloudDiskId, parentId)).find((entry: { name: string }) => entry.name === name)
+  await office.ask(who, () => cloudDiskApi.addSpaceFile({ cloudDiskId, files: [{ ...file, parentId, isDir }] }))
+  return (await inFolder(who, cloudDiskId, parentId)).find(entry => entry.name === name)!
 }
 
 test('one function says what somebody may do', () => {
@@ -79,8 +82,11 @@ test('a closed folder is there for its people alone, in lists, in searches and b
   const file = await put(owner, space, '灯光报价.pdf', folder.id)
   expect(file).toMatchObject({ contentType: 'application/pdf', isOwner: 1, creatorId: idOf(owner) })
   const found = async (who: string) =>
-    (await call(who, 'GET', `/file/list/member/me?name=${encodeURIComponent('灯光报价')}&isDir=0&partyBuildingType=-1`))
-      .data.total
+    (
+      await office.ask(who, () =>
+        cloudDiskApi.getSpaceFileListMe({ name: '灯光报价', isDir: 0, partyBuildingType: -1 }),
+      )
+    ).data.total
   const reads = async (who: string) => [
     (await inFolder(who, space)).length,
     (await inFolder(who, space, folder.id)).length,
@@ -95,25 +101,29 @@ test('a closed folder is there for its people alone, in lists, in searches and b
 
   const named = (...who: string[]) =>
     who.map(mobile => ({ memberId: idOf(mobile), memberName: office.account(mobile).name, type: 4 }))
-  expect((await call(member, 'PUT', `/file/${folder.id}/member`, named(member))).msg).toBe('权限不足')
-  expect((await call(owner, 'PUT', `/file/${folder.id}/member`, named(stranger))).msg).toContain(
+  expect((await office.ask(member, () => cloudDiskApi.setSpaceFileMember(folder.id, named(member)))).msg).toBe(
+    '权限不足',
+  )
+  expect((await office.ask(owner, () => cloudDiskApi.setSpaceFileMember(folder.id, named(stranger)))).msg).toContain(
     '不是空间成员，请使用转发',
   )
-  expect((await call(owner, 'PUT', `/file/${folder.id}/member`, named(member))).code).toBe(0)
+  expect((await office.ask(owner, () => cloudDiskApi.setSpaceFileMember(folder.id, named(member)))).code).toBe(0)
   expect([await reads(member), await reads(other)]).toEqual([
     [1, 1, 1, true],
     [0, 0, 0, false],
   ])
-  await call(owner, 'PUT', `/file/${folder.id}/member`, named(owner, member, other))
+  await office.ask(owner, () => cloudDiskApi.setSpaceFileMember(folder.id, named(owner, member, other)))
   expect(await reads(other)).toEqual([1, 1, 1, true])
 
   // What the page shows can be sent back, also after somebody named has left the space.
-  await call(owner, 'PUT', `/file/${folder.id}/member`, named(owner, member))
-  await call(member, 'GET', `/${space}/member/exit`)
+  await office.ask(owner, () => cloudDiskApi.setSpaceFileMember(folder.id, named(owner, member)))
+  await office.ask(member, () => cloudDiskApi.membereExit(space))
   expect(await reads(member)).toEqual([0, 0, 0, false])
-  const { members } = (await call(owner, 'GET', `/file/detail/${folder.id}`)).data
+  const { members = [] } = (await office.ask(owner, () => cloudDiskApi.getSpaceFileDetail(folder.id))).data
   expect(members).toMatchObject([{ memberId: idOf(owner) }])
-  expect((await call(owner, 'PUT', `/file/${folder.id}/member`, [...members, ...named(other)])).code).toBe(0)
+  expect(
+    (await office.ask(owner, () => cloudDiskApi.setSpaceFileMember(folder.id, [...members, ...named(other)]))).code,
+  ).toBe(0)
   expect(await reads(other)).toEqual([1, 1, 1, true])
 })
 
@@ -124,8 +134,8 @@ test('a search in a space finds files in all its folders, without a word too, an
   expect(await put(owner, space, long, folder.id)).toMatchObject({ name: long })
   const found = async (word: string) =>
     (
-      await call(owner, 'GET', `/file/list?cloudDiskId=${space}&name=${encodeURIComponent(word)}&isDir=0`)
-    ).data.records.map(({ name }: { name: string }) => name)
+      await office.ask(owner, () => cloudDiskApi.getSpaceFileListParty({ cloudDiskId: space, name: word, isDir: 0 }))
+    ).data.records.map(({ name }) => name)
   expect([await found('租赁'), await found('')]).toEqual([[long], [long]])
 })
 
@@ -135,7 +145,9 @@ test('of members of one name each says where they work, guests also for which co
   const names = [twin, guest].map(who => [idOf(who), office.account(who).name] as const)
   for (const [id] of names) staff.accounts.change(id, { name: office.account(host).name })
   const space = await spaceOf(host, '同名的人', twin, guest)
-  const { members } = (await call(host, 'GET', `/detail/${space}`)).data as { members: CloudDiskMember[] }
+  const { members } = (await office.ask(host, () => cloudDiskApi.getSpaceDetail(space))).data as {
+    members: CloudDiskMember[]
+  }
   for (const [id, name] of names) staff.accounts.change(id, { name })
   expect(new Set(members.map(({ memberName }) => memberName)).size).toBe(1)
   const [own, other, foreign] = members
@@ -154,28 +166,30 @@ test('a guest from a sister company leaves a space with their own company', asyn
   expect(await opens(guest, file.url)).toBe(true)
   const { staff } = office.office
   for (const { id } of staff.memberships.find({ userId: idOf(guest) })) staff.memberships.remove(id)
-  expect([await opens(guest, file.url), (await call(host, 'GET', `/detail/${space}`)).data.members.length]).toEqual([
-    false,
-    1,
-  ])
+  expect([
+    await opens(guest, file.url),
+    (await office.ask(host, () => cloudDiskApi.getSpaceDetail(space))).data.members!.length,
+  ]).toEqual([false, 1])
 })
 
 test('the cover of an album shows its newest pictures, and none that is closed to whoever looks', async () => {
-  await call(owner, 'POST', '', { diskType: 2, spaceType: 2, partyBuildingType: -1, name: '首演' })
+  await office.ask(owner, () =>
+    cloudDiskApi.createShareSpace({ diskType: 2, spaceType: 2, partyBuildingType: -1, name: '首演' }),
+  )
   const albums = async (who: string) =>
-    (await call(who, 'GET', '/list/member/me?diskType=2&partyBuildingType=-1')).data.records
+    (await office.ask(who, () => cloudDiskApi.getSpaceList({ diskType: 2, partyBuildingType: -1 }))).data.records
   const [{ id }] = await albums(owner)
-  await call(
-    owner,
-    'PUT',
-    `/${id}/member`,
-    [owner, member].map(mobile => ({ memberId: idOf(mobile) })),
+  await office.ask(owner, () =>
+    cloudDiskApi.setSpaceMember(
+      id,
+      [owner, member].map(mobile => ({ memberId: idOf(mobile) })),
+    ),
   )
   for (const at of [1, 2, 3, 4, 5]) await put(owner, id, `${at}.jpg`)
-  const covers = async (who: string) => (await albums(who))[0].files.map(({ name }: { name: string }) => name)
+  const covers = async (who: string) => (await albums(who))[0].files!.map(({ name }) => name)
   expect(await covers(member)).toEqual(['5.jpg', '4.jpg', '3.jpg', '2.jpg'])
   const [newest] = await inFolder(owner, id)
-  await call(owner, 'PUT', `/file/${newest.id}/member`, [{ memberId: idOf(owner) }])
+  await office.ask(owner, () => cloudDiskApi.setSpaceFileMember(newest.id, [{ memberId: idOf(owner) }]))
   expect([await covers(owner), await covers(member)]).toEqual([
     ['5.jpg', '4.jpg', '3.jpg', '2.jpg'],
     ['4.jpg', '3.jpg', '2.jpg', '1.jpg'],
@@ -183,16 +197,21 @@ test('the cover of an album shows its newest pictures, and none that is closed t
 })
 
 test('a share opens its one file until it is closed, or the file removed', async () => {
-  const own = (await call(owner, 'GET', '/list/me?diskType=1&spaceType=1&partyBuildingType=-1')).data.records[0].id
+  const own = (
+    await office.ask(owner, () => cloudDiskApi.getSpaceListMe({ diskType: 1, spaceType: 1, partyBuildingType: -1 }))
+  ).data.records[0].id
   const [file, secret] = [await put(owner, own, '方案.pdf'), await put(owner, own, '日记.pdf')]
   const share = (id: number) =>
-    call(owner, 'POST', '/file/share', {
-      cloudDiskFileId: id,
-      url: '/files/other/x',
-      name: 'x',
-      members: [{ memberId: idOf(member) }],
-    })
-  const mine = async () => (await call(member, 'GET', '/file/share/list/member/me?isCancel=0')).data.records
+    office.ask(owner, () =>
+      cloudDiskApi.fileShare({
+        cloudDiskFileId: id,
+        url: '/files/other/x',
+        name: 'x',
+        members: [{ memberId: idOf(member) }],
+      }),
+    )
+  const mine = async () =>
+    (await office.ask(member, () => cloudDiskApi.getfileShareListMemberMe({ isCancel: 0 }))).data.records
   expect((await share(file.id)).code).toBe(0)
   const [{ id, url, name }] = await mine()
   expect([url, name, await opens(member, url), await opens(member, secret.url), await opens(other, url)]).toEqual([
@@ -203,17 +222,21 @@ test('a share opens its one file until it is closed, or the file removed', async
     false,
   ])
   expect(
-    (await call(member, 'POST', '/file/share', { cloudDiskFileId: file.id, members: [{ memberId: idOf(other) }] })).msg,
+    (
+      await office.ask(member, () =>
+        cloudDiskApi.fileShare({ cloudDiskFileId: file.id, members: [{ memberId: idOf(other) }] }),
+      )
+    ).msg,
   ).toBe('权限不足')
-  await call(member, 'PUT', `/file/share/${id}/member/me/Read`)
-  expect((await call(owner, 'GET', `/file/share/${id}/detail`)).data).toMatchObject({
+  await office.ask(member, () => cloudDiskApi.readfileShare(id))
+  expect((await office.ask(owner, () => cloudDiskApi.getfileShareMeDateil(id))).data).toMatchObject({
     readQuantity: 1,
     noReadQuantity: 0,
   })
-  await call(owner, 'PUT', `/file/share/${id}/cancel`)
+  await office.ask(owner, () => cloudDiskApi.cancelfileShare(id))
   expect([await mine(), await opens(member, url)]).toEqual([[], false])
   await share(file.id)
-  await call(owner, 'DELETE', `/file/${file.id}`)
+  await office.ask(owner, () => cloudDiskApi.delSpaceFile(file.id))
   expect([await mine(), await opens(member, url), await opens(owner, url)]).toEqual([[], false, false])
 })
 
@@ -224,19 +247,23 @@ test('nobody removes what is of others, puts in foreign files, or throws people 
     await put(member, space, '车票.pdf', folder.id),
     await put(other, space, '酒店.pdf', folder.id),
   ]
-  expect((await call(member, 'DELETE', `/file/${folder.id}`)).msg).toBe('文件夹内有他人的文件，无法移除')
-  expect((await call(member, 'DELETE', '/file/batch', { ids: [mine.id, theirs.id] })).msg).toBe(
+  expect((await office.ask(member, () => cloudDiskApi.delSpaceFile(folder.id))).msg).toBe(
+    '文件夹内有他人的文件，无法移除',
+  )
+  expect((await office.ask(member, () => cloudDiskApi.delSpaceFileALL({ ids: [mine.id, theirs.id] }))).msg).toBe(
     '只能删除自己上传的图片',
   )
   expect(await inFolder(owner, space, folder.id)).toHaveLength(2)
-  expect((await call(member, 'PUT', `/${space}/member`, [{ memberId: idOf(member) }])).msg).toBe(
+  expect((await office.ask(member, () => cloudDiskApi.setSpaceMember(space, [{ memberId: idOf(member) }]))).msg).toBe(
     '只有空间所有者可以移除成员',
   )
-  expect((await call(member, 'DELETE', `/${space}`)).msg).toBe('权限不足')
+  expect((await office.ask(member, () => cloudDiskApi.delShareSpace(space))).msg).toBe('权限不足')
 
   const file = await upload(owner)
   const add = (who: string) =>
-    call(who, 'POST', '/file', { cloudDiskId: space, files: [{ ...file, parentId: -1, isDir: 0 }] })
+    office.ask(who, () =>
+      cloudDiskApi.addSpaceFile({ cloudDiskId: space, files: [{ ...file, parentId: -1, isDir: 0 }] }),
+    )
   expect((await add(member)).msg).toBe('附件不存在，请重新上传')
   expect([(await add(owner)).code, (await add(owner)).code, (await inFolder(owner, space)).length]).toEqual([0, 0, 2])
 
@@ -244,16 +271,19 @@ test('nobody removes what is of others, puts in foreign files, or throws people 
   const { staff } = office.office
   const place = staff.membership(idOf(owner), staff.organizationsOf(idOf(owner))[0].id)!
   staff.memberships.remove(place.id)
-  expect((await call(member, 'GET', `/detail/${space}`)).data).toMatchObject({ ownerId: idOf(member), isOwner: 1 })
-  expect((await call(member, 'DELETE', `/file/${folder.id}`)).code).toBe(0)
-  expect((await inFolder(member, space)).map(({ name }: { name: string }) => name)).toEqual(['合同.pdf'])
+  expect((await office.ask(member, () => cloudDiskApi.getSpaceDetail(space))).data).toMatchObject({
+    ownerId: idOf(member),
+    isOwner: 1,
+  })
+  expect((await office.ask(member, () => cloudDiskApi.delSpaceFile(folder.id))).code).toBe(0)
+  expect((await inFolder(member, space)).map(({ name }) => name)).toEqual(['合同.pdf'])
 })
 
 test('a list of members keeps what others changed while its picker stood open, and one sent back as it came changes nothing', async () => {
   const [host, guest, late] = ['13800000001', member, other]
   const space = await spaceOf(host, '排期', guest)
   const members = async () =>
-    (await call(host, 'GET', `/detail/${space}`)).data.members.map(({ memberId }: { memberId: number }) => memberId)
+    (await office.ask(host, () => cloudDiskApi.getSpaceDetail(space))).data.members!.map(({ memberId }) => memberId)
   const send = (who: string, path: string, wanted: string[], opened: string[]) =>
     call(
       who,
@@ -273,14 +303,14 @@ test('a list of members keeps what others changed while its picker stood open, a
 
   const pay = await put(host, space, '薪酬.pdf')
   await send(host, `/file/${pay.id}`, [host, guest], [host, guest, '13800000005'])
-  for (const who of [guest, '13800000005']) await call(who, 'GET', `/${space}/member/exit`)
-  await call(host, 'PUT', `/file/${pay.id}/member`, [{ memberId: idOf(host) }])
+  for (const who of [guest, '13800000005']) await office.ask(who, () => cloudDiskApi.membereExit(space))
+  await office.ask(host, () => cloudDiskApi.setSpaceFileMember(pay.id, [{ memberId: idOf(host) }]))
   await send(host, `/${space}`, [host, late], [host])
   expect([await opens(late, pay.url), await inFolder(late, space)]).toEqual([false, []])
 
   // Neither does a list that was empty, and is sent back so after a colleague has opened the file to all.
   await send(host, `/file/${pay.id}`, [host, late], [host])
-  expect((await call(host, 'PUT', `/file/${pay.id}/member`, [{ opened: [] }])).code).toBe(0)
+  expect((await office.ask(host, () => cloudDiskApi.setSpaceFileMember(pay.id, [{ opened: [] }]))).code).toBe(0)
   expect(await opens(late, pay.url)).toBe(true)
 })
 
@@ -288,17 +318,20 @@ test('the last member’s space goes to a manager, who hears of it; what they ha
   const [boss, leaver, reader] = ['13800000001', '13800000005', '13800000003']
   const space = await spaceOf(leaver, '票务合同')
   const file = await put(leaver, space, '场地合同.pdf')
-  await call(leaver, 'POST', '/file/share', { cloudDiskFileId: file.id, members: [{ memberId: idOf(reader) }] })
-  const mine = async () => (await call(reader, 'GET', '/file/share/list/member/me?isCancel=0')).data.total
+  await office.ask(leaver, () =>
+    cloudDiskApi.fileShare({ cloudDiskFileId: file.id, members: [{ memberId: idOf(reader) }] }),
+  )
+  const mine = async () =>
+    (await office.ask(reader, () => cloudDiskApi.getfileShareListMemberMe({ isCancel: 0 }))).data.total
   expect([await mine(), await opens(reader, file.url)]).toEqual([1, true])
   const { staff } = office.office
   staff.memberships.remove(staff.membership(idOf(leaver), staff.organizationsOf(idOf(boss))[0].id)!.id)
   expect([await mine(), await opens(reader, file.url), await opens(boss, file.url)]).toEqual([0, false, true])
-  expect((await call(boss, 'GET', `/detail/${space}`)).data).toMatchObject({
+  expect((await office.ask(boss, () => cloudDiskApi.getSpaceDetail(space))).data).toMatchObject({
     isOwner: 1,
     members: [{ memberId: idOf(boss) }],
   })
-  const [told] = (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  const [told] = (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records
   expect(told.name).toMatch(/^宋嘉宁已离职，共享空间.*“票务合同”由您接管$/)
 })
 
@@ -306,10 +339,14 @@ test('an upload sent again into another folder stands there too', async () => {
   const [from, to] = [await spaceOf(member, '误传'), await spaceOf(member, '归档')]
   const file = await upload(member, '大合同.pdf')
   const add = async (cloudDiskId: number) =>
-    (await call(member, 'POST', '/file', { cloudDiskId, files: [{ ...file, parentId: -1, isDir: 0 }] })).msg
+    (
+      await office.ask(member, () =>
+        cloudDiskApi.addSpaceFile({ cloudDiskId, files: [{ ...file, parentId: -1, isDir: 0 }] }),
+      )
+    ).msg
   expect([await add(from), await add(to), await add(to)]).toEqual(['上传成功', '上传成功', '上传成功'])
   const [wrong] = await inFolder(member, from)
-  await call(member, 'DELETE', `/file/${wrong.id}`)
+  await office.ask(member, () => cloudDiskApi.delSpaceFile(wrong.id))
   const [entry, ...more] = await inFolder(member, to)
   expect([entry.name, more, await opens(member, entry.url)]).toEqual(['大合同.pdf', [], true])
 })

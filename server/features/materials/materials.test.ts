@@ -1,4 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { applicationApi, materialApi, noticeApi } from '~/model/api'
+import type { Id } from '~/model/api/service'
+import { requisition } from '~/model/rules/applicationTypes'
 import { openTestOffice } from '~/tests/office'
 
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
@@ -7,102 +10,107 @@ beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
 
 const idOf = (mobile: string) => office.account(mobile).id
-const call = (who: string, method: string, path: string, body?: object) =>
-  office.as(who)(method, `material${path}`, body)
-const water = async () => (await call(boss, 'GET', '/list?type=2&name=矿泉水')).data.records[0]
+const water = async () =>
+  (await office.ask(boss, () => materialApi.getWriteList({ type: 2, name: '矿泉水' }))).data.records[0]
 
 test('what is handed out leaves the stock, comes back when cancelled, and is collected once', async () => {
   const item = await water()
-  expect((await call(boss, 'PUT', `/${item.id}`, { ...item, price: '35' })).msg).toBe('修改成功')
+  expect((await office.ask(boss, () => materialApi.putWrite(item.id, { ...item, price: '35' }))).msg).toBe('修改成功')
   const before = { stockQuantity: item.stockQuantity, waitOutQuantity: item.waitOutQuantity }
   const hand = (quantity: number) => ({
     employees: [{ userId: idOf(tech) }, { userId: idOf(brand) }, { userId: idOf(tech) }],
     distributeDetails: [{ materialId: item.id, quantity }],
   })
-  expect((await call(tech, 'POST', '/distribute', hand(1))).code).toBe(403)
-  expect((await call(boss, 'POST', '/distribute', hand(40))).msg).toBe('矿泉水库存不足')
-  expect((await call(boss, 'POST', '/distribute', hand(0))).msg).toBe('请输入合法的物品数量')
-  expect((await call(boss, 'POST', '/distribute', hand(3))).msg).toBe('分发成功')
+  expect((await office.ask(tech, () => materialApi.addDistribute(hand(1)))).code).toBe(403)
+  expect((await office.ask(boss, () => materialApi.addDistribute(hand(40)))).msg).toBe('矿泉水库存不足')
+  expect((await office.ask(boss, () => materialApi.addDistribute(hand(0)))).msg).toBe('请输入合法的物品数量')
+  expect((await office.ask(boss, () => materialApi.addDistribute(hand(3)))).msg).toBe('分发成功')
   expect(await water()).toMatchObject({
     stockQuantity: before.stockQuantity - 6,
     waitOutQuantity: before.waitOutQuantity + 6,
   })
 
-  const [mine] = (await call(tech, 'GET', '/distribute/list/owner?status=0')).data.records
-  const [theirs] = (await call(brand, 'GET', '/distribute/list/owner?status=0')).data.records
-  expect((await call(boss, 'DELETE', `/distribute/${theirs.id}`)).msg).toBe('取消成功')
-  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0].name).toBe(
+  const [mine] = (await office.ask(tech, () => materialApi.getDistributeOwnerList({ status: 0 }))).data.records
+  const [theirs] = (await office.ask(brand, () => materialApi.getDistributeOwnerList({ status: 0 }))).data.records
+  expect((await office.ask(boss, () => materialApi.delDistribute(theirs.id))).msg).toBe('取消成功')
+  expect((await office.ask(brand, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records[0].name).toBe(
     '您的物资领取已取消：矿泉水×3',
   )
-  expect((await call(tech, 'POST', `/distribute/writeOff?code=${mine.code}`)).code).toBe(403)
-  const both = await Promise.all([1, 2].map(() => call(boss, 'POST', `/distribute/writeOff?code=${mine.code}`)))
+  expect((await office.ask(tech, () => materialApi.getDistributeWriteOff({ code: mine.code }))).code).toBe(403)
+  const both = await Promise.all(
+    [1, 2].map(() => office.ask(boss, () => materialApi.getDistributeWriteOff({ code: mine.code }))),
+  )
   expect(both.map(({ msg }) => msg).sort()).toEqual(['核销成功', '该物资已核销'].sort())
-  expect((await call(boss, 'DELETE', `/distribute/${mine.id}`)).msg).toBe('该物资已领取，不能取消')
+  expect((await office.ask(boss, () => materialApi.delDistribute(mine.id))).msg).toBe('该物资已领取，不能取消')
   expect(await water()).toMatchObject({
     stockQuantity: before.stockQuantity - 3,
     waitOutQuantity: before.waitOutQuantity,
   })
-  expect((await call(boss, 'GET', '/stock/list?stockType=0')).data.records[0]).toMatchObject({
+  expect((await office.ask(boss, () => materialApi.getMaterialList({ stockType: 0 }))).data.records[0]).toMatchObject({
     name: '矿泉水',
     quantity: 3,
   })
-  expect((await call(boss, 'DELETE', `/${item.id}`)).msg).toContain('不能删除')
+  expect((await office.ask(boss, () => materialApi.delWrite(item.id))).msg).toContain('不能删除')
 })
 
 test('an approved requisition is one to collect; who comes too late is refused, and may be approved later', async () => {
   const item = await water()
   const submit = (quantity: number, of = item) =>
-    office.as(tech)('POST', 'application/submit', {
-      applicationType: 22,
-      params: [{ code: 'purpose', value: '排练', name: '用途' }],
-      itemDetails: [{ materialId: of.id, name: '音箱', quantity, url: '', stockQuantity: 999 }],
-      auditUser: [{ id: idOf(boss) }],
-    })
+    office.ask(tech, () =>
+      applicationApi.submit({
+        applicationType: requisition,
+        params: [{ code: 'purpose', value: '排练', name: '用途' }],
+        itemDetails: [{ materialId: of.id, name: '音箱', quantity, url: '', stockQuantity: 999 }],
+        auditUser: [{ id: idOf(boss) }],
+      }),
+    )
   expect((await submit(item.stockQuantity + 1)).msg).toBe('矿泉水库存不足')
   expect((await submit(item.stockQuantity)).code).toBe(0)
   expect((await submit(1)).code).toBe(0)
   const waiting = async () =>
-    (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=50')).data.records.filter(
-      ({ applicationType }: { applicationType: number }) => applicationType === 22,
+    (await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 50 }))).data.records.filter(
+      ({ applicationType }) => applicationType === requisition,
     )
   const [one, all] = await waiting()
   expect(one.itemDetails, 'the approver reads the warehouse’s own words').toEqual([
     { materialId: item.id, name: item.name, quantity: 1, url: item.url, stockQuantity: item.stockQuantity },
   ])
-  const pass = (id: number) => office.as(boss)('PUT', 'audit/pass', { applicationId: id })
+  const pass = (id: Id) => office.ask(boss, () => applicationApi.auditPass({ applicationId: id }))
   expect((await pass(one.id)).code).toBe(0)
   expect((await pass(all.id)).msg).toBe('矿泉水库存不足')
   expect(await waiting()).toHaveLength(1)
-  const [mine] = (await call(tech, 'GET', '/distribute/list/owner?status=0')).data.records
+  const [mine] = (await office.ask(tech, () => materialApi.getDistributeOwnerList({ status: 0 }))).data.records
   expect(mine).toMatchObject({ distributeType: 2, content: '矿泉水×1' })
 
-  const [tape] = (await call(boss, 'GET', '/list?type=2&name=舞台地贴')).data.records
-  await call(boss, 'POST', '/stock', { materialId: tape.id, quantity: 1 })
+  const [tape] = (await office.ask(boss, () => materialApi.getWriteList({ type: 2, name: '舞台地贴' }))).data.records
+  await office.ask(boss, () => materialApi.addMaterial({ materialId: tape.id, quantity: 1 }))
   expect((await submit(1, tape)).code).toBe(0)
-  await call(boss, 'POST', '/distribute', {
-    employees: [{ userId: idOf(brand) }],
-    distributeDetails: [{ materialId: tape.id, quantity: 1 }],
-  })
-  const [theirs] = (await call(brand, 'GET', '/distribute/list/owner?status=0')).data.records
-  await call(boss, 'POST', `/distribute/writeOff?code=${theirs.code}`)
-  expect((await call(boss, 'DELETE', `/${tape.id}`)).msg).toBe('删除成功')
-  const asked = (await waiting()).find(
-    ({ itemDetails }: { itemDetails: { materialId: number }[] }) => itemDetails[0].materialId === tape.id,
+  await office.ask(boss, () =>
+    materialApi.addDistribute({
+      employees: [{ userId: idOf(brand) }],
+      distributeDetails: [{ materialId: tape.id, quantity: 1 }],
+    }),
   )
+  const [theirs] = (await office.ask(brand, () => materialApi.getDistributeOwnerList({ status: 0 }))).data.records
+  await office.ask(boss, () => materialApi.getDistributeWriteOff({ code: theirs.code }))
+  expect((await office.ask(boss, () => materialApi.delWrite(tape.id))).msg).toBe('删除成功')
+  const asked = (await waiting()).find(({ itemDetails }) => itemDetails![0].materialId === tape.id)!
   expect((await pass(asked.id)).msg, 'deleted while it was requested').toBe('舞台地贴已被删除')
 })
 
 test('what a leaver never collected goes back; lists find things by name, code and owner, also those applied for', async () => {
   const found = async (name: string) =>
-    (await call(boss, 'GET', `/distribute/list?name=${encodeURIComponent(name)}`)).data
-  const [open] = (await found('周子昂')).records.filter(({ status }: { status: number }) => !status)
+    (await office.ask(boss, () => materialApi.getDistributeList({ name: name }))).data
+  const [open] = (await found('周子昂')).records.filter(({ status }) => !status)
   expect(open).toMatchObject({ ownerName: '周子昂', distributeType: 2 })
   expect([
     (await found(open.code.toLowerCase())).total,
     (await found('周子昂')).total > 1,
     (await found('没有')).total,
   ]).toEqual([1, true, 0])
-  expect((await call(boss, 'GET', '/stock/list?stockType=1&name=矿泉')).data).toMatchObject({
+  expect(
+    (await office.ask(boss, () => materialApi.getMaterialList({ stockType: 1, name: '矿泉' }))).data,
+  ).toMatchObject({
     total: 1,
     records: [{ name: '矿泉水' }],
   })
@@ -116,7 +124,7 @@ test('what a leaver never collected goes back; lists find things by name, code a
   const { staff } = office.office
   staff.memberships.remove(staff.memberships.first({ userId: idOf(tech) })!.id)
   staff.changed(idOf(tech))
-  const waiting = (await found('周子昂')).records.filter(({ status }: { status: number }) => !status)
+  const waiting = (await found('周子昂')).records.filter(({ status }) => !status)
   const after = await water()
   expect([
     waiting,
@@ -128,7 +136,7 @@ test('what a leaver never collected goes back; lists find things by name, code a
 test('what two managers change of one thing at the same time both stands; the same field is asked about', async () => {
   const opened = await water()
   const save = (changes: object, then: object = opened) =>
-    call(boss, 'PUT', `/${opened.id}`, { ...then, ...changes, opened: then })
+    office.ask(boss, () => materialApi.putWrite(opened.id, { ...then, ...changes, opened: then }))
   expect((await save({ price: '99.00' })).code).toBe(0)
   expect((await save({ brand: '农夫山泉', endDate: '2027-12-31' })).code).toBe(0)
   expect(await water()).toMatchObject({
@@ -144,6 +152,8 @@ test('what two managers change of one thing at the same time both stands; the sa
     data: { clashes: ['price'], now: { price: '99.00' } },
   })
   expect(await water()).toMatchObject({ price: '99.00', unit: opened.unit })
-  expect((await save({ price: '12.00', endDate: '' }, { ...opened, ...clash.data.now })).code).toBe(0)
+  expect(
+    (await save({ price: '12.00', endDate: '' }, { ...opened, ...(clash.data as { now: object }).now })).code,
+  ).toBe(0)
   expect(await water()).toMatchObject({ price: '12.00', endDate: '', brand: '农夫山泉' })
 })

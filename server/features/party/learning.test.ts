@@ -1,6 +1,6 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { Chapter, Course, Training, TrainingUserStat } from '~/model/records/learning'
+import { partyCourseApi } from '~/model/api'
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
@@ -13,8 +13,6 @@ const id = (mobile: string) => office.account(mobile).id
 const company = () => office.office.staff.organizationsOf(id(boss))[0].id
 const at = (days: number) => timestampToDateTimeString(Date.now() + days * 86_400_000)
 
-const ask = async <T = unknown>(who: string, method: string, path: string, body?: object) =>
-  (await office.as(who)(method, `py/${path}`, body)) as { code: number; msg: string; data: T }
 const upload = (who: string, fileName: string) =>
   office.office.files.attachments.add({
     key: `${fileName}${Math.random()}`,
@@ -29,49 +27,50 @@ const upload = (who: string, fileName: string) =>
 const branch = (type = 1) => ({ projectId: 1, partyBuildingType: type, organizationId: company() })
 
 const addResource = async (name: string, type = 2, file = type === 1 ? 'film.mp4' : 'paper.pdf', more: object = {}) =>
-  ask(boss, 'POST', 'resources/admin', {
-    name,
-    type,
-    description: '',
-    ...branch(),
-    picture: [upload(boss, 'cover.png')],
-    resource: [upload(boss, file)],
-    ...more,
-  })
+  office.ask(boss, () =>
+    partyCourseApi.addCourseResources({
+      name,
+      type,
+      description: '',
+      ...branch(),
+      picture: [upload(boss, 'cover.png')],
+      resource: [upload(boss, file)],
+      ...more,
+    }),
+  )
 const resources = async () =>
-  (
-    await ask<{ records: { id: number; name: string }[] }>(
-      boss,
-      'GET',
-      'resources/admin?page=1&pageSize=50&partyBuildingType=1',
-    )
-  ).data.records
+  (await office.ask(boss, () => partyCourseApi.getCourseResourcesList({ page: 1, pageSize: 50, partyBuildingType: 1 })))
+    .data.records
 const saveCourse = (more: object) =>
-  ask<{ id: number }>(boss, 'POST', 'courses/admin/courses/upsert', {
-    ...branch(),
-    name: '必修课',
-    picture: [upload(boss, 'cover.png')],
-    highlights: '',
-    isRelease: 0,
-    ...more,
-  })
+  office.ask(boss, () =>
+    partyCourseApi.addCourse({
+      ...branch(),
+      name: '必修课',
+      picture: [upload(boss, 'cover.png')],
+      highlights: '',
+      isRelease: 0,
+      ...more,
+    }),
+  )
 
 const published = async (names: string[]) => {
   for (const name of names) await addResource(name)
   const known = await resources()
   const { id } = (await saveCourse({})).data
   for (const [place, name] of names.entries())
-    await ask(boss, 'POST', `courses/admin/courses/${id}/chapter-section-resource`, {
-      ...branch(),
-      chapterIndex: '1',
-      sectionIndex: String(place + 1),
-      resourceId: known.find(it => it.name === name)!.id,
-    })
+    await office.ask(boss, () =>
+      partyCourseApi.addCourseRelationship(id, {
+        ...branch(),
+        chapterIndex: '1',
+        sectionIndex: String(place + 1),
+        resourceId: known.find(it => it.name === name)!.id,
+      }),
+    )
   await saveCourse({ id, isRelease: 1 })
   return id
 }
 const sectionsOf = async (who: string, course: number) =>
-  (await ask<{ records: Chapter[] }>(who, 'GET', `trainings/user/courses/${course}/chapters`)).data.records.flatMap(
+  (await office.ask(who, () => partyCourseApi.getTrainingCourseAll(course))).data.records.flatMap(
     ({ sections }) => sections,
   )
 const trainingBody = (courses: number[], users: string[], more: object = {}) => ({
@@ -84,18 +83,18 @@ const trainingBody = (courses: number[], users: string[], more: object = {}) => 
   ...more,
 })
 const trainings = async (who: string) =>
-  (await ask<{ records: Training[] }>(who, 'GET', 'trainings/user?partyBuildingType=1')).data.records
+  (await office.ask(who, () => partyCourseApi.getTrainingListMe({ partyBuildingType: 1 }))).data.records
 const stats = async (training: number) =>
-  (
-    await ask<{ userDetails: TrainingUserStat[] }>(boss, 'GET', `trainings/admin/${training}/stats`)
-  ).data.userDetails.map(({ user, completedSections, totalSections, completionRate }) => [
-    user.id,
-    completedSections,
-    totalSections,
-    completionRate,
-  ])
+  (await office.ask(boss, () => partyCourseApi.getTrainingStats(training))).data.userDetails.map(
+    ({ user, completedSections, totalSections, completionRate }) => [
+      user.id,
+      completedSections,
+      totalSections,
+      completionRate,
+    ],
+  )
 const learn = (who: string, trainingId: number, sectionId: number, waited?: number) =>
-  ask(who, 'POST', 'trainings/user/progress', { trainingId, sectionId, isCompleted: 1, waited, ...branch() })
+  office.ask(who, () => partyCourseApi.getCourseStudy({ trainingId, sectionId, isCompleted: 1, waited, ...branch() }))
 
 test('only who runs a branch may make its courses', async () => {
   for (const [who, type, code] of [
@@ -105,8 +104,11 @@ test('only who runs a branch may make its courses', async () => {
     [sister, 1, 403],
   ] as const)
     expect(
-      (await office.as(who)('GET', `py/courses/admin/courses?partyBuildingType=${type}&organizationId=${company()}`))
-        .code,
+      (
+        await office.ask(who, () =>
+          partyCourseApi.getCourseList({ partyBuildingType: type, organizationId: company() }),
+        )
+      ).code,
     ).toBe(code)
   expect((await addResource('影片', 1, 'paper.pdf')).msg).toBe('视频资源请上传MP4、MOV或WebM文件')
   expect((await addResource('别人的文件', 2, 'paper.pdf', { resource: [upload(tech, 'paper.pdf')] })).msg).toBe(
@@ -120,14 +122,16 @@ test('a course is published with sections, one between two others too, and then 
   const { id: course } = (await saveCourse({ name: '入党课' })).data
   expect((await saveCourse({ id: course, isRelease: 1 })).msg).toBe('请先添加课程章节')
   const place = { ...branch(), chapterIndex: 2, sectionIndex: 1, resourceId: resource.id }
-  const path = `courses/admin/courses/${course}`
-  type Row = { sectionId: number; chapterName: string; sectionName: string; sectionIndex: number }
   const structure = async () =>
-    (await ask<{ records: Row[] }>(boss, 'GET', `${path}/structure?page=1&pageSize=10`)).data.records
+    (await office.ask(boss, () => partyCourseApi.getCourseRelationshipList(course, { page: 1, pageSize: 10 }))).data
+      .records
   const put = async (resourceId: number, sectionIndex: number, more: object = {}) => {
     expect(
-      (await ask(boss, 'POST', `${path}/chapter-section-resource`, { ...place, resourceId, sectionIndex, ...more }))
-        .msg,
+      (
+        await office.ask(boss, () =>
+          partyCourseApi.addCourseRelationship(course, { ...place, resourceId, sectionIndex, ...more }),
+        )
+      ).msg,
     ).toBe('保存成功')
     return (await structure()).map(({ sectionName, sectionIndex }) => `${sectionIndex}${sectionName}`).join(' ')
   }
@@ -136,31 +140,35 @@ test('a course is published with sections, one between two others too, and then 
   expect(await put(second.id, 2)).toBe('1第一讲 2第二讲 3第三讲')
   const { sectionId } = (await structure())[2]
   expect(await put(third.id, 1, { sectionId }), 'its own place is free again').toBe('1第三讲 2第一讲 3第二讲')
-  expect((await ask(boss, 'DELETE', `resources/admin/${resource.id}`)).msg).toBe('该资源已被课程使用，不能删除')
+  expect((await office.ask(boss, () => partyCourseApi.delCourseResources(resource.id))).msg).toBe(
+    '该资源已被课程使用，不能删除',
+  )
   expect((await saveCourse({ id: course, isRelease: 1, name: '入党课' })).msg).toBe('发布成功')
 
   const [section] = await structure()
   expect(section).toMatchObject({ chapterName: '第2章', sectionName: '第三讲' })
   for (const late of [
     saveCourse({ id: course, name: '别的' }),
-    ask(boss, 'POST', `${path}/chapter-section-resource`, { ...place, sectionIndex: 2 }),
-    ask(boss, 'DELETE', `courses/admin/sections/${section.sectionId}`),
+    office.ask(boss, () => partyCourseApi.addCourseRelationship(course, { ...place, sectionIndex: 2 })),
+    office.ask(boss, () => partyCourseApi.delCourseRelationship(section.sectionId)),
   ])
     expect((await late).msg).toBe('课程已发布不支持修改')
   const row = (
-    await ask<{ records: Course[] }>(boss, 'GET', 'courses/admin/courses?partyBuildingType=1&isRelease=1')
+    await office.ask(boss, () => partyCourseApi.getCourseList({ partyBuildingType: 1, isRelease: 1 }))
   ).data.records.find(({ id }) => id === course)
   expect(row).toMatchObject({ name: '入党课', chapterCount: 1, videoCount: 3, textCount: 0 })
 })
 
 test('what members learn counts once, for the courses that their training has', async () => {
   const [one, other] = [await published(['甲', '乙', '丙']), await published(['丁'])]
-  expect((await ask(boss, 'POST', 'trainings/admin', trainingBody([one], [sister]))).msg).toMatch('已不在组织机构中')
-  expect((await ask(boss, 'POST', 'trainings/admin', trainingBody([one], [tech], { endTime: at(-2) }))).msg).toBe(
-    '结束时间需晚于开始时间',
+  expect((await office.ask(boss, () => partyCourseApi.addTraining(trainingBody([one], [sister])))).msg).toMatch(
+    '已不在组织机构中',
   )
+  expect(
+    (await office.ask(boss, () => partyCourseApi.addTraining(trainingBody([one], [tech], { endTime: at(-2) })))).msg,
+  ).toBe('结束时间需晚于开始时间')
   for (const more of [{ startTime: at(-4), endTime: at(-3) }, {}, { startTime: at(3), endTime: at(4) }])
-    await ask(boss, 'POST', 'trainings/admin', trainingBody([one, other], [tech, head], more))
+    await office.ask(boss, () => partyCourseApi.addTraining(trainingBody([one, other], [tech, head], more)))
   const [training, ...others] = await trainings(tech)
   expect(others.map(({ status }) => status)).toEqual([0, 2])
   expect(training).toMatchObject({ status: 1, sectionCount: 4, courseCount: 2, userCount: 2 })
@@ -176,16 +184,18 @@ test('what members learn counts once, for the courses that their training has', 
   ])
 
   // Two phones play one film; another film in its place begins anew.
-  const watch = async (filmId: number, ...seen: number[][]) =>
+  const watch = async (filmId: number, ...seen: [number, number][]) =>
     (
-      await ask<{ seen: number[][] }>(head, 'POST', 'trainings/user/progress', {
-        trainingId: training.id,
-        sectionId: first.id,
-        isCompleted: 0,
-        filmId,
-        seen,
-      })
-    ).data.seen
+      await office.ask(head, () =>
+        partyCourseApi.getCourseStudy({
+          trainingId: training.id,
+          sectionId: first.id,
+          isCompleted: 0,
+          filmId,
+          seen,
+        }),
+      )
+    ).data!.seen
   expect([await watch(7, [0, 40]), await watch(7, [40, 70], [90, 95]), await watch(8)]).toEqual([
     [[0, 40]],
     [
@@ -200,14 +210,14 @@ test('what members learn counts once, for the courses that their training has', 
   const { staff } = office.office
   const { id: place, ...kept } = staff.membership(id(head), company())!
   staff.memberships.remove(place)
-  expect((await ask(boss, 'PUT', `trainings/admin/${training.id}`, trainingBody([one], [tech, head]))).msg).toBe(
-    '修改成功',
-  )
+  expect(
+    (await office.ask(boss, () => partyCourseApi.putTraining(training.id, trainingBody([one], [tech, head])))).msg,
+  ).toBe('修改成功')
   staff.memberships.add({ ...kept, roles: ['ROLE_PARTYBUILDING_MANAGER'] })
   // Whose page is older changes only what they have typed.
   const opened = trainingBody([one, other], [tech, head], { startTime: training.startTime, endTime: training.endTime })
   const rename = async (name: string) =>
-    (await ask(head, 'PUT', `trainings/admin/${training.id}`, { ...opened, name, opened })).msg
+    (await office.ask(head, () => partyCourseApi.putTraining(training.id, { ...opened, name, opened }))).msg
   expect([await rename('年末学习'), await rename('年初学习')]).toEqual(['修改成功', '内容已被他人修改，请核对后提交'])
   expect(await stats(training.id)).toEqual([
     [id(tech), 2, 3, 66],

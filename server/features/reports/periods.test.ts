@@ -1,5 +1,6 @@
 import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { noticeApi, reportApi } from '~/model/api'
 import { formatDate } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
@@ -16,33 +17,39 @@ afterAll(async () => {
   vi.useRealTimers()
 })
 const idOf = (mobile: string) => office.account(mobile).id
-const ask = (who: string, method: string, path: string, body?: object) => office.as(who)(method, path, body)
-type Template = { id: number; reportType: number; templateRules: { code: string; value: string }[] }
-const templateOf = async (type: number): Promise<Template> =>
-  (await ask(boss, 'GET', 'report/template/list?')).data.records.find(({ reportType }: Template) => reportType === type)
+const templateOf = async (type: number) =>
+  (await office.ask(boss, () => reportApi.getReportListAll())).data.records.find(
+    ({ reportType }) => reportType === type,
+  )!
 const members = async (type: number, ids: number[], changes: Record<string, string> = {}) => {
   const { id, templateRules } = await templateOf(type)
   const reportTemplateRules = templateRules.map(rule => ({ ...rule, value: changes[rule.code] ?? rule.value }))
   expect(
     (
-      await ask(boss, 'PUT', `report/template/${id}/rule`, {
-        reportTemplateRules,
-        members: ids.map(objectId => ({ objectId })),
-      })
+      await office.ask(boss, () =>
+        reportApi.putReportRule(id, {
+          reportTemplateRules,
+          members: ids.map(objectId => ({ objectId })),
+        }),
+      )
     ).msg,
   ).toBe('修改成功')
 }
-const write = async (who: string, type: number, period?: string | number) =>
-  ask(who, 'POST', 'report/submit', {
-    reportTemplateId: (await templateOf(type)).id,
-    recipientUsers: [{ id: idOf(boss) }],
-    period: typeof period === 'string' ? new Date(`${period}T12:00:00+08:00`).getTime() : period,
-    reportParams: ['doneWork', 'nextPlan', 'content', 'progress'].map(code => ({
-      code,
-      value: code === 'progress' ? '1' : '装台',
-      name: code,
-    })),
-  })
+const write = async (who: string, type: number, period?: string | number) => {
+  const { id: reportTemplateId } = await templateOf(type)
+  return office.ask(who, () =>
+    reportApi.reportSumbit({
+      reportTemplateId,
+      recipientUsers: [{ id: idOf(boss) }],
+      period: typeof period === 'string' ? new Date(`${period}T12:00:00+08:00`).getTime() : period,
+      reportParams: ['doneWork', 'nextPlan', 'content', 'progress'].map(code => ({
+        code,
+        value: code === 'progress' ? '1' : '装台',
+        name: code,
+      })),
+    }),
+  )
+}
 type Cycle = {
   reportDate: string
   period: number
@@ -51,18 +58,16 @@ type Cycle = {
 }
 const cycles = async (type: number, from: string, to: string) => {
   const { id } = await templateOf(type)
-  const between = async (from: string, to: string, more = ''): Promise<Cycle[]> =>
+  const between = async (from: string, to: string, more: { brief?: 1 } = {}): Promise<Cycle[]> =>
     (
-      await ask(
-        boss,
-        'GET',
-        `statistics/report/type/list?templateId=${id}&startDate=${from} 00:00:00&endDate=${to} 23:59:59${more}`,
+      await office.ask(boss, () =>
+        reportApi.statisticsList({ templateId: id, startDate: `${from} 00:00:00`, endDate: `${to} 23:59:59`, ...more }),
       )
     ).data
   const names = (people: { name: string }[]) => people.map(({ name }) => name).join()
   const found: string[][] = []
   // Its people come with the one that is opened.
-  for (const { period } of (await between(from, to, '&brief=1')).reverse()) {
+  for (const { period } of (await between(from, to, { brief: 1 })).reverse()) {
     const day = formatDate(new Date(period))
     const it = (await between(day, day)).find(cycle => cycle.period === period)!
     found.push([it.reportDate.slice(5), names(it.haveReportUsers), names(it.noReportUsers)])
@@ -70,10 +75,8 @@ const cycles = async (type: number, from: string, to: string) => {
   return found
 }
 const totals = async (type: number) => {
-  const { data } = await ask(boss, 'GET', 'statistics/report/type/total')
-  const { haveReport, noReport } = data.find(
-    (it: { reportTemplateVo: Template }) => it.reportTemplateVo.reportType === type,
-  )
+  const { data } = await office.ask(boss, () => reportApi.statistics())
+  const { haveReport, noReport } = data.find(it => it.reportTemplateVo.reportType === type)!
   return [haveReport, noReport]
 }
 
@@ -88,11 +91,10 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
   expect(await totals(1)).toEqual([0, 2])
   expect((await write(tech, 1)).msg).toBe('提交成功')
   expect(await totals(1)).toEqual([1, 1])
+  const { id: daily } = await templateOf(1)
   const offered = async (who = brand) =>
-    (await ask(who, 'GET', `report/template/${(await templateOf(1)).id}`)).data.periods
-      .map(
-        ({ reportDate, written }: Cycle & { written?: number }) => `${reportDate.slice(5)}${written ? ' written' : ''}`,
-      )
+    (await office.ask(who, () => reportApi.getTemplate(daily))).data
+      .periods!.map(({ reportDate, written }) => `${reportDate.slice(5)}${written ? ' written' : ''}`)
       .slice(0, 4)
   // Who works today writes for today, and Friday's stays as it is.
   const saturday = new Date('2026-11-07T00:00:00+08:00').getTime()
@@ -128,7 +130,7 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
     ['11-11', '', '周子昂'],
     ['11-12', '', '周子昂'],
   ])
-  const inbox = (await ask(boss, 'GET', 'report/recipient/list/me?')).data.records
+  const inbox = (await office.ask(boss, () => reportApi.myReceive())).data.records
   expect(
     inbox.map(
       ({
@@ -143,20 +145,20 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
     ['2026-11-09', '2026-11-05'],
     ['2026-11-07', '2026-11-07'],
   ])
-  const { records } = (await ask(boss, 'GET', 'report/recipient/list/me?most=1&isRead=0')).data
-  expect(records.map(({ count, reports }: { count: number; reports: object[] }) => [count, reports.length])).toEqual([
+  const { records } = (await office.ask(boss, () => reportApi.myReceive({ most: 1, isRead: 0 }))).data
+  expect(records.map(({ count, reports }) => [count, reports.length])).toEqual([
     [1, 1],
     [3, 1],
   ])
-  expect((await ask(boss, 'GET', 'report/recipient/list/me?isRead=1')).data.total).toBe(0)
-  const span = (from: string, to = from) => `startDate=${from} 00:00:00&endDate=${to} 23:59:59`
-  expect((await ask(boss, 'GET', `report/export/left?reportType=1&${span('2026-11-01', '2026-11-12')}`)).data).toEqual([
-    { userId: idOf(brand), name: '何雨桐' },
-  ])
+  expect((await office.ask(boss, () => reportApi.myReceive({ isRead: 1 }))).data.total).toBe(0)
+  const span = (from: string, to = from) => ({ startDate: `${from} 00:00:00`, endDate: `${to} 23:59:59` })
+  expect(
+    (await office.ask(boss, () => reportApi.getLeavers({ reportType: 1, ...span('2026-11-01', '2026-11-12') }))).data,
+  ).toEqual([{ userId: idOf(brand), name: '何雨桐' }])
   staff.memberships.change(staff.memberships.first({ userId: idOf(head) })!.id, { heads: [departmentId!] })
-  const [ofTheirs] = (
-    await ask(head, 'GET', `statistics/report/type/list?templateId=${(await templateOf(1)).id}&${span('2026-11-05')}`)
-  ).data as Cycle[]
+  const { id: templateId } = await templateOf(1)
+  const [ofTheirs] = (await office.ask(head, () => reportApi.statisticsList({ templateId, ...span('2026-11-05') })))
+    .data
   expect(
     ofTheirs.haveReportUsers.map(({ name }) => name),
     'heads count who wrote before leaving',
@@ -212,32 +214,35 @@ test('who joins writes too where only some are spared; a kind can be switched of
     const wanted = known.filter(id => !spared || id !== idOf(spared)).map(objectId => ({ objectId }))
     expect(
       (
-        await ask(boss, 'PUT', `report/template/${template.id}/rule`, {
-          reportTemplateRules: template.templateRules,
-          members: wanted,
-          known,
-        })
+        await office.ask(boss, () =>
+          reportApi.putReportRule(template.id, {
+            reportTemplateRules: template.templateRules,
+            members: wanted,
+            known,
+          }),
+        )
       ).msg,
     ).toBe('修改成功')
   }
   expect(await totals(4)).toEqual([0, all.length - 1])
   const kinds = async (who: string) =>
-    (await ask(who, 'GET', 'report/template/me')).data.map(({ reportType }: Template) => reportType)
+    (await office.ask(who, () => reportApi.getReportList())).data.map(({ reportType }) => reportType)
   expect([await kinds(mobile), (await kinds(boss)).includes(4)]).toEqual([[2, 3, 4, 5, 6, 7, 8, 9], false])
 })
 
 test('a late report needs leave; a reminder names its period', async () => {
   const { id } = await templateOf(4)
   const period = new Date('2026-11-12T00:00:00+08:00').getTime()
-  const remind = () => ask(boss, 'POST', 'report/remind', { reportTemplateId: id, remindUserIds: [idOf(tech)], period })
+  const remind = () =>
+    office.ask(boss, () => reportApi.remindReport({ reportTemplateId: id, remindUserIds: [idOf(tech)], period }))
   expect((await remind()).msg).toBe('提醒成功')
-  const [notice] = (await ask(tech, 'GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  const [notice] = (await office.ask(tech, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records
   expect([notice.name, JSON.parse(notice.paramsJSON)]).toEqual([
     '请填写自主汇报（2026-11-12）',
     expect.objectContaining({ reportTemplateId: id, period }),
   ])
   const everybody = office.office.staff
-    .people((await ask(boss, 'GET', `report/template/${id}`)).data.organizationId)
+    .people((await office.ask(boss, () => reportApi.getTemplate(id))).data.organizationId!)
     .map(({ userId }) => userId)
   await members(4, everybody, { allowRepairResult: '0' })
   expect([(await remind()).msg, (await write(tech, 4, '2026-11-12')).msg, (await write(tech, 4)).msg]).toEqual([
@@ -245,7 +250,9 @@ test('a late report needs leave; a reminder names its period', async () => {
     '已超过汇报截止时间',
     '提交成功',
   ])
-  const now = await ask(boss, 'POST', 'report/remind', { reportTemplateId: id, remindUserIds: [idOf(tech)] })
+  const now = await office.ask(boss, () =>
+    reportApi.remindReport({ reportTemplateId: id, remindUserIds: [idOf(tech)] }),
+  )
   expect(now.msg, 'written since the page was opened').toBe('暂无需要提醒的人员')
 })
 
@@ -254,14 +261,16 @@ test('the archive has everybody, also two of one name, and figures that can be s
   const { staff } = office.office
   staff.accounts.change(idOf(head), { name: staff.accounts.get(idOf(tech))!.name })
   for (const who of [tech, head])
-    await ask(who, 'POST', 'report/submit', {
-      reportTemplateId: id,
-      recipientUsers: [{ id: idOf(boss) }],
-      reportParams: [
-        { code: 'daySales', value: '42,000', name: '' },
-        { code: 'dayVolume', value: '3', name: '' },
-      ],
-    })
+    await office.ask(who, () =>
+      reportApi.reportSumbit({
+        reportTemplateId: id,
+        recipientUsers: [{ id: idOf(boss) }],
+        reportParams: [
+          { code: 'daySales', value: '42,000', name: '' },
+          { code: 'dayVolume', value: '3', name: '' },
+        ],
+      }),
+    )
   const url = `/api/v1/report/export?reportType=5&reportUserIds=${idOf(tech)},${idOf(head)}&startDate=2026-11-13%2000:00:00&endDate=2026-11-13%2023:59:59`
   const files = unzipSync(
     new Uint8Array(
@@ -277,12 +286,14 @@ test('the archive has everybody, also two of one name, and figures that can be s
 test('two managers change a rule at once: the way of one, the switch of the other', async () => {
   const { id, templateRules: knownRules } = await templateOf(6)
   const save = (changes: Record<string, string>) =>
-    ask(boss, 'PUT', `report/template/${id}/rule`, {
-      reportTemplateRules: knownRules.map(rule => ({ ...rule, value: changes[rule.code] ?? rule.value })),
-      members: [],
-      known: [],
-      knownRules,
-    })
+    office.ask(boss, () =>
+      reportApi.putReportRule(id, {
+        reportTemplateRules: knownRules.map(rule => ({ ...rule, value: changes[rule.code] ?? rule.value })),
+        members: [],
+        known: [],
+        knownRules,
+      }),
+    )
   await save({ reportEndTime: '18:00', reminderWrite: '1' })
   await save({ allowMutilpeSubmission: '0' })
   const { templateRules } = await templateOf(6)
