@@ -139,6 +139,18 @@ test('the first agrees on the notice, the second in the detail, each in their tu
   await expect.poll(() => top(applicant).getByRole('button', { name: '撤回' }).count()).toBe(0)
 })
 
+test('on a slow line what was decided waits no longer, before its list has come again', async () => {
+  const [applicant, approver] = [await as(tech), await as(boss)]
+  await file(applicant, 23, repair('调光台'), [approver])
+  await home(approver, '我审批的')
+  await card(approver, '调光台').click()
+  await top(approver).getByPlaceholder('审批意见可为空').waitFor()
+  await approver.route('**/application/audit/list/me?*', late(3000), { times: 1 })
+  await press(approver, '同意')
+  await top(approver).getByRole('tab', { name: '待处理' }).waitFor()
+  expect(await card(approver, '调光台').count()).toBe(0)
+})
+
 test('who filed it urges and takes it back; the approver finds nothing left to press', async () => {
   const [applicant, approver] = [await as(tech), await as(boss)]
   await file(applicant, 23, repair('追光灯'), [approver])

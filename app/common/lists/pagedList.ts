@@ -117,6 +117,10 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
     clear,
     /** The same rows anew, in one replacement: the user stays where they were. */
     reload: () => whole(Math.max(1, pages)),
+    /** What its user has just done to a row, before the office tells it; without `now` the row is gone. */
+    replace(row: T, now?: T) {
+      items.value = items.value.flatMap(it => (id(it) !== id(row) ? [it] : now ? [now] : []))
+    },
     async more() {
       if (state.value === 'idle' && !ended.value) await next()
     },

@@ -89,6 +89,8 @@ export const askFor = (name: ListName, { status, type = 0, span = 0, applicants,
   })
 }
 
+/** Its page says so, with what has become of it; without that it waits for them no longer. */
+export const settled = 'settled'
 export const openApplication = (
   { id, auditProcess, jobCategory, applicationType, organizationId, projectId }: ApplicationRecord,
   isApprover: ListOf['role'],
