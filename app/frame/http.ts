@@ -1,5 +1,6 @@
 import { ref } from 'vue'
 import { NoFault } from './faults'
+import { fetchPicturesAnew } from './photos'
 
 /** Plain transfers: they know addresses, not the office. */
 export interface Reply<T = unknown> {
@@ -29,18 +30,81 @@ interface Sending {
 
 /** After so long without a word somebody asks whether the line is still there. */
 const quiet = 2000
+interface Line {
+  /** Asks whether somebody is there; false while it is closed itself. */
+  check(patience: number): boolean
+  alive(): void
+}
 /** The line of the messages knows first that the network has died: it is asked, and hears what gets through. */
-let line = { check(_patience: number) {}, alive() {} }
-export const watchLine = (its: typeof line) => void (line = its)
+let line: Line = { check: () => false, alive() {} }
+export const watchLine = (its: Line) => void (line = its)
 
-/** How each ends, and how long an answer may take beside it. */
-const underWay = new Map<() => void, number>()
-const doubt = () => setTimeout(() => line.check(Math.max(3000, ...underWay.values())), quiet)
+interface Transfer {
+  end(): void
+  /** How long an answer may take beside it; 0 for small ones. */
+  patience: number
+  repeats: boolean
+  /** When something was last heard of it. */
+  heard: number
+}
+const underWay = new Set<Transfer>()
+const doubt = () =>
+  setTimeout(() => {
+    const patience = Math.max(3000, ...[...underWay].map(it => it.patience))
+    if (!line.check(patience)) void look(patience)
+  }, quiet)
 let deadLines = 0
-/** What the browser has opened beside a line that died is as dead, and would take minutes to say so. */
-export const cutOff = () => {
+/** What goes out again does so over another connection. */
+const renew = (those: Iterable<Transfer>) => {
   deadLines++
-  for (const end of [...underWay.keys()]) end()
+  for (const { end } of [...those]) end()
+}
+/** What the browser has opened beside a line that died is as dead, and would take minutes to say so: all begins anew, and nothing waits for one of the others. */
+export const cutOff = () => {
+  renew(underWay)
+  fetchPicturesAnew()
+  const worker = globalThis.navigator?.serviceWorker?.controller
+  if (worker) worker.postMessage({ isLineDead: true })
+  // Without one nothing else ends the code that is under way.
+  else globalThis.stop?.()
+  for (let others = 0; others < 6; others++) void isAnswered(1000)
+}
+
+/** When the office was last heard, and how long its last small answer took: a slow line is no dead one. */
+let heard = 0
+let pace = 500
+const longestPatience = 8000
+const isAnswered = async (patience: number) => {
+  const asked = Date.now()
+  return fetch('/', { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(patience) }).then(
+    () => true,
+    // A network that is away says so itself.
+    (error: Error) => error.name !== 'TimeoutError' || heard > asked,
+  )
+}
+let isLooking = false
+let isAskedAgain = false
+let renewed = 0
+/** Without the line of the messages, as before a login and in a second window, a small question finds out. */
+const look = async (patience: number): Promise<void> => {
+  if (isLooking) return void (isAskedAgain = true)
+  isLooking = true
+  isAskedAgain = false
+  const begun = Date.now()
+  if (await isAnswered(Math.min(patience + 4 * pace, longestPatience))) {
+    await new Promise(resolve => setTimeout(resolve, quiet))
+    const silent = [...underWay].filter(it => it.repeats && !it.patience && it.heard < begun)
+    // Their connection alone has died; or the office takes its time, and another try is no help.
+    if (silent.length && begun - renewed > 20_000) {
+      renewed = begun
+      renew(silent)
+    }
+  } else {
+    cutOff()
+    if (!(await isAnswered(longestPatience))) for (const { end, patience } of [...underWay]) if (!patience) end()
+  }
+  isLooking = false
+  if (isAskedAgain && underWay.size) await look(patience)
 }
 /** What hung on a line that has died goes out again, for code that the browser fetches, too. */
 export const insist = async <T>(work: () => Promise<T>): Promise<T> => {
@@ -59,6 +123,7 @@ export const insist = async <T>(work: () => Promise<T>): Promise<T> => {
 const transferOnce = (
   url: string,
   { method = 'GET', headers = {}, body, silence = 60_000, onProgress, signal, answer = 'text' }: Sending,
+  repeats: boolean,
 ) =>
   new Promise<XMLHttpRequest>((resolve, reject) => {
     // Given up while its line died: it mustn't go out again.
@@ -70,7 +135,7 @@ const transferOnce = (
     const stop = () => {
       clearTimeout(timer)
       clearTimeout(doubts)
-      underWay.delete(end)
+      underWay.delete(mine)
     }
     const alive = () => {
       clearTimeout(timer)
@@ -82,10 +147,16 @@ const transferOnce = (
       reject(new TransferError(reason))
     }
     const end = () => fail('network')
+    const begun = Date.now()
+    const mine: Transfer = { end, patience: isLarge ? 8000 : 0, repeats, heard: begun }
     const progress = ({ loaded, total, lengthComputable }: ProgressEvent) => {
       alive()
+      mine.heard = Date.now()
       // Small answers come over new connections, too, while the line itself is dead.
-      if (isLarge) line.alive()
+      if (isLarge) {
+        line.alive()
+        heard = mine.heard
+      }
       clearTimeout(doubts)
       doubts = doubt()
       if (lengthComputable && total) onProgress?.(Math.floor((loaded / total) * 100), loaded, total)
@@ -97,18 +168,20 @@ const transferOnce = (
     else request.onprogress = progress
     request.onload = () => {
       stop()
+      heard = Date.now()
+      if (!isLarge) pace = heard - begun
       resolve(request)
     }
     request.onerror = end
     signal?.addEventListener('abort', () => fail('cancelled'))
-    underWay.set(end, isLarge ? 8000 : 0)
+    underWay.add(mine)
     alive()
     request.send(body)
   })
 
 const transfer = (url: string, sending: Sending) => {
   const { method = 'GET', repeats = method === 'GET' } = sending
-  const once = () => transferOnce(url, sending)
+  const once = () => transferOnce(url, sending, repeats)
   return repeats ? insist(once) : once()
 }
 

@@ -140,14 +140,20 @@ const create = (route: Route, query: Record<string, unknown>, id = ++lastId): Op
 }
 
 const known: Record<string, Component> = {}
+/** How often the code of a page didn't come: the browser may cling to the first failure, as after a line that died. */
+const misses: Record<string, number> = {}
+const ask = (path: string) =>
+  contents[path]().catch(error => {
+    misses[path] = (misses[path] ?? 0) + 1
+    throw error
+  })
 /** Its code, and from then on the page opens without a wait. */
-export const fetchPage = async (path: string) => (known[path] ??= markRaw((await insist(contents[path])).default))
+export const fetchPage = async (path: string) => (known[path] ??= markRaw((await insist(() => ask(path))).default))
 
 export const load = async (page: Page): Promise<boolean> => {
   const { path } = page.route
   page.content = known[path]
   if (page.content) return true
-  const wasFailed = page.failed
   page.failed = false
   try {
     page.content = contents[path] ? await fetchPage(path) : missing
@@ -158,8 +164,8 @@ export const load = async (page: Page): Promise<boolean> => {
     const why = failureText(error)
     const build = await servedBuild()
     const isTop = topPage() === page
-    // A release has taken its code away, or the browser clings to the first failure: the app goes on here after a reload.
-    if (isTop && build && (wasFailed || build !== ownBuild())) browser.reload()
+    // A release has taken its code away, or another try is no help: the app goes on here after a reload.
+    if (isTop && build && (misses[path] > 1 || build !== ownBuild())) browser.reload()
     else page.failed = true
     if (isTop && page.failed && stack.length > 1) {
       toast(why, 2000)

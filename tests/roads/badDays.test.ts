@@ -299,6 +299,24 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await top(page).getByText('0%').waitFor({ state: 'detached' })
   },
 
+  async 'a line dies without a word before the login: it goes on by itself, or says that nobody answers'({ proxy }) {
+    const page = await phone({ address: proxy.address })
+    await page.goto('/')
+    await page.getByRole('tab', { name: '账号密码' }).waitFor()
+    proxy.silence({ all: true })
+    const begun = Date.now()
+    await logIn(page, '13900000023')
+    await says(page, '网络错误，请稍后重试！')
+    // Later the request gives up by itself.
+    expect(Date.now() - begun).toBeLessThan(19_000)
+    proxy.back()
+    await page.reload()
+    await page.getByRole('tab', { name: '账号密码' }).waitFor()
+    proxy.silence()
+    await logIn(page, '13900000023')
+    await page.getByRole('button', { name: '工作台' }).waitFor()
+  },
+
   async 'what is said where there is no network arrives later, also from a phone that is fast and opens the app anew'({
     proxy,
     behind,

@@ -3,7 +3,7 @@ import { refusal, type Welcome } from '~/model/im/wire'
 import { officeTime } from '~/app/common/officeTime'
 import { reportFault } from '~/app/frame/faults'
 import { cutOff, watchLine } from '~/app/frame/http'
-import { fetchPicturesAnew, networkReturns } from '~/app/frame/photos'
+import { networkReturns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'
 import { createActiveWindow, otherWindow } from './activeWindow'
 import { unsubscribe } from './deviceNotices'
@@ -118,17 +118,9 @@ export const createConnection = ({
 
   watchLine(line)
 
-  /** What the browser opened beside a dead line is as dead: all that was under way begins anew, and nothing waits for one of the others. */
   const replaceOthers = () => {
     isDeaf = false
     cutOff()
-    fetchPicturesAnew()
-    const worker = globalThis.navigator?.serviceWorker?.controller
-    if (worker) worker.postMessage({ isLineDead: true })
-    // Without one nothing else ends the code that is under way.
-    else globalThis.stop?.()
-    for (let others = 0; others < 6; others++)
-      fetch(`${origin()}/`, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(1000) }).catch(reportFault)
   }
 
   /**

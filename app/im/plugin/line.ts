@@ -81,9 +81,10 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   // After a sleep or a change of networks a socket may be dead, and look open until somebody asks.
   const check = (patience: number) => {
     const checked = socket
-    if (!line.isOpen()) return
-    if (Date.now() - heard > 45_000) return drop(checked, true)
-    line.ask('ping', {}, patience + pace).catch(() => drop(checked, true))
+    if (!line.isOpen()) return false
+    if (Date.now() - heard > 45_000) drop(checked, true)
+    else line.ask('ping', {}, patience + pace).catch(() => drop(checked, true))
+    return true
   }
   setInterval(() => check(15_000), 20_000)
   const checkSoon = () => check(2000)
