@@ -145,10 +145,13 @@ test('on a slow line what was decided waits no longer, before its list has come 
   await home(approver, '我审批的')
   await card(approver, '调光台').click()
   await top(approver).getByPlaceholder('审批意见可为空').waitFor()
-  await approver.route('**/application/audit/list/me?*', late(3000), { times: 1 })
+  let comes = () => {}
+  const list = new Promise<void>(resolve => (comes = resolve))
+  await approver.route('**/application/audit/list/me?*', route => list.then(() => route.continue()))
   await press(approver, '同意')
   await top(approver).getByRole('tab', { name: '待处理' }).waitFor()
-  expect(await card(approver, '调光台').count()).toBe(0)
+  await expect.poll(() => card(approver, '调光台').count()).toBe(0)
+  comes()
 })
 
 test('who filed it urges and takes it back; the approver finds nothing left to press', async () => {
