@@ -11,16 +11,12 @@ const elsewhere = { lat: 31.3, lon: 121.3, address: '别处' }
 const inside = { lat: 31.2345, lon: 121.4823, address: '海澜大剧院' }
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
-let as: (
-  mobile: string,
-) => (method: string, path: string, body?: object) => Promise<{ code: number; msg: string; data: any }> // eslint-disable-line @typescript-eslint/no-explicit-any
 const at = (text: string) => vi.setSystemTime(new Date(`${text}+08:00`))
 
 beforeAll(async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   at('2026-11-02T07:00:00')
   office = await openTestOffice()
-  as = office.as
 })
 afterAll(async () => {
   await office.close()
@@ -148,9 +144,11 @@ test('who else is bound or spared is for managers to read', async () => {
   const people = async (who: string) =>
     (
       await Promise.all(
-        ['rule/list', `rule/list?ruleId=${id}`, 'rule/match/me'].map(async path =>
-          JSON.stringify(await as(who)('GET', `clock/${path}`)),
-        ),
+        [
+          () => attendanceApi.getClockList(),
+          () => attendanceApi.getClockList({ ruleId: id }),
+          () => attendanceApi.getCommuting(),
+        ].map(async (read: () => Promise<unknown>) => JSON.stringify(await office.ask(who, read))),
       )
     ).map(text => /objectId|leftOut|arrived/.test(text))
   expect([await people(boss), await people(staff)]).toEqual([

@@ -10,8 +10,6 @@ beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 
 const idOf = (mobile: string) => office.account(mobile).id
-const call = async (who: string, method: string, path: string, body?: object) =>
-  office.as(who)(method, `cloud/disk${path}`, body)
 const upload = async (who: string, name = '合同.pdf', bizCode = '10102') => {
   const body = new FormData()
   body.append('bizCode', bizCode)
@@ -284,32 +282,29 @@ test('a list of members keeps what others changed while its picker stood open, a
   const space = await spaceOf(host, '排期', guest)
   const members = async () =>
     (await office.ask(host, () => cloudDiskApi.getSpaceDetail(space))).data.members!.map(({ memberId }) => memberId)
-  const send = (who: string, path: string, wanted: string[], opened: string[]) =>
-    call(
-      who,
-      'PUT',
-      `${path}/member`,
-      wanted.map((mobile, at) => ({ memberId: idOf(mobile), type: 4, ...(at ? {} : { opened: opened.map(idOf) }) })),
-    )
-  expect((await send(guest, `/${space}`, [host, guest, late], [host, guest])).code).toBe(0)
-  expect((await send(host, `/${space}`, [host, guest, '13800000005'], [host, guest])).code).toBe(0)
+  const list = (wanted: string[], opened: string[]) =>
+    wanted.map((mobile, at) => ({ memberId: idOf(mobile), type: 4, ...(at ? {} : { opened: opened.map(idOf) }) }))
+  const send = (who: string, ...lists: [wanted: string[], opened: string[]]) =>
+    office.ask(who, () => cloudDiskApi.setSpaceMember(space, list(...lists)))
+  const sendFile = (...lists: [wanted: string[], opened: string[]]) =>
+    office.ask(host, () => cloudDiskApi.setSpaceFileMember(pay.id, list(...lists)))
+  expect((await send(guest, [host, guest, late], [host, guest])).code).toBe(0)
+  expect((await send(host, [host, guest, '13800000005'], [host, guest])).code).toBe(0)
   expect(await members()).toEqual([host, guest, late, '13800000005'].map(idOf))
   // Whoever has been removed meanwhile doesn't come back with an older list.
-  await send(host, `/${space}`, [host, guest, '13800000005'], [host, guest, late, '13800000005'])
-  expect(
-    (await send(guest, `/${space}`, [host, guest, late, '13800000005'], [host, guest, late, '13800000005'])).code,
-  ).toBe(0)
+  await send(host, [host, guest, '13800000005'], [host, guest, late, '13800000005'])
+  expect((await send(guest, [host, guest, late, '13800000005'], [host, guest, late, '13800000005'])).code).toBe(0)
   expect(await members()).toEqual([host, guest, '13800000005'].map(idOf))
 
   const pay = await put(host, space, '薪酬.pdf')
-  await send(host, `/file/${pay.id}`, [host, guest], [host, guest, '13800000005'])
+  await sendFile([host, guest], [host, guest, '13800000005'])
   for (const who of [guest, '13800000005']) await office.ask(who, () => cloudDiskApi.membereExit(space))
   await office.ask(host, () => cloudDiskApi.setSpaceFileMember(pay.id, [{ memberId: idOf(host) }]))
-  await send(host, `/${space}`, [host, late], [host])
+  await send(host, [host, late], [host])
   expect([await opens(late, pay.url), await inFolder(late, space)]).toEqual([false, []])
 
   // Neither does a list that was empty, and is sent back so after a colleague has opened the file to all.
-  await send(host, `/file/${pay.id}`, [host, late], [host])
+  await sendFile([host, late], [host])
   expect((await office.ask(host, () => cloudDiskApi.setSpaceFileMember(pay.id, [{ opened: [] }]))).code).toBe(0)
   expect(await opens(late, pay.url)).toBe(true)
 })

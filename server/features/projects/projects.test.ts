@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { pmContractApi, pmDailyRecordApi, pmFinancialApi, pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
+import type { Envelope, Id } from '~/model/api/service'
 import { openTestOffice } from '~/tests/office'
 
 const [boss, tech, brand, outsider] = ['13800000001', '13800000003', '13800000004', '13800000009']
@@ -6,29 +8,27 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
 
-const call = (who: string, method: string, path: string, body?: object) => office.as(who)(method, `pm/${path}`, body)
-const list = async (who: string, path: string) => (await call(who, 'GET', path)).data.records
-const running = async () => (await list(tech, 'project/list?pmProjectName=新年'))[0]
+const running = async () =>
+  (await office.ask(tech, () => pmProjectApi.getProjectListAll({ pmProjectName: '新年' }))).data.records[0]
 const ms = (day: string, offset = 0) => Date.parse(day.slice(0, 10)) + offset * 86_400_000
-const decide = (id: number, auditProcessId: number, auditOpinion = '') => ({
+const decide = (id: Id, auditProcessId: Id | undefined, auditOpinion = '') => ({
   pmAuditObjectId: id,
   pmAuditProcessId: auditProcessId,
-  pmProjectId: 1,
-  projectId: 1,
   ...(auditOpinion ? { auditOpinion } : {}),
 })
 
 test('a project is decided by its leaders in order, and changed by one proposal at a time', async () => {
-  const person = (kind: 'leader' | 'manager', mobile: string, more = {}) => ({
-    [`${kind}UserId`]: office.account(mobile).id,
-    [`${kind}OrganizationId`]: null,
-    ...more,
+  const leader = (mobile: string) => ({ leaderUserId: office.account(mobile).id, leaderOrganizationId: null })
+  const manager = (mobile: string, managerType: number) => ({
+    managerUserId: office.account(mobile).id,
+    managerOrganizationId: null,
+    managerType,
   })
   const { departmentId } = await running()
   const form = {
     name: '剧场开放日',
-    projectLeaders: [person('leader', boss), person('leader', brand)],
-    projectManagers: [person('manager', tech, { managerType: 1 })],
+    projectLeaders: [leader(boss), leader(brand)],
+    projectManagers: [manager(tech, 1)],
     projectType: 3,
     businessType: '',
     departmentId,
@@ -39,47 +39,59 @@ test('a project is decided by its leaders in order, and changed by one proposal 
     attachments: [],
     projectId: 1,
   }
-  expect((await call(tech, 'POST', 'project', form)).msg).toBe('项目结束时间不能小于开始时间')
-  const double = [1, 2, 2].map(managerType => person('manager', tech, { managerType }))
-  expect((await call(tech, 'POST', 'project', { ...form, endDate: form.startDate, projectManagers: double })).msg).toBe(
-    '进度负责人不能重复添加',
-  )
-  expect((await call(tech, 'POST', 'project', { ...form, endDate: form.startDate })).code).toBe(0)
+  expect((await office.ask(tech, () => pmProjectApi.addProject(form))).msg).toBe('项目结束时间不能小于开始时间')
+  const double = [1, 2, 2].map(type => manager(tech, type))
+  expect(
+    (
+      await office.ask(tech, () =>
+        pmProjectApi.addProject({ ...form, endDate: form.startDate, projectManagers: double }),
+      )
+    ).msg,
+  ).toBe('进度负责人不能重复添加')
+  expect((await office.ask(tech, () => pmProjectApi.addProject({ ...form, endDate: form.startDate }))).code).toBe(0)
 
-  const [made] = await list(tech, 'project/list?pmProjectName=开放日')
+  const [made] = (await office.ask(tech, () => pmProjectApi.getProjectListAll({ pmProjectName: '开放日' }))).data
+    .records
   expect(made).toMatchObject({ auditResult: 0, isApplicationUser: true, startDate: '2027-01-05 00:00:00', status: 0 })
   const ask = decide(made.id, made.auditProcess.id)
-  expect((await call(brand, 'PUT', 'project/create/audit:pass', ask)).msg).toBe('尚未轮到您审批')
-  expect((await call(tech, 'PUT', 'project/create/audit:pass', ask)).code).not.toBe(0)
-  expect((await call(boss, 'PUT', 'project/create/audit:reject', ask)).msg).toBe('请填写驳回意见')
-  for (const who of [boss, brand]) expect((await call(who, 'PUT', 'project/create/audit:pass', ask)).code).toBe(0)
+  expect((await office.ask(brand, () => pmProjectApi.ProjectPass(ask))).msg).toBe('尚未轮到您审批')
+  expect((await office.ask(tech, () => pmProjectApi.ProjectPass(ask))).code).not.toBe(0)
+  expect((await office.ask(boss, () => pmProjectApi.ProjectReject(ask))).msg).toBe('请填写驳回意见')
+  for (const who of [boss, brand]) expect((await office.ask(who, () => pmProjectApi.ProjectPass(ask))).code).toBe(0)
 
   const change = { ...form, endDate: form.startDate, status: 1 }
-  expect((await call(boss, 'POST', `project/${made.id}/change`, change)).msg).toBe('权限不足')
+  expect((await office.ask(boss, () => pmProjectApi.projectChange(made.id, change))).msg).toBe('权限不足')
   expect(
-    (await call(tech, 'POST', `project/${made.id}/change`, { ...change, attachments: [{ annexId: 999_999 }] })).msg,
+    (
+      await office.ask(tech, () =>
+        pmProjectApi.projectChange(made.id, { ...change, attachments: [{ annexId: 999_999 }] }),
+      )
+    ).msg,
   ).toContain('附件不存在')
-  expect((await call(tech, 'POST', `project/${made.id}/change`, change)).code).toBe(0)
-  expect((await call(tech, 'POST', `project/${made.id}/change`, { ...change, status: 2 })).msg).toContain(
+  expect((await office.ask(tech, () => pmProjectApi.projectChange(made.id, change))).code).toBe(0)
+  expect((await office.ask(tech, () => pmProjectApi.projectChange(made.id, { ...change, status: 2 }))).msg).toContain(
     '变更处于审批中',
   )
-  const [proposal] = await list(boss, 'project/change/list')
+  const [proposal] = (await office.ask(boss, () => pmProjectApi.projectChangeList())).data.records
   expect(JSON.parse(proposal.content)).toMatchObject({ name: '剧场开放日', status: 1, startDate: ms('2027-01-05') })
   for (const who of [boss, brand])
     expect(
-      (await call(who, 'PUT', 'project/change/audit:pass', decide(proposal.id, proposal.pmAuditProcessVo.id))).code,
+      (await office.ask(who, () => pmProjectApi.projectChangePass(decide(proposal.id, proposal.pmAuditProcessVo.id))))
+        .code,
     ).toBe(0)
-  expect((await list(tech, 'project/list?pmProjectName=开放日'))[0].status).toBe(1)
-  expect((await call(outsider, 'GET', `project/${made.id}/detail`)).code).not.toBe(0)
+  expect(
+    (await office.ask(tech, () => pmProjectApi.getProjectListAll({ pmProjectName: '开放日' }))).data.records[0].status,
+  ).toBe(1)
+  expect((await office.ask(outsider, () => pmProjectApi.getProjectDetail(made.id))).code).not.toBe(0)
 })
 
 test('a baseline stands once; changes keep what reports have finished, and versions what stood before', async () => {
   const project = await running()
-  expect((await call(tech, 'GET', `progress/check/${project.id}`)).data).toEqual({
+  expect((await office.ask(tech, () => pmProgressApi.checkExsit(project.id))).data).toEqual({
     isApplicationUser: true,
     isProgressExist: true,
   })
-  const baseline = (await call(tech, 'GET', `project/${project.id}/progress`)).data
+  const baseline = (await office.ask(tech, () => pmProgressApi.getScheduleInfo(project.id))).data!
   const sent = (stages: object[]) => ({
     pmProjectId: project.id,
     progressDetails: stages.map(stage => ({
@@ -89,75 +101,88 @@ test('a baseline stands once; changes keep what reports have finished, and versi
     })),
   })
   const stages = baseline.progressDetails
-  expect((await call(tech, 'POST', 'progress', sent(stages))).msg).toBe('当前项目已有进度基准')
-  expect((await call(tech, 'POST', `progress/${baseline.id}/change`, sent([stages[1], stages[0]]))).msg).toBe(
-    '基准时间格式错误',
-  )
+  expect((await office.ask(tech, () => pmProgressApi.getPmProgress(sent(stages)))).msg).toBe('当前项目已有进度基准')
   expect(
-    (await call(tech, 'POST', `progress/${baseline.id}/change`, sent([stages[0], { ...stages[1], projectStage: 5 }])))
-      .msg,
+    (await office.ask(tech, () => pmProgressApi.scheduleChange(baseline.id, sent([stages[1], stages[0]])))).msg,
+  ).toBe('基准时间格式错误')
+  expect(
+    (
+      await office.ask(tech, () =>
+        pmProgressApi.scheduleChange(baseline.id, sent([stages[0], { ...stages[1], projectStage: 5 }])),
+      )
+    ).msg,
   ).toBe('基准项目进度格式错误')
 
   const renamed = { ...stages[1], name: '排练', status: 0 }
   expect(
     (
-      await call(
-        tech,
-        'POST',
-        `progress/${baseline.id}/change`,
-        sent([{ ...stages[0], name: '立项' }, renamed, stages[2], { ...stages[3], id: undefined, name: '演出' }]),
+      await office.ask(tech, () =>
+        pmProgressApi.scheduleChange(
+          baseline.id,
+          sent([{ ...stages[0], name: '立项' }, renamed, stages[2], { ...stages[3], id: undefined, name: '演出' }]),
+        ),
       )
     ).code,
   ).toBe(0)
   // Agreed while the change waits: the change mustn't undo it.
   expect(
     (
-      await call(tech, 'POST', `progress/detail/${stages[1].id}/report`, {
-        progressDetailStatus: 2,
-        content: '已完成全部排练',
-        attachments: [],
-      })
+      await office.ask(tech, () =>
+        pmProgressApi.scheduleReport(stages[1].id!, {
+          progressDetailStatus: 2,
+          content: '已完成全部排练',
+          attachments: [],
+        }),
+      )
     ).code,
   ).toBe(0)
   // On a stage that the change takes away.
   expect(
     (
-      await call(tech, 'POST', `progress/detail/${stages[3].id}/report`, {
-        progressDetailStatus: 1,
-        content: '已定场地',
-        attachments: [],
-      })
+      await office.ask(tech, () =>
+        pmProgressApi.scheduleReport(stages[3].id!, {
+          progressDetailStatus: 1,
+          content: '已定场地',
+          attachments: [],
+        }),
+      )
     ).code,
   ).toBe(0)
-  for (const report of await list(boss, 'progress/report/list')) {
+  for (const report of (await office.ask(boss, () => pmProgressApi.getScheduleReportList())).data.records) {
     expect(
-      (await call(boss, 'PUT', 'progress/report/audit:pass', decide(report.id, report.pmAuditProcessVo.id))).code,
+      (await office.ask(boss, () => pmProgressApi.scheduleReportPass(decide(report.id, report.pmAuditProcessVo.id))))
+        .code,
     ).toBe(0)
   }
   expect(
     (
-      await call(tech, 'POST', `progress/detail/${stages[1].id}/report`, {
-        progressDetailStatus: 1,
-        content: '再来一次',
-        attachments: [],
-      })
+      await office.ask(tech, () =>
+        pmProgressApi.scheduleReport(stages[1].id!, {
+          progressDetailStatus: 1,
+          content: '再来一次',
+          attachments: [],
+        }),
+      )
     ).msg,
   ).toBe('当前阶段已完成无需汇报')
-  const [change] = await list(boss, 'progress/change/list?pmObjectType=3')
+  const [change] = (await office.ask(boss, () => pmProgressApi.getScheduleChangeList({ pmObjectType: 3 }))).data.records
   expect(
-    (await call(boss, 'PUT', 'progress/change/audit:pass', decide(change.id, change.pmAuditProcessVo.id))).code,
+    (await office.ask(boss, () => pmProgressApi.scheduleChangePass(decide(change.id, change.pmAuditProcessVo.id))))
+      .code,
   ).toBe(0)
 
-  const now = (await call(tech, 'GET', `progress/${baseline.id}/detail`)).data.progressDetails
+  const now = (await office.ask(tech, () => pmProgressApi.getScheduleDetail(baseline.id))).data!.progressDetails
   expect(now).toMatchObject([
     { name: '策划立项', status: 2 },
     { id: stages[1].id, name: '排练与制作', status: 2 },
     {},
     {},
   ])
-  expect(stages.map(({ id }: { id: number }) => id)).not.toContain(now[3].id)
-  expect((await list(tech, 'progress/report/list'))[0].progressDetails.name).toBe(stages[3].name)
-  const [version] = (await call(tech, 'GET', `progress/${baseline.id}/change/version/history`)).data
+  expect(stages.map(({ id }) => id)).not.toContain(now[3].id)
+  expect(
+    (await office.ask(tech, () => pmProgressApi.getScheduleReportList())).data.records[0].progressDetails.name,
+  ).toBe(stages[3].name)
+  const [version] = (await office.ask(tech, () => pmProgressApi.scheduleHistory(baseline.id))).data
   expect(JSON.parse(version.content).progressDetails).toMatchObject([
     {},
     { id: stages[1].id, name: '排练与制作' },
@@ -168,59 +193,65 @@ test('a baseline stands once; changes keep what reports have finished, and versi
 
 test('a plan of money follows the stages, and only agreed reports finish a row', async () => {
   const { id: pmProjectId } = await running()
-  const [plan] = await list(tech, 'financial/list')
-  const detail = (await call(tech, 'GET', `financial/detail/${plan.id}`)).data
-  const rows = detail.financialDetails.map(({ projectDatum, ...row }: { projectDatum: string }) => ({
+  const [plan] = (await office.ask(tech, () => pmFinancialApi.queryfinancelist())).data.records
+  const detail = (await office.ask(tech, () => pmFinancialApi.financedetail(plan.id))).data
+  const rows = detail.financialDetails.map(({ projectDatum, ...row }) => ({
     ...row,
     progressDetails: JSON.parse(projectDatum),
   }))
-  const sent = (financialDetailDtos: object[], name = plan.name) => ({
+  type Rows = Parameters<typeof pmFinancialApi.addfinance>[0]['financialDetailDtos']
+  const sent = (financialDetailDtos: Rows, name = plan.name) => ({
     pmProjectId,
     name,
     financialDetailDtos,
     projectId: 1,
   })
-  expect((await call(tech, 'POST', `financial/${plan.id}/change`, sent([rows[1], rows[0]]))).msg).toBe(
+  expect((await office.ask(tech, () => pmFinancialApi.addfinancechange(plan.id, sent([rows[1], rows[0]])))).msg).toBe(
     '选择项目阶段应依次递增且不可重复！',
   )
   expect(
     (
-      await call(
-        tech,
-        'POST',
-        `financial/${plan.id}/change`,
-        sent([rows[0], { ...rows[1], progressDetails: [{ id: 1 }] }]),
+      await office.ask(tech, () =>
+        pmFinancialApi.addfinancechange(plan.id, sent([rows[0], { ...rows[1], progressDetails: [{ id: 1 }] }])),
       )
     ).msg,
   ).toContain('的项目阶段')
-  expect((await call(tech, 'POST', `financial/${plan.id}/change`, sent(rows.slice(1)))).msg).toBe(
+  expect((await office.ask(tech, () => pmFinancialApi.addfinancechange(plan.id, sent(rows.slice(1))))).msg).toBe(
     '已完成的财务基准信息不能删除',
   )
   const dropped = { status: 1, content: '演出收入待结' }
-  expect((await call(tech, 'POST', `financial/${rows[3].id}/report`, dropped)).code).toBe(0)
+  expect((await office.ask(tech, () => pmFinancialApi.addfinancereport(rows[3].id, dropped))).code).toBe(0)
   const span = {
     ...rows[2],
     projectFund: '99000',
     progressDetails: [...rows[2].progressDetails, ...rows[3].progressDetails],
   }
   expect(
-    (await call(tech, 'POST', `financial/${plan.id}/change`, sent([rows[0], rows[1], span], '预算二版'))).code,
+    (await office.ask(tech, () => pmFinancialApi.addfinancechange(plan.id, sent([rows[0], rows[1], span], '预算二版'))))
+      .code,
   ).toBe(0)
   expect(
-    (await call(tech, 'GET', `change/wait/approval?pmObjectId=${plan.id}&pmObjectType=4&auditResult=0`)).data,
+    (
+      await office.ask(tech, () =>
+        pmContractApi.changeapproval({ pmObjectId: plan.id, pmObjectType: 4, auditResult: 0 }),
+      )
+    ).data,
   ).toBe(true)
-  const [change] = await list(boss, 'financial/change/list')
+  const [change] = (await office.ask(boss, () => pmFinancialApi.queryfinancechangelist())).data.records
   expect(
-    (await call(boss, 'PUT', 'financial/change/audit:pass', decide(change.id, change.pmAuditProcessVo.id))).code,
+    (await office.ask(boss, () => pmFinancialApi.passfinancechange(decide(change.id, change.pmAuditProcessVo.id))))
+      .code,
   ).toBe(0)
-  const now = (await call(tech, 'GET', `project/${pmProjectId}/financial`)).data
+  const now = (await office.ask(tech, () => pmFinancialApi.searchfinancial(pmProjectId))).data!
   expect(now).toMatchObject([{ status: 2 }, { status: 1 }, { projectFund: 99000, status: 0 }])
   expect(now[2].name).toContain('-')
-  expect((await list(boss, 'financial/report/list'))[0].financialName).toBe('演出与收尾')
-  expect((await call(tech, 'POST', `financial/${now[0].id}/report`, { status: 1, content: '重新开始' })).msg).toBe(
-    '当前财务基准阶段已完成，请重新选择！',
+  expect((await office.ask(boss, () => pmFinancialApi.financereportlist())).data.records[0].financialName).toBe(
+    '演出与收尾',
   )
-  const [version] = (await call(tech, 'GET', `financial/change/${plan.id}/history`)).data
+  expect(
+    (await office.ask(tech, () => pmFinancialApi.addfinancereport(now[0].id, { status: 1, content: '重新开始' }))).msg,
+  ).toBe('当前财务基准阶段已完成，请重新选择！')
+  const [version] = (await office.ask(tech, () => pmFinancialApi.financechangehistory(plan.id))).data
   expect(JSON.parse(version.content)).toMatchObject({
     name: plan.name,
     financialDetails: [{}, {}, {}, { projectFund: 210000 }],
@@ -229,64 +260,75 @@ test('a plan of money follows the stages, and only agreed reports finish a row',
 
 test('a risk goes from hand to hand until it is solved', async () => {
   const mine = async (who: string) =>
-    (await list(who, 'risk/assign/list')).find((it: Record<string, unknown>) => it.isApplicationUser && !it.isHandle)
+    (await office.ask(who, () => pmRiskApi.riskassignlist())).data.records.find(
+      it => it.isApplicationUser && !it.isHandle,
+    )!
   const open = await mine(brand)
   const handle = (who: string, assignment: typeof open, isSolve: number) =>
-    call(who, 'POST', 'risk/assign/handle/audit', {
-      riskAssignId: assignment.id,
-      auditProcessId: assignment.auditProcess.id,
-      isSolve,
-      description: '已检查',
-    })
+    office.ask(who, () =>
+      pmRiskApi.riskassignhandle({
+        riskAssignId: assignment.id,
+        auditProcessId: assignment.auditProcess.id,
+        isSolve,
+        description: '已检查',
+      }),
+    )
   expect((await handle(tech, open, 1)).msg).toBe('权限不足')
   expect((await handle(brand, open, 0)).code).toBe(0)
   expect((await handle(brand, open, 1)).msg).toBe('该风险已处理')
 
-  const answer = async (path: string, body: object) => {
-    const { auditProcess, id } = (await call(boss, 'GET', `risk/assign/${open.id}/detail`)).data
-    return call(boss, 'POST', `risk/assign/change/audit:${path}`, {
-      riskAssignId: id,
-      auditProcessId: auditProcess.id,
-      ...body,
-    })
+  type Answer = Parameters<typeof pmRiskApi.riskassignpass>[0]
+  const answer = async (way: (body: Answer) => Promise<Envelope>, body: Partial<Answer>) => {
+    const { auditProcess, id } = (await office.ask(boss, () => pmRiskApi.riskassigndetail(open.id))).data
+    return office.ask(boss, () => way({ riskAssignId: id, auditProcessId: auditProcess.id, ...body }))
   }
-  expect((await answer('pass', {})).msg).toBe('请选择问题处理人！')
-  expect((await answer('reject', { auditOpinion: '请再试一次' })).code).toBe(0)
+  expect((await answer(pmRiskApi.riskassignpass, {})).msg).toBe('请选择问题处理人！')
+  expect((await answer(pmRiskApi.riskassignreject, { auditOpinion: '请再试一次' })).code).toBe(0)
   expect((await handle(brand, await mine(brand), 0)).code).toBe(0)
   const stranger = office.account('13800000002').id
-  expect((await answer('pass', { riskAssignUserDtos: [{ assignUserId: stranger }] })).msg).toBe('请选择问题处理人！')
-  expect((await answer('pass', { riskAssignUserDtos: [{ assignUserId: office.account(tech).id }] })).code).toBe(0)
+  expect((await answer(pmRiskApi.riskassignpass, { riskAssignUserDtos: [{ assignUserId: stranger }] })).msg).toBe(
+    '请选择问题处理人！',
+  )
+  expect(
+    (await answer(pmRiskApi.riskassignpass, { riskAssignUserDtos: [{ assignUserId: office.account(tech).id }] })).code,
+  ).toBe(0)
   expect((await handle(tech, await mine(tech), 1)).code).toBe(0)
   expect(
-    (await call(boss, 'GET', `risk/assign/handle/${open.riskId}/list`)).data.map(
-      ({ auditResult }: { auditResult: number }) => auditResult,
+    (await office.ask(boss, () => pmRiskApi.riskassignhandlelist(open.riskId))).data.map(
+      ({ auditResult }) => auditResult,
     ),
   ).toEqual([2, 1, 0])
 })
 
 test('the next leader finds whom the last one wants to deal with a risk', async () => {
-  const [{ id: pmProjectId }] = await list(tech, 'project/list?pmProjectName=开放日')
+  const [{ id: pmProjectId }] = (
+    await office.ask(tech, () => pmProjectApi.getProjectListAll({ pmProjectName: '开放日' }))
+  ).data.records
   expect(
     (
-      await call(tech, 'POST', 'risk', {
-        pmProjectId,
-        name: '雨天',
-        pmUrgencyLevel: 1,
-        riskType: 1,
-        reportTime: '2027-01-05',
-        description: '',
-        projectId: 1,
-      })
+      await office.ask(tech, () =>
+        pmRiskApi.addrisk({
+          pmProjectId,
+          name: '雨天',
+          pmUrgencyLevel: 1,
+          riskType: 1,
+          reportTime: '2027-01-05',
+          description: '',
+          projectId: 1,
+        }),
+      )
     ).code,
   ).toBe(0)
   const pass = async (who: string, assignUserId: number) => {
-    const [{ id, auditProcess, named }] = await list(who, 'risk/list')
+    const [{ id, auditProcess, named }] = (await office.ask(who, () => pmRiskApi.risklist())).data.records
     expect(
       (
-        await call(who, 'PUT', 'risk/create/audit:pass', {
-          ...decide(id, auditProcess.id),
-          riskAssignUserDtos: [{ assignUserId }],
-        })
+        await office.ask(who, () =>
+          pmRiskApi.riskpass({
+            ...decide(id, auditProcess.id),
+            riskAssignUserDtos: [{ assignUserId }],
+          }),
+        )
       ).code,
     ).toBe(0)
     return named
@@ -296,14 +338,17 @@ test('the next leader finds whom the last one wants to deal with a risk', async 
     userId: office.account(tech).id,
     userName: '周子昂',
   })
-  expect((await list(boss, 'risk/assign/list'))[0]).toMatchObject({
+  expect((await office.ask(boss, () => pmRiskApi.riskassignlist())).data.records[0]).toMatchObject({
     riskName: '雨天',
     assignUserId: office.account(brand).id,
   })
 })
 
 test('versions say who made each state and when; a finished last stage goes when its leaders agree', async () => {
-  const [crew, [project]] = ['13800000005', await list(tech, 'project/list?pmProjectName=灯光')]
+  const [crew, [project]] = [
+    '13800000005',
+    (await office.ask(tech, () => pmProjectApi.getProjectListAll({ pmProjectName: '灯光' }))).data.records,
+  ]
   const stage = (name: string, from: number, more = {}) => ({
     name,
     projectStage: 50,
@@ -321,22 +366,28 @@ test('versions say who made each state and when; a finished last stage goes when
   try {
     expect(
       (
-        await call(tech, 'POST', 'progress', {
-          pmProjectId: project.id,
-          progressDetails: [stage('选址', 1), stage('搭台', 3)],
-        })
+        await office.ask(tech, () =>
+          pmProgressApi.getPmProgress({
+            pmProjectId: project.id,
+            progressDetails: [stage('选址', 1), stage('搭台', 3)],
+          }),
+        )
       ).msg,
     ).toBe('提交成功')
-    const [{ id, auditProcess }] = await list(boss, 'progress/list?pmProjectName=灯光')
-    await call(boss, 'PUT', 'progress/create/audit:pass', decide(id, auditProcess.id))
-    const [first, last] = (await call(tech, 'GET', `progress/${id}/detail`)).data.progressDetails
-    await call(tech, 'POST', `progress/detail/${last.id}/report`, {
-      progressDetailStatus: 2,
-      content: '已搭好',
-      attachments: [],
-    })
-    const [report] = await list(boss, 'progress/report/list')
-    await call(boss, 'PUT', 'progress/report/audit:pass', decide(report.id, report.pmAuditProcessVo.id))
+    const [{ id, auditProcess }] = (
+      await office.ask(boss, () => pmProgressApi.getScheduleList({ pmProjectName: '灯光' }))
+    ).data.records
+    await office.ask(boss, () => pmProgressApi.schedulePass(decide(id, auditProcess.id)))
+    const [first, last] = (await office.ask(tech, () => pmProgressApi.getScheduleDetail(id))).data.progressDetails
+    await office.ask(tech, () =>
+      pmProgressApi.scheduleReport(last.id!, {
+        progressDetailStatus: 2,
+        content: '已搭好',
+        attachments: [],
+      }),
+    )
+    const [report] = (await office.ask(boss, () => pmProgressApi.getScheduleReportList())).data.records
+    await office.ask(boss, () => pmProgressApi.scheduleReportPass(decide(report.id, report.pmAuditProcessVo.id)))
 
     for (const [minute, who, stages] of [
       [5, crew, [stage('选址', 1, { id: first.id })]],
@@ -344,15 +395,22 @@ test('versions say who made each state and when; a finished last stage goes when
     ] as const) {
       at(minute)
       expect(
-        (await call(who, 'POST', `progress/${id}/change`, { pmProjectId: project.id, progressDetails: stages })).msg,
+        (
+          await office.ask(who, () =>
+            pmProgressApi.scheduleChange(id, { pmProjectId: project.id, progressDetails: stages }),
+          )
+        ).msg,
       ).toBe('提交成功')
-      const [change] = await list(boss, 'progress/change/list')
+      const [change] = (await office.ask(boss, () => pmProgressApi.getScheduleChangeList())).data.records
       expect(
-        (await call(boss, 'PUT', 'progress/change/audit:pass', decide(change.id, change.pmAuditProcessVo.id))).code,
+        (await office.ask(boss, () => pmProgressApi.scheduleChangePass(decide(change.id, change.pmAuditProcessVo.id))))
+          .code,
       ).toBe(0)
     }
-    expect((await call(tech, 'GET', `progress/${id}/detail`)).data.progressDetails).toMatchObject([{ name: '定址' }])
-    const versions = (await call(tech, 'GET', `progress/${id}/change/version/history`)).data as {
+    expect((await office.ask(tech, () => pmProgressApi.getScheduleDetail(id))).data.progressDetails).toMatchObject([
+      { name: '定址' },
+    ])
+    const versions = (await office.ask(tech, () => pmProgressApi.scheduleHistory(id))).data as {
       changeUserName: string
       createTime: string
     }[]
@@ -366,19 +424,21 @@ test('versions say who made each state and when; a finished last stage goes when
 })
 
 test('what somebody who leaves had to deal with goes to the manager of the project', async () => {
-  const risk = (await list(boss, 'risk/list')).find(({ auditResult }: { auditResult: number }) => !auditResult)
+  const risk = (await office.ask(boss, () => pmRiskApi.risklist())).data.records.find(
+    ({ auditResult }) => !auditResult,
+  )!
   const both = office.account('13800000005').id
   const body = {
     ...decide(risk.id, risk.auditProcess.id),
     riskAssignUserDtos: [{ assignUserId: both, assignOrganizationId: null }],
   }
-  expect((await call(boss, 'PUT', 'risk/create/audit:pass', body)).code).toBe(0)
-  const [open] = await list(boss, 'risk/assign/list')
+  expect((await office.ask(boss, () => pmRiskApi.riskpass(body))).code).toBe(0)
+  const [open] = (await office.ask(boss, () => pmRiskApi.riskassignlist())).data.records
   expect(open).toMatchObject({ riskName: risk.name, assignUserId: both })
   const { staff } = office.office
   staff.memberships.remove(staff.membership(both, staff.organizations.first({ name: '海澜演艺有限公司' })!.id)!.id)
   staff.changed(both)
-  expect((await list(tech, 'risk/assign/list'))[0]).toMatchObject({
+  expect((await office.ask(tech, () => pmRiskApi.riskassignlist())).data.records[0]).toMatchObject({
     id: open.id,
     assignUserId: office.account(tech).id,
     isApplicationUser: true,
@@ -387,12 +447,18 @@ test('what somebody who leaves had to deal with goes to the manager of the proje
 
 test('the analysis counts what people typed', async () => {
   const text = (
-    await call(tech, 'GET', 'daily/record/perform/analysis?startDate=2000-01-01 00:00:00&endDate=2099-12-31 23:59:59')
+    await office.ask(tech, () =>
+      pmDailyRecordApi.getPerformAnalysis({ startDate: '2000-01-01 00:00:00', endDate: '2099-12-31 23:59:59' }),
+    )
   ).data as string
   expect(text).toContain('共有2项演出、2场，座位合计1640个，观众1354人次，平均上座率82.6%')
-  expect((await call(tech, 'GET', 'daily/record/perform/analysis?startDate=2000-01-01&endDate=2000-01-02')).data).toBe(
-    '',
-  )
+  expect(
+    (
+      await office.ask(tech, () =>
+        pmDailyRecordApi.getPerformAnalysis({ startDate: '2000-01-01', endDate: '2000-01-02' }),
+      )
+    ).data,
+  ).toBe('')
 })
 
 test('a project goes on after its leader has left, and names nobody from outside', async () => {
@@ -415,13 +481,14 @@ test('a project goes on after its leader has left, and names nobody from outside
     { projectLeaders: [{ leaderUserId: stranger.id }] },
     { projectManagers: [{ managerUserId: stranger.id, managerType: 1 }] },
   ]) {
-    const { msg } = await call(tech, 'POST', 'project', { ...form, ...people })
+    const { msg } = await office.ask(tech, () => pmProjectApi.addProject({ ...form, ...people }))
     expect(msg).toBe('所选人员已离职，请重新选择')
   }
-  expect((await call(tech, 'POST', 'project', form)).code).toBe(0)
-  const [made] = await list(tech, 'project/list?pmProjectName=节目册')
+  expect((await office.ask(tech, () => pmProjectApi.addProject(form))).code).toBe(0)
+  const [made] = (await office.ask(tech, () => pmProjectApi.getProjectListAll({ pmProjectName: '节目册' }))).data
+    .records
   expect(made.departmentName).toBe('')
-  expect((await call(brand, 'PUT', 'project/create/audit:pass', decide(made.id, made.auditProcess.id))).code).toBe(0)
+  expect((await office.ask(brand, () => pmProjectApi.ProjectPass(decide(made.id, made.auditProcess.id)))).code).toBe(0)
 
   for (const place of office.office.staff.memberships.find({ userId: id(brand) }))
     office.office.staff.memberships.remove(place.id)
@@ -433,15 +500,16 @@ test('a project goes on after its leader has left, and names nobody from outside
     isMilestone: 0,
     description: '',
   }
-  expect((await call(tech, 'POST', 'progress', { pmProjectId: made.id, progressDetails: [stage] })).msg).toBe(
-    '提交成功',
-  )
-  const [baseline] = await list(boss, 'progress/list?pmProjectName=节目册')
   expect(
-    (await call(boss, 'PUT', 'progress/create/audit:pass', decide(baseline.id, baseline.auditProcess.id))).code,
+    (await office.ask(tech, () => pmProgressApi.getPmProgress({ pmProjectId: made.id, progressDetails: [stage] }))).msg,
+  ).toBe('提交成功')
+  const [baseline] = (await office.ask(boss, () => pmProgressApi.getScheduleList({ pmProjectName: '节目册' }))).data
+    .records
+  expect(
+    (await office.ask(boss, () => pmProgressApi.schedulePass(decide(baseline.id, baseline.auditProcess.id)))).code,
   ).toBe(0)
 
-  expect((await call(tech, 'POST', `project/${made.id}/change`, { ...form, status: 1 })).msg).toBe(
+  expect((await office.ask(tech, () => pmProjectApi.projectChange(made.id, { ...form, status: 1 }))).msg).toBe(
     '何雨桐已离职，请重新选择',
   )
   const [clerk, handed] = [
@@ -451,17 +519,17 @@ test('a project goes on after its leader has left, and names nobody from outside
       projectManagers: [{ managerUserId: id('13800000002'), managerType: 1 }],
     },
   ]
-  expect((await call(tech, 'POST', `project/${made.id}/change`, { ...form, status: 1, ...handed })).msg).toBe(
-    '提交成功',
-  )
-  // What the project's manager may do goes over to the new one.
-  const [change] = await list(boss, 'project/change/list')
   expect(
-    (await call(boss, 'PUT', 'project/change/audit:pass', decide(change.id, change.pmAuditProcessVo.id))).code,
+    (await office.ask(tech, () => pmProjectApi.projectChange(made.id, { ...form, status: 1, ...handed }))).msg,
+  ).toBe('提交成功')
+  // What the project's manager may do goes over to the new one.
+  const [change] = (await office.ask(boss, () => pmProjectApi.projectChangeList())).data.records
+  expect(
+    (await office.ask(boss, () => pmProjectApi.projectChangePass(decide(change.id, change.pmAuditProcessVo.id)))).code,
   ).toBe(0)
   const longer = { pmProjectId: made.id, progressDetails: [{ ...stage, name: '校对' }] }
-  expect((await call(tech, 'POST', `progress/${baseline.id}/change`, longer)).msg).toBe('权限不足')
-  expect((await call(clerk, 'POST', `progress/${baseline.id}/change`, longer)).msg).toBe('提交成功')
+  expect((await office.ask(tech, () => pmProgressApi.scheduleChange(baseline.id, longer))).msg).toBe('权限不足')
+  expect((await office.ask(clerk, () => pmProgressApi.scheduleChange(baseline.id, longer))).msg).toBe('提交成功')
 })
 
 test('a paused project takes nothing new until its heirs go on with it', async () => {
@@ -481,23 +549,26 @@ test('a paused project takes nothing new until its heirs go on with it', async (
     attachments: [],
     projectId: 1,
   }
-  expect((await call(filer, 'POST', 'project', form)).code).toBe(0)
-  const made = async () => (await list(leader, 'project/list?pmProjectName=夏季公演'))[0]
+  expect((await office.ask(filer, () => pmProjectApi.addProject(form))).code).toBe(0)
+  const made = async () =>
+    (await office.ask(leader, () => pmProjectApi.getProjectListAll({ pmProjectName: '夏季公演' }))).data.records[0]
   const { id: pmProjectId, auditProcess } = await made()
-  expect((await call(leader, 'PUT', 'project/create/audit:pass', decide(pmProjectId, auditProcess.id))).code).toBe(0)
+  expect((await office.ask(leader, () => pmProjectApi.ProjectPass(decide(pmProjectId, auditProcess.id)))).code).toBe(0)
   const become = async (who: string, status: number) => {
-    const { msg } = await call(who, 'POST', `project/${pmProjectId}/change`, { ...form, status })
-    const [proposal] = await list(leader, 'project/change/list')
-    await call(leader, 'PUT', 'project/change/audit:pass', decide(proposal.id, proposal.pmAuditProcessVo.id))
+    const { msg } = await office.ask(who, () => pmProjectApi.projectChange(pmProjectId, { ...form, status }))
+    const [proposal] = (await office.ask(leader, () => pmProjectApi.projectChangeList())).data.records
+    await office.ask(leader, () => pmProjectApi.projectChangePass(decide(proposal.id, proposal.pmAuditProcessVo.id)))
     return msg
   }
   const log = () =>
-    call(tech, 'POST', 'daily/record', {
-      pmProjectId,
-      pmDailyRecordType: 1,
-      reportDate: '2027-01-31 00:00:00',
-      projectId: 1,
-    })
+    office.ask(tech, () =>
+      pmDailyRecordApi.adddaily({
+        pmProjectId,
+        pmDailyRecordType: 1,
+        reportDate: '2027-01-31 00:00:00',
+        projectId: 1,
+      }),
+    )
   expect(await become(tech, 2)).toBe('权限不足')
   expect(await become(filer, 2)).toBe('提交成功')
   expect((await log()).msg).toBe('项目已暂停')
