@@ -70,7 +70,7 @@ export default ts.config(
   },
   {
     files: ['model/**', 'server/**'],
-    ignores: ['**/*.test.ts', 'model/records/wire.ts', 'server/core/calendar.ts'],
+    ignores: ['**/*.test.ts', 'model/records/wire.ts', 'server/core/publicHolidays.ts'],
     rules: {
       'no-restricted-syntax': [
         'error',

@@ -1,6 +1,6 @@
 import { openMessaging } from '../im'
 import { openReadThread } from './jobs/readThread'
-import { openCalendar } from './calendar'
+import { openCalendar } from './publicHolidays'
 import { openScheduledJobs } from './jobs/scheduledJobs'
 import { openStore } from './data/database'
 import { openDecisions } from './decisions/decisions'

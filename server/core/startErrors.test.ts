@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { openCalendar } from './calendar'
+import { openCalendar } from './publicHolidays'
 import { openStore, type Store } from './data/database'
 import { kind } from './data/records'
 import { refuseMissingData, rememberData } from './knownData'

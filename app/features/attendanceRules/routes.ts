@@ -49,7 +49,7 @@ declare module '~/app/frame/pages' {
 
 const set = () => import('./times/SetPage.vue')
 const sets = () => import('./times/SetsPage.vue')
-const windows = () => import('./times/WindowsPage.vue')
+const windows = () => import('./times/ClockWindowsPage.vue')
 
 export default {
   '/subpkg1/pages/clockIn/management': () => import('./Management.vue'),
@@ -60,8 +60,8 @@ export default {
   '/subpkg2/pages/clock/timeDetail': set,
   '/subpkg2/pages/clock/timeFrame': windows,
   '/subpkg2/pages/clock/selectWork': () => import('./settings/WorkdaysPage.vue'),
-  '/subpkg2/pages/clock/Holidays': () => import('./settings/DatesPage.vue'),
-  '/subpkg2/pages/clock/addHolidays': () => import('./settings/DatePage.vue'),
+  '/subpkg2/pages/clock/Holidays': () => import('./settings/SpecialDatesPage.vue'),
+  '/subpkg2/pages/clock/addHolidays': () => import('./settings/SpecialDatePage.vue'),
   '/subpkg2/pages/clock/location': () => import('./settings/PlacesPage.vue'),
   '/subpkg2/pages/clock/overtime': () => import('./settings/OvertimePage.vue'),
   '/subpkg2/pages/clock/leave': () => import('./settings/ReclockPage.vue'),

@@ -3,7 +3,7 @@ import type { PmContract, PmFinancial } from '~/model/records/finance'
 import type { PmArchiveFile, PmChangeRecord, PmProgress } from '~/model/records/projects'
 import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf, Tool } from '~/app/pages'
-import type { Code, codes } from './codes'
+import type { Code, codes } from './openedFor'
 import './record.css'
 
 /** A record, and what its page is opened for; a new one has no id yet. */

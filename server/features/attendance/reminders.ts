@@ -8,7 +8,7 @@ import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/results'
 import { noticeTypes } from '~/model/rules/noticeTypes'
-import { legalDays } from '../../core/calendar'
+import { legalDays } from '../../core/publicHolidays'
 import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'

@@ -23,7 +23,7 @@ import { type Fault, type Log, manager, type Patrols, type Repair, type Task, ty
 const late = 60_000
 
 /** Check-ins, reports, faults and repairs. */
-export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>, book: Patrols) => {
+export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>, book: Patrols) => {
   const { staff, files, notices } = office
   const { points, tasks, walks, logs, faults, repairs, personOf, worksIn } = book
   const manages = (userId: UserId, organizationId: OrganizationId) =>
