@@ -13,6 +13,8 @@ export const refused = ({ user, here, organizationId = here() }: Asker, staff: S
   const [place] = staff.people(here())
   // @ts-expect-error a department is no company
   staff.people(place.departmentId!)
+  // @ts-expect-error a company has no account
+  staff.accounts.get(here())
   // @ts-expect-error a person is no rule
   rules.rule(here(), user.id)
   // @ts-expect-error what a record says of its person isn't its company

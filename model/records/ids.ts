@@ -6,5 +6,6 @@ export type OrganizationId = IdOf<'organization'>
 export type DepartmentId = IdOf<'department'>
 /** Of anything else. */
 export type RecordId = IdOf<'record'>
-/** As a request names it. */
-export type GivenId = RecordId | string | null | undefined
+/** As requests name it. */
+export type Given<Id> = Id | string | null | undefined
+export type GivenId = Given<RecordId>

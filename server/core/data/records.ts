@@ -47,16 +47,17 @@ export const pageOf = <T>(found: T[], asked: Asked, most?: number) => {
   return { records: found.slice(from, from + size), total: found.length }
 }
 
-export interface Kind<T> {
+/** `Key`: what its records are asked for by, where a foreign id must not compile. */
+export interface Kind<T, Key = unknown> {
   add(record: T): Stored<T>
-  get(id: unknown): Stored<T> | undefined
+  get(id: Key): Stored<T> | undefined
   /** Thousands at once, as far as they are there; each stays at hand until it changes itself. */
   some(ids: readonly number[]): Stored<T>[]
   /** Changes the named fields and answers the whole record. */
-  change(id: unknown, fields: Partial<T>): Stored<T>
+  change(id: Key, fields: Partial<T>): Stored<T>
   /** Sets plain fields in all of them at once, however many they are: none that a list is asked by. */
   changeAll(where: Where<T>, fields: Partial<T>): void
-  remove(id: unknown): void
+  remove(id: Key): void
   /** In the order of their ids, or as `order` says: a field, with a `-` before it for the highest first. */
   find(where?: Where<T>, order?: string, most?: number): Stored<T>[]
   ids(where: Where<T>): number[]
@@ -184,11 +185,11 @@ export const dropFormerIndexes = (store: Store) => {
  * by a blank make one index for both. `copyUsers[]`, `patrolman[].userId` and `groups[].members[].userId` are lists that
  * may be asked what they have.
  */
-export const kind = <T extends object>(
+export const kind = <T extends object, Key = unknown>(
   store: Store,
   name: string,
   indexed: (keyof T & string)[] | string[] = [],
-): Kind<T> => {
+): Kind<T, Key> => {
   const table = tableOf(name)
   const own = ownOf(store, name)
   const { cache } = own

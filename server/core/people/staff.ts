@@ -1,4 +1,4 @@
-import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import type { DepartmentId, Given, OrganizationId, UserId } from '~/model/records/ids'
 import { functions } from '~/model/rules/staffFunctions'
 import { fullTime, permanent } from '~/model/rules/personnelFile'
 import type { Store } from '../data/database'
@@ -56,8 +56,8 @@ export const superAdmin = 'ROLE_SUPPER_ADMIN'
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 
 export const openStaff = (store: Store, after = (tell: () => void) => tell()) => {
-  const accounts = kind<Account>(store, 'account', ['mobile', 'imId'])
-  const organizations = kind<Organization>(store, 'organization', ['parentId'])
+  const accounts = kind<Account, Given<UserId>>(store, 'account', ['mobile', 'imId'])
+  const organizations = kind<Organization, Given<OrganizationId>>(store, 'organization', ['parentId'])
   const existing = kind<Department>(store, 'department', ['organizationId', 'parentId'])
   /** What was filed in their name still says so. */
   const dissolved = kind<{ departmentId: DepartmentId; name: string }>(store, 'dissolved department', ['departmentId'])
