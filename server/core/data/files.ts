@@ -8,7 +8,7 @@ import { pipeline } from 'node:stream/promises'
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
-import type { OrganizationId, RecordId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { mostDots } from '~/model/rules/fileKinds'
 import type { Store } from './database'
 import type { AccountLimits } from '../requests/accountLimits'
@@ -310,7 +310,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       }),
 
     /** The bytes go once the record is gone for good. */
-    remove(id: unknown) {
+    remove(id: GivenId) {
       const found = attachments.get(id)
       if (!found) return
       attachments.remove(id)

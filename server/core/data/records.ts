@@ -1,3 +1,4 @@
+import type { GivenId } from '~/model/records/ids'
 import { mostOfPage } from '~/model/rules/listLimits'
 import type { Step, Store } from './database'
 import { filesIn, heldFiles, heldFilesStep, heldIn, shownFiles } from './fileLinks'
@@ -47,8 +48,7 @@ export const pageOf = <T>(found: T[], asked: Asked, most?: number) => {
   return { records: found.slice(from, from + size), total: found.length }
 }
 
-/** `Key`: what its records are asked for by, where a foreign id must not compile. */
-export interface Kind<T, Key = unknown> {
+export interface Kind<T, Key = GivenId> {
   add(record: T): Stored<T>
   get(id: Key): Stored<T> | undefined
   /** Thousands at once, as far as they are there; each stays at hand until it changes itself. */
@@ -185,7 +185,7 @@ export const dropFormerIndexes = (store: Store) => {
  * by a blank make one index for both. `copyUsers[]`, `patrolman[].userId` and `groups[].members[].userId` are lists that
  * may be asked what they have.
  */
-export const kind = <T extends object, Key = unknown>(
+export const kind = <T extends object, Key = GivenId>(
   store: Store,
   name: string,
   indexed: (keyof T & string)[] | string[] = [],
@@ -451,5 +451,5 @@ export const kind = <T extends object, Key = unknown>(
       ] as never
     },
   }
-  return it
+  return it as Kind<T, Key>
 }

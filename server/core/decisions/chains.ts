@@ -83,7 +83,7 @@ export const openChains = ({
       ])
       const change = (record: Record_, fields: Partial<Decided>) =>
         records.change(record.id, fields as Partial<T & Decided>)
-      const find = (id: unknown) => records.get(id) ?? refuse('审批不存在', codes.notFound)
+      const find = (id: GivenId) => records.get(id) ?? refuse('审批不存在', codes.notFound)
       /** One that waits, for who filed it. */
       const findOwn = (userId: UserId, id: GivenId) => {
         const record = find(id)

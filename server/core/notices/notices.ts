@@ -408,7 +408,7 @@ export const openNotices = (
     rowOf(userId: UserId, code: Category) {
       return rows.first({ userId, code }) ?? atomic(() => rows.add({ userId, code }))
     },
-    row: (id: unknown) => rows.get(id),
+    row: (id: GivenId) => rows.get(id),
   }
 }
 

@@ -1,4 +1,4 @@
-import type { DepartmentId, Given, OrganizationId, UserId } from '~/model/records/ids'
+import type { DepartmentId, Given, GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { functions } from '~/model/rules/staffFunctions'
 import { fullTime, permanent } from '~/model/rules/personnelFile'
 import type { Store } from '../data/database'
@@ -58,13 +58,16 @@ export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', 
 export const openStaff = (store: Store, after = (tell: () => void) => tell()) => {
   const accounts = kind<Account, Given<UserId>>(store, 'account', ['mobile', 'imId'])
   const organizations = kind<Organization, Given<OrganizationId>>(store, 'organization', ['parentId'])
-  const existing = kind<Department>(store, 'department', ['organizationId', 'parentId'])
+  const existing = kind<Department, Given<DepartmentId | OrganizationId>>(store, 'department', [
+    'organizationId',
+    'parentId',
+  ])
   /** What was filed in their name still says so. */
   const dissolved = kind<{ departmentId: DepartmentId; name: string }>(store, 'dissolved department', ['departmentId'])
   const dissolutions: ((gone: Stored<Department>[]) => void)[] = []
   const departments = {
     ...existing,
-    remove(id: unknown) {
+    remove(id: Given<DepartmentId>) {
       const gone = existing.get(id)
       if (gone) dissolved.add({ departmentId: gone.id, name: gone.name })
       existing.remove(id)
@@ -85,12 +88,12 @@ export const openStaff = (store: Store, after = (tell: () => void) => tell()) =>
   )
   const memberships = {
     ...places,
-    change(id: unknown, fields: Partial<Membership>) {
+    change(id: GivenId, fields: Partial<Membership>) {
       const departmentId = places.get(id)?.departmentId ?? null
       const hasMoved = fields.departmentId !== undefined && fields.departmentId !== departmentId
       return places.change(id, hasMoved ? { ...fields, before: { departmentId, until: Date.now() } } : fields)
     },
-    remove(id: unknown) {
+    remove(id: GivenId) {
       const gone = places.get(id)
       if (!gone) return
       store.atomic(() => {

@@ -15,7 +15,7 @@ import type { Stored, Where } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { receiveOne } from '../files'
 import { applicationBodies } from '~/model/bodies/applications'
-import type { UserId } from '~/model/records/ids'
+import type { GivenId, UserId } from '~/model/records/ids'
 import { inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { furnishApplications } from './demo'
 import { openApplications } from './applications'
@@ -67,7 +67,7 @@ export default ({ uploads, office, serve }: FeatureContext) => {
     }
   }
 
-  const open = ({ user }: Pick<Asked, 'user'>, id: unknown) => {
+  const open = ({ user }: Pick<Asked, 'user'>, id: GivenId) => {
     const record = records.get(id) ?? refuse('申请不存在', codes.notFound)
     return chain.maySee(record, user.id) ? record : refuse('权限不足', codes.noRight)
   }

@@ -1,5 +1,5 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
-import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { reclock } from '~/model/rules/applicationTypes'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt, settlingMoments } from '~/model/rules/attendance/duty'
@@ -281,7 +281,7 @@ export const openDayBook = (store: Store) => {
         .all(organizationId, date)
         .map(({ userId }) => userId),
     /** What a rule that is gone said last. */
-    lastTerms(ruleId: unknown) {
+    lastTerms(ruleId: GivenId) {
       const found = query<{ id: number }>(`SELECT id FROM terms WHERE text ->> 'id' = ? ORDER BY id DESC LIMIT 1`).get(
         Number(ruleId),
       )
@@ -400,7 +400,7 @@ export const openDayBook = (store: Store) => {
       )
       return made
     },
-    punch: (id: unknown) => query<PunchRow>('SELECT * FROM punch WHERE id = ?').get(Number(id)),
+    punch: (id: GivenId) => query<PunchRow>('SELECT * FROM punch WHERE id = ?').get(Number(id)),
     punchesOutside: (
       organizationId: OrganizationId,
       { from, to, userIds }: { from: string; to: string; userIds?: UserId[] },

@@ -1,5 +1,5 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
-import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { away, leave, overtime, reclock } from '~/model/rules/applicationTypes'
 import {
   byApprovedPunches,
@@ -158,7 +158,7 @@ export const openDays = (
     ...book,
     asked,
     /** A rule, also when it is gone. */
-    ruleThen: (id: unknown) => rules.rules.get(id) ?? book.lastTerms(id),
+    ruleThen: (id: GivenId) => rules.rules.get(id) ?? book.lastTerms(id),
 
     /** A day as it stands; undefined where nothing was asked. */
     of(

@@ -1,4 +1,4 @@
-import type { RecordId, UserId } from '~/model/records/ids'
+import type { GivenId, RecordId, UserId } from '~/model/records/ids'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 
@@ -52,7 +52,7 @@ export const openSchedule = (store: Office['store']) => {
         to,
       ),
     /** Somebody has this shift today or later. */
-    isPlanned: (ruleId: number, shiftId: unknown) =>
+    isPlanned: (ruleId: number, shiftId: GivenId) =>
       !!query('SELECT 1 FROM shift_day WHERE ruleId = ? AND shiftId = ? AND date >= ? LIMIT 1').get(
         ruleId,
         shiftId,

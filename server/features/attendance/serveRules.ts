@@ -48,10 +48,10 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
   const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) =>
     pageOf(records, query.pageSize ? query : { pageSize: -1 })
 
-  const partOf = <Name extends 'clockPositions' | 'specialDates'>(known: Stored<KeptRule>, name: Name, id: unknown) =>
+  const partOf = <Name extends 'clockPositions' | 'specialDates'>(known: Stored<KeptRule>, name: Name, id: GivenId) =>
     (known[name] as KeptRule[Name][number][]).find(entry => String(entry.id) === String(id)) ??
     refuse('记录不存在', codes.notFound)
-  const part = (known: Stored<KeptRule>, name: 'clockPositions' | 'specialDates', id: unknown, made?: object) => {
+  const part = (known: Stored<KeptRule>, name: 'clockPositions' | 'specialDates', id: GivenId, made?: object) => {
     const before = partOf(known, name, id)
     const list: object[] = known[name]
     rules.rules.change(known.id, {

@@ -1,6 +1,6 @@
 import { addressBookApi, userApi } from '~/model/api'
 import { addressBookBodies, userBodies } from '~/model/bodies/people'
-import type { DepartmentId, UserId } from '~/model/records/ids'
+import type { DepartmentId, Given, UserId } from '~/model/records/ids'
 import { ended, passed, pending, rejected } from '~/model/rules/decisionStates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -16,7 +16,7 @@ export const serveDepartments = (
 ) => {
   const { departments, memberships, membership, accounts, isActive } = office.staff
 
-  const department = (wanted: unknown) => departments.get(wanted) ?? refuse('部门不存在', codes.notFound)
+  const department = (wanted: Given<DepartmentId>) => departments.get(wanted) ?? refuse('部门不存在', codes.notFound)
 
   const mayRun = ({ user }: Pick<Asked, 'user'>, { id, organizationId }: Stored<Department>) => {
     if (!office.staff.runs(user.id, organizationId)(id)) refuse('仅部门负责人可以操作', codes.noRight)

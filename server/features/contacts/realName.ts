@@ -1,6 +1,6 @@
 import { userApi } from '~/model/api'
 import { userBodies } from '~/model/bodies/people'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { RealNameRecord } from '~/model/records/people'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { mostOfPage } from '~/model/rules/listLimits'
@@ -63,7 +63,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     }
   }
 
-  const open = (asked: Asked, id: unknown) => {
+  const open = (asked: Asked, id: GivenId) => {
     const found = submissions.get(id) ?? refuse('认证信息不存在', codes.notFound)
     if (!audits(asked.user.id)?.(found)) refuse('权限不足', codes.noRight)
     return found

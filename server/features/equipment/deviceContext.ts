@@ -1,5 +1,5 @@
 import type { Device as DeviceRecord, DeviceRow } from '~/model/records/equipment'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { climate, door, fire, placeOf, startStop } from '~/model/rules/devices'
 import type { Asked } from '../../core/requests/http'
 import type { Office } from '../../core/office'
@@ -40,13 +40,13 @@ export const openDeviceContext = (parts: Parts) => {
     return runs(user.id, organizationId) ? organizationId : refuse('权限不足', codes.noRight)
   }
   /** One that the asker may look at, or with `changes` change. */
-  const seen = ({ user, belongs }: Who, id: unknown, changes = false) => {
+  const seen = ({ user, belongs }: Who, id: GivenId, changes = false) => {
     const device = devices.get(id)
     if (!device || device.removed) return refuse('设备不存在或已删除')
     belongs(device.organizationId)
     return changes && !runs(user.id, device.organizationId) ? refuse('权限不足', codes.noRight) : device
   }
-  const areaOf = ({ user, belongs }: Who, id: unknown, changes = false) => {
+  const areaOf = ({ user, belongs }: Who, id: GivenId, changes = false) => {
     const area = areas.get(id) ?? refuse('区域不存在')
     belongs(area.organizationId)
     return changes && !runs(user.id, area.organizationId) ? refuse('权限不足', codes.noRight) : area

@@ -17,7 +17,7 @@ import {
   withVisit,
 } from '~/model/rules/patrolRounds'
 import type { Taken } from '~/model/records/files'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { runStates } from '~/model/rules/inspection'
@@ -214,7 +214,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     repairs,
     patrolOf,
     /** As it was when something happened that the office hears of now. */
-    taskAt: (id: unknown, at: number) => {
+    taskAt: (id: GivenId, at: number) => {
       const task = tasks.get(id)
       return task && asOf(task, at)
     },

@@ -24,7 +24,7 @@ export default ({ office, serve }: FeatureContext) => {
     if (!staff.rolesOf(user.id, organizationId).some(role => roomManagers.includes(role)))
       refuse('权限不足', codes.noRight)
   }
-  const roomAt = (id: unknown) => {
+  const roomAt = (id: GivenId) => {
     const room = rooms.get(id)
     return room && !room.removed ? room : refuse('会议室不存在', codes.notFound)
   }

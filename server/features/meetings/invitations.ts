@@ -35,7 +35,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
   ])
   const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
   const ms = (moment: string) => readMoment(moment).getTime()
-  const find = (id: unknown) => records.get(id) ?? refuse('会议邀请不存在', codes.notFound)
+  const find = (id: GivenId) => records.get(id) ?? refuse('会议邀请不存在', codes.notFound)
   const checkOpen = ({ status, endTime }: Invitation) => {
     if (!status) refuse('会议已撤销')
     if (endTime < getDate()) refuse('会议已结束')

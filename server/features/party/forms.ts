@@ -1,7 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import { formBodies } from '~/model/bodies/forms'
 import type { FormMember, FormRecord, FormTemplate } from '~/model/records/forms'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { isMissing } from '~/model/rules/formFields'
 import { answered, fieldTypes, type FormQuestion, unfinished } from '~/model/rules/templateFields'
@@ -87,7 +87,7 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
   const isOver = ({ creatorId, organizationId, partyBuildingType }: Template, userId: UserId) =>
     (creatorId === userId && !!staff.membership(userId, organizationId)) ||
     manages(userId, organizationId, partyBuildingType)
-  const find = (id: unknown) => templates.get(id) ?? refuse('表单不存在')
+  const find = (id: GivenId) => templates.get(id) ?? refuse('表单不存在')
   /** For its creator and who runs the branch. */
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
     const template = find(params.id)

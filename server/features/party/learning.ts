@@ -46,13 +46,13 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
   }
   const named = (name?: string) => (name ? { name: { like: name } } : {})
 
-  const resourceOf = (asked: Who, id: unknown) => own(asked, resources.get(id), '学习资源不存在或已删除')
-  const courseOf = (asked: Who, id: unknown) => own(asked, courses.get(id), '课程不存在或已删除')
-  const openCourse = (asked: Who, id: unknown) => {
+  const resourceOf = (asked: Who, id: GivenId) => own(asked, resources.get(id), '学习资源不存在或已删除')
+  const courseOf = (asked: Who, id: GivenId) => own(asked, courses.get(id), '课程不存在或已删除')
+  const openCourse = (asked: Who, id: GivenId) => {
     const course = courseOf(asked, id)
     return course.isRelease ? refuse('课程已发布不支持修改') : course
   }
-  const trainingOf = (asked: Who, id: unknown) => own(asked, trainings.get(id), '培训不存在或已删除')
+  const trainingOf = (asked: Who, id: GivenId) => own(asked, trainings.get(id), '培训不存在或已删除')
 
   type SentResource = {
     name: string

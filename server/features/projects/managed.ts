@@ -1,4 +1,4 @@
-import type { UserId } from '~/model/records/ids'
+import type { GivenId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { pending, passed } from '~/model/rules/decisionStates'
 import { roles } from '~/model/rules/projects'
@@ -162,12 +162,12 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       .some(proposal => changes.maySee(proposal, userId))
   projects.guard(
     {
-      records: records as { get(id: unknown): Kept<T> | undefined },
+      records: records as { get(id: GivenId): Kept<T> | undefined },
       maySee: (record, userId) => maySee(record, userId) || !!kind.alsoFor?.(record, userId),
     },
     changes,
   )
-  const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
+  const open = (asked: Pick<Asked, 'user' | 'here'>, id: GivenId) =>
     projects.reach({ records, maySee }, asked, id, { text: `${kind.title}不存在` }) as Kept<T>
 
   const it = {
@@ -181,7 +181,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     mayChange,
 
     /** For the pages that choose a project. */
-    check(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: unknown) {
+    check(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: GivenId) {
       const project = projects.open(asked, pmProjectId)
       return {
         isApplicationUser: mayFile(project, asked.user.id),
@@ -189,7 +189,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       }
     },
 
-    file(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: unknown, fields: T, more: Partial<Chain> = {}): Kept<T> {
+    file(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: GivenId, fields: T, more: Partial<Chain> = {}): Kept<T> {
       const project = projects.open(asked, pmProjectId)
       if (project.status !== passed) refuse('项目尚未通过审批')
       if (!kind.late) projects.needsOpen(project)
@@ -252,7 +252,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     /** `content` is what its approvers and later comparisons read; `proposed` is what the record becomes. */
     propose(
       asked: Pick<Asked, 'user' | 'here'>,
-      id: unknown,
+      id: GivenId,
       {
         content,
         proposed,
@@ -286,7 +286,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       const { records: found, total } = changes.records.page(asked.query, projects.foundIn(asked), '-id')
       return { records: found.map(proposal => it.changeRow(proposal, asked.user.id)), total }
     },
-    change: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
+    change: (asked: Pick<Asked, 'user' | 'here'>, id: GivenId) =>
       projects.reach(changes, asked, id, { text: '变更不存在' }) as Proposal,
     /** What the record said before each passed change, the newest first, with who had made that state and when. */
     versions(record: Kept<T>, contentOf: (content: Kept<T>) => unknown) {

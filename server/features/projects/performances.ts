@@ -1,4 +1,4 @@
-import type { OrganizationId } from '~/model/records/ids'
+import type { GivenId, OrganizationId } from '~/model/records/ids'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
@@ -60,7 +60,7 @@ export const openPerformances = (store: Store) => {
       for (const { id } of records.find({ logId })) records.remove(id)
     },
     /** Earlier versions kept them in their logs alone. */
-    gather: (logs: { table: string; get(id: unknown): Told | undefined }) =>
+    gather: (logs: { table: string; get(id: GivenId): Told | undefined }) =>
       store.steps([
         {
           name: 'performances by day',
@@ -68,7 +68,7 @@ export const openPerformances = (store: Store) => {
             const found = sql.prepare(
               `SELECT id FROM ${logs.table} WHERE json_array_length(data, '$.performances') > 0 AND data ->> 'status' IN (${pending}, ${passed})`,
             )
-            for (const id of found.pluck().all()) keep(logs.get(id)!)
+            for (const id of found.pluck().all() as number[]) keep(logs.get(id)!)
           },
         },
       ]),

@@ -49,7 +49,7 @@ interface Reached {
   pmProjectId?: number
 }
 interface Seen<T> {
-  records: { get(id: unknown): T | undefined }
+  records: { get(id: GivenId): T | undefined }
   maySee(record: NoInfer<T>, userId: UserId): boolean
 }
 
@@ -142,7 +142,7 @@ export const openProjects = (office: Office) => {
     },
   )
   const listeners: ((project: KeptProject, by: UserId) => void)[] = []
-  const decided: { get(id: unknown): Stored<Decided> | undefined }[] = []
+  const decided: { get(id: GivenId): Stored<Decided> | undefined }[] = []
   const changes = chain.changes<Proposed<Partial<Project>>>('项目', {
     outlives: record => hearers(record),
     says(proposal, event) {
@@ -213,7 +213,7 @@ export const openProjects = (office: Office) => {
   const reach = <T extends Reached>(
     seen: Seen<T>,
     { user, here }: Pick<Asked, 'user' | 'here'>,
-    id: unknown,
+    id: GivenId,
     { text }: { text: string },
   ) => {
     const record = seen.records.get(id) ?? refuse(text, codes.notFound)
@@ -278,7 +278,7 @@ export const openProjects = (office: Office) => {
         ? { organizationId: asked.here() }
         : { pmProjectId: chain.records.find({ organizationId, ...where }).map(({ id }) => id) }
     },
-    open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown): KeptProject =>
+    open: (asked: Pick<Asked, 'user' | 'here'>, id: GivenId): KeptProject =>
       reach(chain, asked, id, { text: '项目不存在' }),
     /** Those who have left decide nothing more: without any left, the managers of the organization step in. */
     approvers: (project: Pick<Project, 'leaders'>) => ({ approvers: approvers(project), appointed: true }),

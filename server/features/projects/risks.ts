@@ -1,7 +1,7 @@
 import { pmRiskApi } from '~/model/api'
 import { riskBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { riskTypes } from '~/model/rules/projects'
@@ -175,7 +175,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     if (!assignment) return
     if (!params.ifApproval)
       return assignment.handlingId || assignment.userId !== userId ? { state: '已处理' } : undefined
-    const handling = handlings.records.get(params.handlingId ?? assignment.handlingId)
+    const handling = handlings.records.get(Number(params.handlingId ?? assignment.handlingId))
     return handling && { state: stateFor(handling, userId) }
   })
 
@@ -256,7 +256,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     return userId === asking || (!!handling && handlings.maySee(handling, asking))
   }
   /** Everybody reads what their organization has; who handles or decides may work elsewhere. */
-  const openAssignment = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
+  const openAssignment = (asked: Pick<Asked, 'user' | 'here'>, id: GivenId) =>
     projects.reach({ records: assignments, maySee: isTheirs }, asked, id, { text: '指派不存在' })
   const decideHandling =
     (answer: typeof passed | typeof rejected) =>

@@ -1,5 +1,5 @@
 import type { Taken } from '~/model/records/files'
-import type { UserId } from '~/model/records/ids'
+import type { GivenId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { passed } from '~/model/rules/decisionStates'
 import { targetTypes } from '~/model/rules/noticeTypes'
@@ -128,11 +128,11 @@ export const rowReports = <T extends object, R extends Row>(
     chain,
     rowOf,
     shown,
-    open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
+    open: (asked: Pick<Asked, 'user' | 'here'>, id: GivenId) =>
       projects.reach(chain, asked, id, { text: `${title}不存在` }),
     file(
       asked: Pick<Asked, 'user' | 'here'>,
-      rowId: unknown,
+      rowId: GivenId,
       fields: { state?: number; content: string; attachments: { id: number; name?: string }[] },
     ) {
       const baseline =

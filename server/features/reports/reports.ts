@@ -1,4 +1,4 @@
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { ReportListItem } from '~/model/records/reports'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Period } from '~/model/rules/reportPeriods'
@@ -85,7 +85,7 @@ export const openReports = (office: Office) => {
       members,
     }
   }
-  const openTemplate = ({ here }: Pick<Asked, 'here'>, id: unknown) => {
+  const openTemplate = ({ here }: Pick<Asked, 'here'>, id: GivenId) => {
     const template = templates.get(id)
     return template?.organizationId === here() ? template : refuse('汇报模板不存在', codes.notFound)
   }
