@@ -25,11 +25,14 @@ import { type Person, plays, waitsDuring } from './hostile'
 import { saidAtWorst } from './line'
 import { morning } from './morning'
 import type { Held } from './office'
-import { firstNewcomer, last, leaver, long } from './sent'
+import { firstNewcomer, last, leaver, long, unmeasured } from './sent'
 import { firstId, grow } from './years'
 
 const port = Number(process.env.PORT)
 const password = 'halvo-demo'
+
+const openFor = (data: string, demo = true) =>
+  openOffice({ port: 0, data, timeZone: 'Asia/Shanghai', demo, demoPassword: password, secret: '' })
 
 const start = async (data: string) => {
   const child = fork(new URL('office.js', import.meta.url), {
@@ -47,14 +50,7 @@ const stop = async (child: ChildProcess) => {
 
 /** A small office of some weeks, with ids that can be told from all other numbers. */
 const furnishSmall = async (data: string) => {
-  const office = openOffice({
-    port: 0,
-    data,
-    timeZone: 'Asia/Shanghai',
-    demo: true,
-    demoPassword: password,
-    secret: '',
-  })
+  const office = openFor(data)
   office.store.sql.exec(`UPDATE last_id SET id = ${firstId}`)
   await furnish(office)
   const app = await buildServer(office)
@@ -81,17 +77,23 @@ const furnishSmall = async (data: string) => {
 }
 
 const companyIn = (data: string) => {
-  const office = openOffice({
-    port: 0,
-    data,
-    timeZone: 'Asia/Shanghai',
-    demo: true,
-    demoPassword: password,
-    secret: '',
-  })
+  const office = openFor(data)
   const [, { id }] = office.staff.organizations.find()
   office.store.close()
   return id
+}
+
+/** What no request brings about: a signature, which is uploaded, and a project that has stages and no budget yet. */
+const complete = (data: string) => {
+  const office = openFor(data)
+  const plans = kind<{ pmProjectId: number }>(office.store, 'pm financial')
+  const { pmProjectId } = plans.first()!
+  for (const { id } of plans.find({ pmProjectId })) plans.remove(id)
+  const applications = kind<{ steps: { proof?: number }[] }>(office.store, 'application')
+  const { id, steps } = applications.first({}, '-id')!
+  const proof = office.files.attachments.first({})!.id
+  applications.change(id, { steps: steps.map(step => ({ ...step, proof })) })
+  office.store.close()
 }
 
 /** The office of years, made once and kept; `shape` says what it was made by. */
@@ -138,6 +140,8 @@ const keep = async (folder: string, shape: string) => {
 }
 
 const methods = ['GET', 'POST', 'PUT', 'DELETE']
+/** Not what answers others' questions: it would leave none to who answers them otherwise. */
+const makes = (door: string) => door.startsWith('POST') && !door.includes('audit:')
 const doors = () =>
   [...served().keys()].sort((one, other) => methods.indexOf(one.split(' ')[0]) - methods.indexOf(other.split(' ')[0]))
 
@@ -149,6 +153,7 @@ const measure = async (kept: string, some: string) => {
     // Without this folder it would miss the uploads, which nobody measures.
     mkdirSync(join(data, 'files/arriving'), { recursive: true })
     const company = companyIn(data)
+    complete(data)
     const office = await start(data)
     await tell(office, { held: true })
     const asker = openAsker(office, port, join(data, 'office.db'), company)
@@ -175,8 +180,7 @@ const measure = async (kept: string, some: string) => {
       for (const method of methods) {
         asker.forget()
         for (const door of wanted)
-          if (door.startsWith(method) && (method === 'POST' || refused.has(door)) && !last.includes(door))
-            await ask(door)
+          if (door.startsWith(method) && !last.includes(door) && (makes(door) || refused.has(door))) await ask(door)
       }
     const now = Math.floor(Date.now() / 60_000) * 60_000
     const tasks = some
@@ -193,7 +197,7 @@ const measure = async (kept: string, some: string) => {
       for (const name of Object.keys(plays)) crowd.push([name, await waitsDuring(name, port, free, colleague)])
     const said =
       !some || some.startsWith('line') ? await saidAtWorst(office, port, company, asker.people, some.slice(5)) : []
-    for (const it of said) if (it.refused) refused.set(it.what, String(it.refused))
+    for (const it of said) if (it.refused && !(it.what in unmeasured)) refused.set(it.what, String(it.refused))
     asker.close()
     await stop(office)
     return { found, refused, early, crowd, said }
@@ -205,9 +209,7 @@ const measure = async (kept: string, some: string) => {
 const goal = 50
 const [, , folder, shape, some = ''] = process.argv
 // It tells what can be asked.
-await buildServer(
-  openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: password, secret: '' }),
-)
+await buildServer(openFor(':memory:', false))
 await keep(folder, shape)
 const { found, refused, early, crowd, said } = await measure(folder, some)
 const longest = new Map<string, Measured>()
@@ -260,7 +262,7 @@ for (const [figure, text, unit, most] of [
       `${value > most ? '✗' : ' '} ${`  ${one.what}: ${text}`.padEnd(72)} ${value.toFixed(0).padStart(5)} ${unit}    goal: at most ${most}`,
     )
   }
-console.log(
-  `  ${refused.size} requests were refused, so less of them was measured${process.env.MOST ? `:\n    ${[...refused].map(([door, reason]) => `${door} · ${reason}`).join('\n    ')}` : ''}`,
-)
+console.log(`  ${refused.size} requests were refused, so less of them was measured${refused.size ? ':' : ''}`)
+for (const [door, reason] of refused) console.log(`    ${door} · ${reason}`)
+for (const [what, reason] of Object.entries(unmeasured)) console.log(`  "${what}" can't be measured: ${reason}`)
 process.exit()

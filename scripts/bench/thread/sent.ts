@@ -1,3 +1,4 @@
+import { formatDate } from '~/model/rules/dates'
 import { commands } from '~/model/rules/devices'
 
 /** What the pages send, as far as it can't be read off the records and the schemas. */
@@ -26,6 +27,7 @@ export const subjects: [path: string, kind: string, within?: string][] = [
   ['department/made/head/{id}', 'request notice'],
   ['department/mead/head', 'request notice'],
   ['device', 'device'],
+  ['document', 'application'],
   ['device/group', 'device area'],
   ['device/region', 'device area'],
   ['device/join', 'device area'],
@@ -92,6 +94,7 @@ export const subjects: [path: string, kind: string, within?: string][] = [
   ['POST pm/member/{', 'pm member'],
   ['POST pm/archives/{', 'pm archives'],
   ['POST pm/financial/{', 'pm financial'],
+  ['POST pm/financial/{id}/report', 'pm financial', 'rows'],
   ['POST pm/contract/{', 'pm contract'],
   ['real', 'real name'],
   ['release/bulletin', 'bulletin'],
@@ -127,7 +130,7 @@ interface Sender {
   at: number
 }
 
-const dayIn = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10)
+const dayIn = (days: number) => formatDate(new Date(Date.now() + days * 86_400_000))
 const newName = () => `新的${Math.random().toString(36).slice(2, 6)}`
 const person = ({ people, at }: Sender) => people[at % people.length]
 const subject = ({ record }: Sender) => record?.id
@@ -144,8 +147,8 @@ const uploads = (it: Pick<Sender, 'of' | 'userId'>) => [
     .map(id => ({ annexId: id, id, annexName: '方案.pdf', pmDoucmentType: 3 })),
 ]
 const pointOf = (it: Sender) => {
-  const route = it.some('inspection route').find(({ id }) => id === it.record?.routeId)
-  return it.some('inspection point').find(({ id }) => id === (route?.points as number[] | undefined)?.[0])
+  const route = it.get('inspection route', it.record?.routeId)
+  return it.get('inspection point', (route?.points as number[] | undefined)?.[0])
 }
 
 /** What a field holds, whatever the request; several values are tried in turn. */
@@ -299,13 +302,26 @@ const training = (it: Body) => ({
 })
 const route = (it: Body) => ({ points: it.some('inspection point').map(({ id }) => ({ id })) })
 type Body = Omit<Sender, 'at'>
+/** A rule for one person, who takes a shift each day. */
+const chosen = (it: Pick<Sender, 'some'>) =>
+  it.some('clockRule').find(({ selfChooseShift, ruleMembers }) => {
+    const [{ objectType }] = ruleMembers as { objectType: number }[]
+    return selfChooseShift && objectType === 4
+  })
 
 /** Who asks it, if neither a manager nor whom the record names. */
-export const senders: Record<string, (it: Pick<Sender, 'free' | 'newcomers'>) => number> = {
+export const senders: Record<string, (it: Pick<Sender, 'free' | 'newcomers' | 'some'>) => number | undefined> = {
   'POST real': ({ newcomers }) => newcomers()[0],
   'PUT user/revise/person': ({ newcomers }) => newcomers()[0],
   'POST organization/join': ({ free }) => free,
   'POST organization/project/join': ({ free }) => free,
+  'POST rule/clock/shift/schedule/choose/me': it =>
+    (chosen(it)?.ruleMembers as { objectId: number }[] | undefined)?.[0].objectId,
+}
+
+/** What can't be measured, and why. */
+export const unmeasured: Record<string, string> = {
+  'modifyMe name': 'names and pictures are changed in the office, never over the line',
 }
 
 /** What neither the schema nor the record tells. */
@@ -334,13 +350,16 @@ export const bodies: Record<string, (it: Body) => object> = {
   }),
   'POST authorize/organize': it => ({ code: 'ROLE_REPORT_MANAGER', userIds: [it.boss, it.people[3]], seen: [it.boss] }),
   'POST application/submit': it => ({ params: it.record?.params, name: it.record?.name }),
-  'POST clock/rule/': it => ({
-    ...it.record,
-    name: newName(),
-    ruleMembers: [{ objectType: 4, objectId: it.people[Math.floor(Math.random() * it.people.length)] }],
-    ruleWhiteList: [],
-    clockShifts: [shift(it)],
-  }),
+  'POST clock/rule/': it => {
+    const record = it.some('clockRule').find(({ selfChooseShift }) => selfChooseShift) ?? it.record
+    return {
+      ...record,
+      name: newName(),
+      ruleMembers: [{ objectType: 4, objectId: it.people[Math.floor(Math.random() * it.people.length)] }],
+      ruleWhiteList: [],
+      clockShifts: [shift({ ...it, record })],
+    }
+  },
   'POST rule/{}/clock/date/special': special,
   'PUT rule/{}/clock/date/special/{}': special,
   'POST rule/clock/shift': shift,
@@ -364,10 +383,10 @@ export const bodies: Record<string, (it: Body) => object> = {
       })),
     })),
   }),
-  'POST rule/clock/shift/schedule/choose/me': it => ({
-    shiftDate: dayIn(1),
-    shiftId: (it.record?.clockShifts as { id: number }[])[0]?.id,
-  }),
+  'POST rule/clock/shift/schedule/choose/me': it => {
+    const rule = chosen(it) ?? it.record
+    return { ruleId: rule?.id, shiftDate: dayIn(0), shiftId: (rule?.clockShifts as { id: number }[])[0]?.id }
+  },
   'PUT rule/{}/overtime': it => it.record?.overtimes as object,
   'POST clock/in': () => ({ clockType: 2, method: 0, address: '上海市黄浦区人民大道300号' }),
   'POST face/add': () => ({ images: ['AAAA'], faceMeasure: Array.from({ length: 128 }, (_, at) => Math.sin(at) / 10) }),
@@ -448,7 +467,8 @@ export const bodies: Record<string, (it: Body) => object> = {
   }),
   'PUT pm/risk/create/audit:pass': assigned,
   'POST pm/risk/assign/change/audit:pass': assigned,
-  'POST pm/risk/assign/handle/audit': () => ({ isSolve: 1 }),
+  // Who agrees gives it to somebody else, so there is always one to deal with.
+  'POST pm/risk/assign/handle/audit': () => ({ isSolve: 0 }),
   'POST device/rule': () => ({ name: '积水', content: '{"waterLevelUpperValue":"100","waterLevelLowerValue":80}' }),
   'POST device/operate': it => ({
     type: Number(Object.keys(commands).find(type => commands[Number(type)].deviceType === it.record?.deviceType) ?? 0),
@@ -475,9 +495,17 @@ export const bodies: Record<string, (it: Body) => object> = {
     })),
   }),
   'POST py/courses/admin/courses/upsert': () => ({ name: newName(), isRelease: 0, id: '' }),
+  'POST py/courses/admin/courses/{}/chapter-section-resource': it => ({
+    sectionId: null,
+    chapterIndex: 1,
+    sectionIndex: 1,
+    resourceId: it.related('learning resource', 'partyBuildingType', it.record?.partyBuildingType)[0]?.id,
+  }),
+  'POST py/inspect-tasks/admin': it => ({ routeId: it.some('inspection route')[0]?.id }),
   'POST py/trainings/admin': training,
   'PUT py/trainings/admin/{}': training,
-  'POST py/routes/admin': route,
+  // Short enough to be walked and reported.
+  'POST py/routes/admin': it => ({ points: route(it).points.slice(0, 1) }),
   'PUT py/routes/admin/{}': route,
   'POST py/inspect-point-logs/user': point,
   'POST py/inspect-faults': it => ({ ...point(it), status: -1, repairmen: it.people.slice(2, 4) }),
