@@ -32,7 +32,7 @@ export const openProposals = <T extends object, Proposal extends object>(
   const versions = kind<{ objectId: number; userId: UserId; time: string; content: T }>(store, `${name} version`, [
     'objectId',
   ])
-  const proposals = chain<Change>(`${name} change`, ['objectId status', 'organizationId', 'pmProjectId'], {
+  const proposals = chain<Change>(`${name} change`, ['objectId status', 'organizationId', 'pmProjectId status'], {
     ...how,
     passed(proposal, by, decision) {
       const record = records.get(proposal.objectId) ?? refuse('记录不存在', codes.notFound)

@@ -67,7 +67,7 @@ interface Row {
 }
 
 /** So many get a notice at once; thousands get it in portions, so that nobody else waits for that. */
-const portion = 250
+const portion = 100
 const hour = 3_600_000
 interface Delivery {
   text: number

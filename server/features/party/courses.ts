@@ -3,6 +3,7 @@ import type { CourseResource, TrainingUserStat } from '~/model/records/learning'
 import { joined, mostSpans, type Span } from '~/model/rules/learning'
 import type { Store } from '../../core/data/database'
 import { kind, type Stored } from '../../core/data/records'
+import type { ResumableWork } from '../../core/jobs/resumableWork'
 import { openMembers } from './members'
 import { peopleAt } from '../../core/people/peopleAt'
 
@@ -36,7 +37,7 @@ export interface Training extends Made {
 }
 
 /** Courses out of films and documents, trainings out of courses, and who has learned what. */
-export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0]) => {
+export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0], resumableWork?: ResumableWork) => {
   const resources = kind<Resource>(store, 'learning resource', ['organizationId partyBuildingType'])
   const courses = kind<Course>(store, 'course', ['organizationId partyBuildingType'])
   const sections = kind<Section>(store, 'course section', ['courseId', 'resourceId'])
@@ -63,7 +64,7 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
       run: () => resources.find({ removed: 1 }).forEach(({ id }) => resources.remove(id)),
     },
   ])
-  const learners = openMembers(store, trainings, 'training', { before: 'users' })
+  const learners = openMembers(store, trainings, 'training', { before: 'users', resumableWork })
 
   const countOf = (courseIds: number[]) => courseIds.reduce((sum, courseId) => sum + sections.count({ courseId }), 0)
   const sectionsOf = (courseId: number) =>

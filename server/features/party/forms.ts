@@ -43,7 +43,10 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
   const templates = kind<Template>(store, 'form template', ['organizationId partyBuildingType'])
   const records = kind<Filled>(store, 'form record', ['templateId userId', 'userId'])
   /** Who has to fill them in. */
-  const fillers = openMembers(store, templates, 'form template', { before: 'members' })
+  const fillers = openMembers(store, templates, 'form template', {
+    before: 'members',
+    resumableWork: office.resumableWork,
+  })
 
   staff.whenLeaving('a place among fillers', ({ userId, organizationId }) => {
     for (const { id } of templates.find({ id: fillers.recordsOf(userId), organizationId })) fillers.drop(userId, id)

@@ -26,7 +26,7 @@ type Place = { organizationId?: OrganizationId; partyBuildingType?: number }
 /** Films and documents, courses made of them, trainings, and how far their members are. */
 export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>) => {
   const { staff, files, notices, store } = office
-  const book = openCourses(store, staff)
+  const book = openCourses(store, staff, office.resumableWork)
   const { resources, courses, sections, trainings, learners, sectionsOf } = book
   const { manages, managed } = guard(office)
 

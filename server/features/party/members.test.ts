@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { openStore } from '../../core/data/database'
 import { kind } from '../../core/data/records'
+import { openResumableWork } from '../../core/jobs/resumableWork'
 import { openStaff } from '../../core/people/staff'
 import { openCourses } from './courses'
+import { openMembers } from './members'
 
 test('an earlier office keeps its learners, and what they have learned of each course', () => {
   const store = openStore(':memory:')
@@ -26,4 +28,21 @@ test('an earlier office keeps its learners, and what they have learned of each c
       { userId: 9, sections: 1 },
     ],
   ])
+})
+
+test('thousands are entered in parts, and all of them count at once, whatever changes meanwhile', async () => {
+  const store = openStore(':memory:')
+  const resumableWork = openResumableWork(store, store.atomic)
+  const members = openMembers(store, kind(store, 'training'), 'training', { before: 'users', resumableWork })
+  const people = Array.from({ length: 1800 }, (_, at) => at + 1)
+  const entered = () => store.query<number>('SELECT count(*) FROM asked').pluck().get()
+  expect(members.set(1, people).came).toHaveLength(1800)
+  expect(entered()).toBeLessThan(1800)
+  expect([members.count(1), members.of(1), members.has(1800, 1)]).toEqual([1800, people, true])
+  // One who was entered and one who wasn't yet.
+  const others = [...people.filter(id => ![1, 1800].includes(id)), 2000]
+  expect(members.set(1, others)).toEqual({ came: [2000], gone: [1, 1800] })
+  expect([members.of(1), members.has(1800, 1)]).toEqual([others, false])
+  await expect.poll(entered).toBe(others.length)
+  expect(members.of(1)).toEqual(others)
 })

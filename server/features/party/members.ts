@@ -1,6 +1,7 @@
 import type { RecordId, UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Kind } from '../../core/data/records'
+import type { ResumableWork } from '../../core/jobs/resumableWork'
 
 /**
  * Whom forms and trainings ask. It may be the whole company, so they stand beside the record: lists are read without them.
@@ -10,7 +11,7 @@ export const openMembers = (
   store: Store,
   { table }: Pick<Kind<object>, 'table'>,
   name: string,
-  { before }: { before: string },
+  { before, resumableWork }: { before: string; resumableWork?: ResumableWork },
 ) => {
   store.steps([
     {
@@ -29,14 +30,28 @@ export const openMembers = (
   ])
   const { query } = store
 
+  const write = (userIds: number[], recordId: number) =>
+    void query('INSERT OR IGNORE INTO asked SELECT ?, value FROM json_each(?) ORDER BY key').run(
+      recordId,
+      JSON.stringify(userIds),
+    )
+  /** Each is written beside all else that they are asked: thousands at once would hold up everybody. */
+  const enter = resumableWork?.(`whom each ${name} asks`, 500, write)
+  /** They count already. */
+  const coming = (recordId: number) => enter?.waiting([recordId]) ?? []
+
   const members = {
     /** In the order in which they were named. */
-    of: (recordId: number) =>
-      query<number>('SELECT userId FROM asked WHERE recordId = ? ORDER BY rowid').pluck().all(recordId),
+    of: (recordId: number) => [
+      ...query<number>('SELECT userId FROM asked WHERE recordId = ? ORDER BY rowid').pluck().all(recordId),
+      ...coming(recordId),
+    ],
     has: (userId: UserId, recordId: RecordId) =>
-      !!query('SELECT 1 FROM asked WHERE recordId = ? AND userId = ?').get(recordId, userId),
+      !!query('SELECT 1 FROM asked WHERE recordId = ? AND userId = ?').get(recordId, userId) ||
+      coming(recordId).includes(userId),
     count: (recordId: number) =>
-      query<{ n: number }>('SELECT count(*) n FROM asked WHERE recordId = ?').get(recordId)!.n,
+      query<{ n: number }>('SELECT count(*) n FROM asked WHERE recordId = ?').get(recordId)!.n +
+      coming(recordId).length,
     /** Forms and trainings alike: the ids tell them apart. */
     recordsOf: (userId: UserId) => query<number>('SELECT recordId FROM asked WHERE userId = ?').pluck().all(userId),
     drop: (userId: UserId, recordId: RecordId) =>
@@ -49,7 +64,9 @@ export const openMembers = (
         recordId,
         JSON.stringify(gone),
       )
-      query('INSERT INTO asked SELECT ?, value FROM json_each(?) ORDER BY key').run(recordId, JSON.stringify(came))
+      const all = [...coming(recordId).filter(id => now.has(id)), ...came]
+      if (enter) enter(recordId, all, recordId)
+      else write(all, recordId)
       return { came, gone }
     },
   }

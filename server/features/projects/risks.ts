@@ -52,7 +52,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
   const { team } = projects
   const { decisions, files, notices, staff, store } = office
   const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
-  const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId', 'userId'])
+  const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId handlingId', 'userId'])
 
   /** Who can be given a risk: the project's people, or whoever decides for them once all have left. */
   const handlersOf = (project: KeptProject) => {
@@ -102,7 +102,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     alsoFor: ({ id }, userId) => assignments.find({ riskId: id }).some(assignment => isTheirs(assignment, userId)),
   })
 
-  const handlings = decisions.chain<Handling>('pm risk handling', ['riskId', 'assignmentId'], {
+  const handlings = decisions.chain<Handling>('pm risk handling', ['riskId status', 'assignmentId'], {
     outlives: handling =>
       projects.hearers({ ...handling, pmProjectId: risks.records.get(handling.riskId)!.pmProjectId }),
     says(handling, event) {
