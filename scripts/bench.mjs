@@ -87,10 +87,11 @@ const all = (work, given) =>
     ),
   )
 
-/** Both by turns, so that a busy machine slows both; the middle of the ratios counts. */
+/** Both by turns, so that a busy machine slows both; the middle of the ratios counts. In the first round both still warm up. */
 const compare = async (what, unit, measure) => {
   const rounds = []
-  for (let round = 0; round < 3; round++) rounds.push([await measure(true), await measure(false)])
+  for (let round = 0; round < 4; round++) rounds.push([await measure(true), await measure(false)])
+  rounds.shift()
   const [ours, bare] = [0, 1].map(side => median(rounds.map(round => round[side])))
   tell(what, ours, unit)
   tell('  as a share of the bare server', median(rounds.map(([ours, bare]) => ours / bare)), '', 0.5, true)

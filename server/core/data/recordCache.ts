@@ -38,7 +38,11 @@ export const recordCache = (store: Store) => {
     size = 0
   }
   /** The transaction under way has changed such records, which may yet be undone; and a store that only reads hears of no change. */
-  const isUnsure = () => store.readOnly || (changedIn !== undefined && changedIn === store.current())
+  const isUnsure = () => {
+    // Each request asks several times: the database needn't be asked as well.
+    if (changedIn !== undefined && changedIn !== store.current()) changedIn = undefined
+    return store.readOnly || changedIn !== undefined
+  }
 
   return {
     version: () => (isUnsure() ? undefined : version),

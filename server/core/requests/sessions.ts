@@ -84,7 +84,7 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
     })
     return token
   }
-  const isReplaced = ({ until }: Session) => until <= time() + afterRefresh
+  const isReplaced = ({ until }: Session, now = time()) => until <= now + afterRefresh
 
   const it = {
     open: (session: Opened): string => open(randomBytes(32).toString('base64url'), session),
@@ -107,8 +107,8 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
       // What a transaction reads may yet be undone.
       if (store.sql.inTransaction) return session
       // A session in daily use doesn't end; one write a day keeps it going.
-      const latest = laterOf(time)
-      if (!isReplaced(session) && session.until < latest + lasts - day) {
+      const latest = Math.max(now, Date.now())
+      if (!isReplaced(session, now) && session.until < latest + lasts - day) {
         session = { ...session, until: latest + lasts }
         try {
           write(key, session)

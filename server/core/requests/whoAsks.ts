@@ -18,8 +18,8 @@ export const textsOf = (query: unknown) => {
   return found
 }
 
-export const bearer = (request: Pick<FastifyRequest, 'headers'>) =>
-  /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? ''
+export const bearer = ({ headers: { authorization = '' } }: Pick<FastifyRequest, 'headers'>) =>
+  authorization.startsWith('Bearer ') ? authorization.slice(7) : ''
 
 interface Standing {
   version: number | undefined
