@@ -19,6 +19,9 @@ export const checkTypes = [
   { code: 1, name: '自由' },
 ]
 
+/** `status` of a visit: what somebody found there. */
+export const findings = { fine: 1, broken: -1 } as const
+
 /** `status` of a task and of its runs; `reported` names how many. */
 export const runStates = { coming: 0, reported: 1, open: 2, done: 3, missed: 4, unfinished: 5 } as const
 export const taskStates: Record<number, { text: string; look: 'wait' | 'bad' }> = {

@@ -11,7 +11,7 @@ import { settingOf } from '~/model/rules/attendance/clockRules'
 import { distance } from '~/model/rules/coordinates'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { punched, scopes } from '~/model/rules/attendance/results'
-import { ended, withdrawn } from '~/model/rules/decisionStates'
+import { ended, pending, withdrawn } from '~/model/rules/decisionStates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -69,7 +69,7 @@ export default (context: FeatureContext) => {
   /** What still waits excuses nothing, but its days show it. */
   const waitingOf = (userId: UserId, organizationId: OrganizationId) =>
     applications
-      .find({ userId, status: 0 })
+      .find({ userId, status: pending })
       .filter(other => other.organizationId === organizationId && touchingDays.includes(other.applicationType))
       .map(record => ({ applicationId: record.id, ...periodOf(record) }))
 

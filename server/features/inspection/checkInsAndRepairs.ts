@@ -10,7 +10,7 @@ import type {
   TaskPoint,
 } from '~/model/records/inspection'
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
-import { checkItemsOf } from '~/model/rules/inspection'
+import { checkItemsOf, findings } from '~/model/rules/inspection'
 import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrolRounds'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { done } from '../../core/requests/replies'
@@ -251,7 +251,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
     sumbitPointLogs({ body, user }) {
       const { key, inspectDatetime, status } = body
       if (key && logs.first({ key, userId: user.id })) return done('打卡成功')
-      if (status !== 1) refuse('巡检结果不能为空')
+      if (status !== findings.fine) refuse('巡检结果不能为空')
       const { place, fields } = found(body, user.id, key)
       if ('refused' in place) return refuse(place.refused)
       logs.add({ ...fields, ...place, inspectDatetime })

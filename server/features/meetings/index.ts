@@ -4,6 +4,7 @@ import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { BookingDetail, BookingRecord, MeetingRoom, RoomSchedule } from '~/model/records/meetings'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { roomManagers } from '~/model/rules/meetingTimes'
+import { roomStates } from '~/model/rules/meetingStates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -134,15 +135,15 @@ export default ({ office, serve }: FeatureContext) => {
       const { organizationId: named, projectId: _, ...room } = body
       const organizationId = named ? belongs(named) : here()
       needsManager({ user }, organizationId)
-      rooms.add({ ...room, organizationId, status: 0 })
+      rooms.add({ ...room, organizationId, status: roomStates.open })
       return done('会议室创建成功')
     },
     putmeet(asked) {
       const { organizationId: _, projectId: __, ...changes } = asked.changes(roomAt(asked.params.id))
       return changeRoom(changes, '会议室修改成功')(asked as Asked)
     },
-    disablemeet: changeRoom({ status: 1 }, '停用会议室成功', '已停用，请为会议另选地点'),
-    enablemeet: changeRoom({ status: 0 }, '启用会议室成功', '恢复使用，会议照常进行'),
+    disablemeet: changeRoom({ status: roomStates.closed }, '停用会议室成功', '已停用，请为会议另选地点'),
+    enablemeet: changeRoom({ status: roomStates.open }, '启用会议室成功', '恢复使用，会议照常进行'),
     delmeet: changeRoom({ removed: true }, '删除会议室成功', '已停用，请为会议另选地点'),
 
     /** One's own, and those that one takes part in: what comes next, then what is over, the latest first. */

@@ -3,6 +3,7 @@ import { meetingBodies } from '~/model/bodies/meetings'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { InvitationDetail, InvitationRecord } from '~/model/records/meetings'
 import { getDate, readMoment } from '~/model/rules/dates'
+import { agreed, declined, invitationStates, unanswered } from '~/model/rules/meetingStates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -19,12 +20,13 @@ interface Invitation {
   meetingAbstract: string
   startTime: string
   endTime: string
-  /** 1 in force, 0 revoked */
+  /** One of `invitationStates`. */
   status: number
   invitees: { userId: UserId; status: number; reason: string }[]
 }
 
-const [unanswered, agreed, declined, revoked] = [0, 1, 2, 3]
+/** The last thing that the invited read. */
+const revoked = 3
 
 /** Meetings that people are invited to, wherever they take place. */
 export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
@@ -43,7 +45,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
 
   /** The invited read why; the inviter knows. */
   const end = (invitation: Stored<Invitation>, name: string) => {
-    records.change(invitation.id, { status: 0 })
+    records.change(invitation.id, { status: invitationStates.revoked })
     notices.touch(invitation.id)
     const invitees = invitation.invitees.map(it => it.userId).filter(id => id !== invitation.userId)
     notices.send(invitees, { typeCode: 'MEETINGINVITATION', name, linkId: invitation.id, ifInvite: 1 })
@@ -51,7 +53,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
 
   /** Nobody else can call off what somebody leaves behind, and nobody waits for the answer of who has gone. */
   staff.whenLeaving('meetings to come', ({ userId, organizationId }) => {
-    const toCome = { status: 1, endTime: { from: getDate() } }
+    const toCome = { status: invitationStates.valid, endTime: { from: getDate() } }
     for (const invitation of records.find({ ...toCome, userId, organizationId }))
       end(invitation, `${nameOf(userId)}已离职，会议“${invitation.meetingName}”已取消`)
     for (const { id, userId: inviter, invitees } of records.find({ ...toCome, invitees: { has: userId } })) {
@@ -63,7 +65,9 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
   })
 
   notices.withState(({ typeCode, linkId }) =>
-    typeCode === 'MEETINGINVITATION' && records.get(linkId)?.status === 0 ? { isCancelled: true } : undefined,
+    typeCode === 'MEETINGINVITATION' && records.get(linkId)?.status === invitationStates.revoked
+      ? { isCancelled: true }
+      : undefined,
   )
 
   return {
@@ -72,7 +76,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     send(invitation: Omit<Invitation, 'status' | 'invitees'>, userIds: UserId[]) {
       const made = records.add({
         ...invitation,
-        status: 1,
+        status: invitationStates.valid,
         invitees: userIds.map(userId => ({ userId, status: unanswered, reason: '' })),
       })
       const { id, userId, meetingName, meetingAddress, startTime, endTime } = made

@@ -1,5 +1,6 @@
 import type { InvitationRecord } from '~/model/records/meetings'
 import { readMoment } from '~/model/rules/dates'
+import { invitationStates } from '~/model/rules/meetingStates'
 import { officeTime } from '~/app/common/officeTime'
 
 export const page = '/subpkgRoomClient/pages/invitmeet/invitmeet'
@@ -18,8 +19,10 @@ const own = [
 ]
 export const stateOf = (list: number, record: InvitationRecord) => {
   if (list === joined) return own[record.invitationUserStatus ?? -1]
-  if (record.status === 0) return own[3]
-  return record.status === 1 ? { text: isOver(record) ? '会议已结束' : '会议正常', look: '' } : undefined
+  if (record.status === invitationStates.revoked) return own[3]
+  return record.status === invitationStates.valid
+    ? { text: isOver(record) ? '会议已结束' : '会议正常', look: '' }
+    : undefined
 }
 
 /** 1小时30分 */
