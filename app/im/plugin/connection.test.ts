@@ -48,3 +48,24 @@ test('an office that is away is tried at growing intervals; after eight times th
   await vi.advanceTimersByTimeAsync(60_000)
   expect(opened).toHaveLength(length)
 })
+
+test('a network that swallows the line of the messages cuts off nothing beside it', async () => {
+  const cut = vi.fn()
+  vi.stubGlobal('stop', cut)
+  vi.stubGlobal('fetch', async () => new Response(null, { status: 503 }))
+  vi.stubGlobal('WebSocket', function () {
+    opened.push(seconds())
+    const socket = { readyState: 0, onopen() {}, send() {}, close() {} }
+    queueMicrotask(() => {
+      socket.readyState = 1
+      socket.onopen()
+    })
+    return socket
+  })
+  const plugin = createPlugin(() => 'http://office', renew)
+  plugin.connect('', 'me', 'token')
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(opened.length).toBeGreaterThan(2)
+  expect(cut).not.toHaveBeenCalled()
+  plugin.disconnect(false, false)
+})

@@ -75,6 +75,8 @@ export const createConnection = ({
   const waiting = new Set<() => void>()
   /** The last try to connect heard nothing. */
   let isDeaf = false
+  /** Some networks let nothing through on such a line, and all else: only one that has worked tells of the others. */
+  let hasWorked = false
 
   const report = (next: number) => {
     if (status === next) return
@@ -110,13 +112,13 @@ export const createConnection = ({
     lost(isSilent) {
       hangUp(-1)
       // An office that hangs up needs a moment; a dead line has taken its time already.
-      if (!isSilent) return
+      if (!isSilent || !hasWorked) return
       retry()
       replaceOthers()
     },
   })
 
-  watchLine(line)
+  watchLine({ check: patience => line.check(patience) && hasWorked, alive: line.alive })
 
   const replaceOthers = () => {
     isDeaf = false
@@ -166,6 +168,7 @@ export const createConnection = ({
         deviceToken,
       })
       goOn()
+      hasWorked = true
       clearTimeout(timer)
       report(2)
       greeted = welcome
@@ -178,7 +181,7 @@ export const createConnection = ({
       if (!welcome.more) complete()
     } catch (error) {
       if (mine !== greetings) return
-      if (codeOf(error) === refusal.timeout) isDeaf = true
+      if (codeOf(error) === refusal.timeout) isDeaf = hasWorked
       hangUp(-1)
     }
   }
