@@ -121,16 +121,15 @@ export const buildServer = async (office: Office) => {
     preCompressed: true,
     cacheControl: false,
   })
-  // Built names carry a hash of their content.
+  // Built names carry a hash of their content. A route of the package's own would list the whole folder for each.
   if (hasApp)
-    await app.register(files, {
-      root: join(built, 'assets'),
-      prefix: '/assets/',
-      preCompressed: true,
-      maxAge: '365d',
-      immutable: true,
-      decorateReply: false,
-    })
+    app.get<{ Params: { '*': string } }>('/assets/*', (request, reply) =>
+      reply.sendFile(request.params['*'], join(built, 'assets'), {
+        cacheControl: true,
+        maxAge: '365d',
+        immutable: true,
+      }),
+    )
 
   const queue = openPersonQueues(mostAtOnce, (who, ms) =>
     typeof who === 'number' ? office.accountLimits.pay(who, ms) : allowances.line.rest,
