@@ -44,6 +44,7 @@ export const useDay = (person?: Id) => {
   const outside = shallowRef<ClockRecord[]>([])
   /** Why it isn't there: see `Retry`. */
   const failed = ref<boolean | string>(false)
+  const waits = ref(true)
   let again = () => {}
   let latestRequest = 0
   let shown = ''
@@ -54,6 +55,7 @@ export const useDay = (person?: Id) => {
     if (date !== shown) {
       day.value = undefined
       outside.value = []
+      waits.value = true
     }
     shown = date
     const range = dayRange(date)
@@ -72,7 +74,8 @@ export const useDay = (person?: Id) => {
     if (days) day.value = days.data?.records?.[0]
     if (punches) outside.value = punches.data?.records ?? []
     failed.value = refusalOf(days)
+    waits.value = false
   }
-  return { day, outside, failed, again: () => again(), read }
+  return { day, outside, waits, failed, again: () => again(), read }
 }
 export type DayOf = ReturnType<typeof useDay>
