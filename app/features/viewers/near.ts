@@ -27,5 +27,8 @@ export const drawNear = (
     { root: scrollerOf(place), rootMargin: '800px 0px' },
   )
   for (const canvas of canvases) near.observe(canvas)
-  return () => near.disconnect()
+  return () => {
+    near.disconnect()
+    for (const far of drawn.values()) far.abort()
+  }
 }
