@@ -6,7 +6,7 @@ import './common/otherWindows'
 import { connectMessages, isLoggedIn } from './common/session'
 import { reportFault } from './frame/faults'
 import { describePages, fetchPage, stack } from './frame/pages'
-import { afterPaint } from './frame/afterPaint'
+import { afterPaint, whenIdle } from './frame/afterPaint'
 import { fetchPictures } from './frame/photos'
 import { lasting, storage } from './frame/storage'
 import { tabBar } from './frame/TabBar.vue'
@@ -39,7 +39,7 @@ const fetchAhead = async () => {
 }
 watch(
   () => stack[0]?.route.isTabBar,
-  isInside => isInside && setTimeout(fetchAhead, 3000),
+  isInside => isInside && setTimeout(() => whenIdle(fetchAhead), 3000),
   { immediate: true },
 )
 

@@ -8,6 +8,7 @@ import {
   type Route,
 } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect } from 'vitest'
+import { routes, tabs } from '~/app/routes'
 import { openBuiltOffice } from './built'
 
 export const password = 'halvo-demo'
@@ -39,6 +40,50 @@ const rememberAlerts = () => {
     for (const node of changes.flatMap(({ target, addedNodes }) => [target, ...addedNodes]))
       if (node instanceof Element && node.role === 'alert' && node.textContent) said.push(node.textContent)
   }).observe(document, { childList: true, subtree: true })
+}
+
+/** Nobody looks at these phones: what can't be seen isn't drawn, and what turns without end needs no frames. */
+const hide = () => {
+  addEventListener('DOMContentLoaded', () => (document.documentElement.style.opacity = '0'))
+  addEventListener(
+    'animationstart',
+    ({ target }) => {
+      for (const it of (target as Element).getAnimations({ subtree: true }))
+        if (it.effect?.getTiming().iterations === Infinity) it.pause()
+    },
+    true,
+  )
+}
+
+/** Opens a page over the others, as the one before it would. */
+export const openAbove = (page: Page, path: string, query: object) =>
+  page.evaluate(
+    async ([path, query]) => {
+      const arrived = () => new Promise(done => addEventListener('popstate', () => setTimeout(done), { once: true }))
+      const { at, launch } = history.state as { at: number; launch: number }
+      history.pushState({ at: at + 1, launch, page: Math.floor(Math.random() * 1e9), path, query }, '', path)
+      for (const move of [() => history.back(), () => history.forward()]) {
+        const there = arrived()
+        move()
+        await there
+      }
+    },
+    [path, JSON.stringify(query)] as const,
+  )
+
+/** Opens an address of the app that runs as its start there would, which costs ten times as much; false where none runs for somebody. */
+const openInside = async (page: Page, address: string) => {
+  const { origin, pathname, searchParams } = new URL(address, office.address)
+  const isTab = pathname === '/' || routes[pathname]?.isTabBar
+  if (!page.url().startsWith(origin) || !(isTab || routes[pathname])) return false
+  const launch = () => page.evaluate(() => localStorage.getItem('office.token') && (history.state?.launch as number))
+  const before = await launch()
+  if (!before) return false
+  await openAbove(page, '/pages/login/blank', { paths: routes[pathname] && isTab ? pathname : tabs[0].route })
+  // The blank page gives way to the tab.
+  await expect.poll(launch, { interval: 10 }).not.toBe(before)
+  if (!isTab) await openAbove(page, pathname, Object.fromEntries(searchParams))
+  return true
 }
 
 /** What toasts and other alerts have said since the last tap. */
@@ -122,6 +167,9 @@ export const phones = ({
     // So long the app itself goes on with what a bad line holds up; on a busy machine it takes that long.
     context.setDefaultTimeout(45_000)
     await context.addInitScript(rememberAlerts)
+    if (!moving) await context.addInitScript(hide)
+    // What the app fetches ahead for places without a network costs as much as its start.
+    if (!worker) await context.addInitScript(() => (globalThis.requestIdleCallback = () => 0))
     if (consent)
       await context.addInitScript(() => {
         // Pages of others stand in frames that keep nothing.
@@ -131,22 +179,30 @@ export const phones = ({
     // Where the next page takes a while, one that closes by itself meanwhile would lead back.
     const stay = () => page.evaluate(() => void (history.go = () => {})).catch(() => {})
     const [goto, reload] = [page.goto.bind(page), page.reload.bind(page)]
-    page.goto = (...given) => stay().then(() => goto(...given))
+    page.goto = async (...given) => {
+      if (!worker && !moving && (await openInside(page, given[0]))) return null
+      await stay()
+      return goto(...given)
+    }
     page.reload = (...given) => stay().then(() => reload(...given))
     return page
   }
 
-  const owned = new Map<string, Page>()
+  const owned = new Map<string, { page: Page; how: string }>()
   return {
     phone,
     office: () => office.address,
     /** A phone on which this account is logged in, with the messages tab open. */
     async as(mobile: string, options?: Parameters<typeof phone>[0]): Promise<Page> {
-      const page = owned.get(mobile) ?? (await phone(options))
-      if (owned.has(mobile)) await page.goto('/')
+      const [known, how] = [owned.get(mobile), JSON.stringify(options ?? {})]
+      const isSame = known?.how === how
+      // Another one takes over the account.
+      if (known && !isSame) await known.page.context().close()
+      const page = isSame ? known.page : await phone(options)
+      if (isSame) await page.goto('/')
       else await logIn(page, mobile)
       await page.getByRole('button', { name: '工作台' }).waitFor()
-      if (kept) owned.set(mobile, page)
+      if (kept) owned.set(mobile, { page, how })
       return page
     },
   }

@@ -11,3 +11,9 @@ export const afterPaint = async () => {
       task(500),
     ])
 }
+
+/** Once the phone has nothing else to do. Safari can't tell: there it is at once. */
+export const whenIdle = (work: () => void) => {
+  if ('requestIdleCallback' in globalThis) requestIdleCallback(work, { timeout: 10_000 })
+  else work()
+}

@@ -5,7 +5,7 @@ import { chatWith, field, say } from '../chatting'
 import { wordPaper } from '../papers'
 import { askAs, late, phones, says, stored, top, watchNotices, worksOffline } from '../phone'
 
-const { as } = phones()
+const { as } = phones({ kept: true })
 // Nobody else's test logs these in: a second phone would end the first.
 const [ma, xie, dong] = ['13900000009', '13900000010', '13900000011']
 

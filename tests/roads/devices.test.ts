@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { phones, says, top } from '../phone'
 
-const { as } = phones()
+const { as } = phones({ kept: true })
 const path = '/pages/EquipmentIntegration/'
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const fill = (page: Page, label: string, value: string) => top(page).getByLabel(label, { exact: true }).fill(value)

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { phones, says, top } from '../phone'
 
-const { as } = phones()
+const { as } = phones({ kept: true })
 const [manager, colleague] = ['13800000001', '13800000003']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()

@@ -35,8 +35,8 @@ interface Equipped {
   barred(): Promise<string[]>
   /** What is cut off, or breaks in two, with large letters. */
   cramped(): string[]
-  /** What has the focus and can't be seen, and what has scrolled that mustn't. */
-  lost(): Promise<string | undefined>
+  /** What has the focus and can't be seen, and what has scrolled that mustn't; `round` once it has come to something again. */
+  focus(isFirst: boolean): Promise<{ lost?: string; round?: boolean }>
   leave(): Promise<void>
   /** What pages have left on the phone for one another. */
   left(): Record<string, string>
@@ -102,6 +102,8 @@ const equip = (gone: string) => {
     const lines = linesOf(top())
     return { route: top()?.dataset.route, lines, waits: lines.includes('加载中...') || isTurning() }
   }
+  const focused = new Set<Element>()
+  let lastFocused: Element | undefined
   const equipped: Equipped = {
     async visit(path, query, patience, how = 'open') {
       const { at, launch } = history.state
@@ -134,12 +136,15 @@ const equip = (gone: string) => {
     },
     async barred() {
       const { axe } = window as unknown as { axe: { run(on: Element, how: object): Promise<{ violations: Barred[] }> } }
+      // Nobody has to read what can't be seen.
+      document.documentElement.style.opacity = ''
       const { violations } = await axe.run(top()!, {
         runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
         resultTypes: ['violations'],
         elementRef: true,
         preload: false,
       })
+      document.documentElement.style.opacity = '0'
       // White on gold is what title bars have, and the calendar that goes on from them.
       const isStated = (id: string, element?: HTMLElement) =>
         id === 'color-contrast' && element?.closest('.page-bar, .month-calendar.light')
@@ -176,9 +181,15 @@ const equip = (gone: string) => {
       large.remove()
       return found
     },
-    async lost() {
-      const has = document.activeElement as HTMLElement | null
-      if (!has || has === document.body || has.tagName === 'IFRAME') return
+    async focus(isFirst) {
+      const has = document.activeElement as HTMLElement
+      if (isFirst) focused.clear()
+      // Dates have several stops of their own.
+      const isNew = has !== lastFocused
+      lastFocused = has
+      if (isNew && focused.has(has)) return { round: true }
+      focused.add(has)
+      if (has === document.body || has.tagName === 'IFRAME') return {}
       const name = (what: Element) =>
         `${what.tagName}.${what.className} ${(what.ariaLabel || (what as HTMLElement).innerText || '').slice(0, 20)}`
       const isSeen = () => {
@@ -188,13 +199,13 @@ const equip = (gone: string) => {
       }
       // Rows slide open, sheets rise.
       for (let looks = 0; !isSeen(); looks++) {
-        if (looks === 30) return `out of sight: ${name(has)}`
+        if (looks === 30) return { lost: `out of sight: ${name(has)}` }
         await sleep(50)
       }
       const moved = [...document.querySelectorAll('.page:not(.covered) *')].find(
         box => (box.scrollLeft || box.scrollTop) && getComputedStyle(box).overflow === 'hidden',
       )
-      return moved && `scrolled: ${name(moved)}`
+      return { lost: moved && `scrolled: ${name(moved)}` }
     },
     async leave() {
       line = 'open'
@@ -229,7 +240,7 @@ const equippedPhone = async (zone?: string) => {
   const start = async () => {
     await page.goto(home)
     await page.getByText('个人中心').first().waitFor()
-    await page.evaluate(axe)
+    if (zone) await page.evaluate(axe)
   }
   await start()
   const user = {
@@ -246,8 +257,12 @@ const equippedPhone = async (zone?: string) => {
     async tab() {
       for (let presses = 0; presses < 30; presses++) {
         await page.keyboard.press('Tab')
-        const lost = await page.evaluate(() => (window as unknown as Window).equipped.lost())
+        const { lost, round } = await page.evaluate(
+          isFirst => (window as unknown as Window).equipped.focus(isFirst),
+          !presses,
+        )
         if (lost) return [`${lost}, after ${presses + 1} Tabs`]
+        if (round) break
       }
       return []
     },

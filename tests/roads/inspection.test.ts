@@ -4,7 +4,7 @@ import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { late, phones, says, top, turnWheel } from '../phone'
 
-const { as } = phones()
+const { as } = phones({ kept: true })
 const [manager, guard, other, colleague] = ['13800000001', '13800000003', '13800000004', '13800000002']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()

@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { chatWith, say } from '../chatting'
-import { logIn, lying, phones, says, top, worksOffline } from '../phone'
+import { logIn, lying, openAbove, phones, says, top, worksOffline } from '../phone'
 
 const { as, office, phone } = phones({ worker: true, kept: true })
 const [planner, maker, reader] = ['13800000001', '13800000003', '13800000004']
@@ -33,21 +33,8 @@ const asker = async (page: Page) => {
 type Ask = Awaited<ReturnType<typeof asker>>
 type Rows<T> = { records: T[] }
 
-/** Opens a page over the others, as the one before it would. */
 const open = async (page: Page, path: string, query: object) => {
-  await page.evaluate(
-    async ([path, query]) => {
-      const arrived = () => new Promise(done => addEventListener('popstate', () => setTimeout(done), { once: true }))
-      const { at, launch } = history.state as { at: number; launch: number }
-      history.pushState({ at: at + 1, launch, page: Math.floor(Math.random() * 1e9), path, query }, '', path)
-      for (const move of [() => history.back(), () => history.forward()]) {
-        const there = arrived()
-        move()
-        await there
-      }
-    },
-    [path, JSON.stringify(query)] as const,
-  )
+  await openAbove(page, path, query)
   await isOpen(page, path)
 }
 const isOpen = (page: Page, path: string) => expect.poll(() => top(page).getAttribute('data-route')).toBe(path)
