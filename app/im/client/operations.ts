@@ -25,6 +25,7 @@ import {
   UserOnlineState,
   UserSettingScope,
 } from '~/model/im'
+import type { ConversationKey } from '~/model/im/wire'
 import type { Done, MessagingPlugin } from './pluginInterface'
 
 type Json = Record<string, never>
@@ -92,6 +93,11 @@ export const onlineState = (json: Json) =>
       lastSeen: Number(lastSeen),
     })),
   )
+
+/** A conversation in the list: a screen shows the rest of few. */
+export type ConversationRank = Pick<ConversationInfo, 'timestamp' | 'top' | 'isSilent' | 'unreadCount'> & {
+  conversation: ConversationKey
+}
 
 const groupOf = (groupId: string, refresh = false): GroupInfo => {
   const text = plugin.getGroupInfo(groupId, refresh)
@@ -238,6 +244,7 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
       'isSupportBigFilesUpload',
     ),
     getConversationList: now('getConversationInfos', [types, lines], all(entry)),
+    getConversationRanks: now('getConversationRanks', [types, lines], parse<ConversationRank[]>),
     getConversationInfo,
     searchConversation: now(
       'searchConversation',

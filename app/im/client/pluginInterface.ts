@@ -67,6 +67,8 @@ export interface MessagingPlugin {
   addHttpHeader(name: string, value: string): void
 
   getConversationInfos(types: number[], lines: number[]): Json
+  /** The same list, each with what orders it and counts in it alone. */
+  getConversationRanks(types: number[], lines: number[]): Json
   /** An entry for an unknown conversation too. */
   getConversationInfo(conv: Conv): Json
   searchConversation(word: string, types: number[], lines: number[]): Json

@@ -11,14 +11,20 @@ export const conversationOperations = ({ local, connection }: PluginContext, use
   const keyOf = (conv: string) => JSON.parse(conv) as ConversationKey
   const chatOf = (conv: string) => local.chat(keyOf(conv))
 
+  const listed = (types: number[], lines: number[]) => local.chatsOf(types, lines).filter(local.isListed)
+
   return {
     getConversationInfos: (types: number[], lines: number[]) =>
       json(
-        local
-          .chatsOf(types, lines)
-          .filter(local.isListed)
+        listed(types, lines)
           .map(local.entryOf)
           .sort((a, b) => b.isTop - a.isTop || b.timestamp - a.timestamp),
+      ),
+    getConversationRanks: (types: number[], lines: number[]) =>
+      json(
+        listed(types, lines)
+          .map(local.rankOf)
+          .sort((a, b) => b.top - a.top || b.timestamp - a.timestamp),
       ),
     getConversationInfo: (conv: string) => json(local.entryOf(chatOf(conv))),
     searchConversation(word: string, types: number[], lines: number[]) {

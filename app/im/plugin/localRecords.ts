@@ -304,16 +304,22 @@ export const createLocalRecords = () => {
       timestamp: kept.time,
       localExtra: kept.localExtra ?? '',
     }),
+    rankOf: (chat: KeptChat) => ({
+      conversation: chat.key,
+      timestamp: local.newest(chat),
+      unreadCount: local.unread(chat),
+      top: Number(local.setting(Scope.ConversationTop, chat.id)),
+      isSilent: local.setting(Scope.ConversationSilent, chat.id) === '1',
+    }),
     entryOf(chat: KeptChat) {
       const last = chat.list.at(-1)
+      const { top, ...rank } = local.rankOf(chat)
       return {
+        ...rank,
         conversation: conversation(chat.key),
         lastMessage: last && local.messageOf(last),
-        timestamp: local.newest(chat),
         draft: local.setting(Scope.ConversationDraft, chat.id),
-        unreadCount: local.unread(chat),
-        isTop: Number(local.setting(Scope.ConversationTop, chat.id)),
-        isSilent: local.setting(Scope.ConversationSilent, chat.id) === '1',
+        isTop: top,
       }
     },
     userOf(uid: string, groupId = '') {

@@ -1,16 +1,8 @@
-import {
-  Conversation,
-  ConversationType as Kind,
-  type ConversationInfo,
-  type GroupInfo,
-  Message,
-  NullGroupInfo,
-  NullUserInfo,
-  type UserInfo,
-} from '~/model/im'
+import { Conversation, type ConversationInfo, ConversationType as Kind } from '~/model/im'
 import qln from '../client'
+import type { ConversationRank } from '../client/operations'
 import { formatUtil } from './format'
-import { type ShownTarget, type ShownConversation, state } from './state'
+import { type ShownConversation, type ShownMessage, type ShownTarget, state } from './state'
 
 // The list of conversations.
 
@@ -19,45 +11,70 @@ export const single = (id: string) => new Conversation(Kind.Single, id, 0)
 export const groupChat = (id: string) => new Conversation(Kind.Group, id, 0)
 export const isOpen = (conversation: Conversation) => !!chats.currentConversationInfo?.conversation.equal(conversation)
 
-export const patchEntry = (
-  entry: ConversationInfo,
-  users?: Map<string, UserInfo>,
-  groups?: Map<string, GroupInfo>,
-): ShownConversation => {
-  const shown = entry as ShownConversation
-  const { type, target } = shown.conversation
+const targetOf = ({ type, target }: Conversation): ShownTarget | undefined => {
   if (type === Kind.Single) {
-    const user = users?.get(target) ?? qln.getUserInfo(target, false)
-    shown.conversation._target = Object.assign(user, { _displayName: qln.getUserDisplayNameEx(user) })
-  } else if (type === Kind.Group) {
-    const group = groups?.get(target) ?? qln.getGroupInfo(target, false)
-    shown.conversation._target = Object.assign(group, {
-      _isFav: qln.isFavGroup(target),
-      _displayName: group.remark || group.name,
-    })
-  } else if (type === Kind.Channel) {
-    const channel = qln.getChannelInfo(target, false)
-    shown.conversation._target = Object.assign(channel, { _displayName: channel.name ?? '' }) as unknown as ShownTarget
-  } else
-    qln.getChatroomInfo(
-      target,
-      0,
-      (room: ShownTarget) => (shown.conversation._target = room),
-      () => (shown.conversation._target = {} as ShownTarget),
-    )
-  shown._timeStr = entry.timestamp > 0 ? formatUtil.dateFormat(entry.timestamp) : ''
-  const { unread, unreadMention, unreadMentionAll } = entry.unreadCount
-  shown._unread = unread + unreadMention + unreadMentionAll
-  return shown
+    const user = qln.getUserInfo(target, false)
+    return Object.assign(user, { _displayName: qln.getUserDisplayNameEx(user) })
+  }
+  if (type === Kind.Group) {
+    const group = qln.getGroupInfo(target, false)
+    return Object.assign(group, { _displayName: group.remark || group.name })
+  }
+  if (type !== Kind.Channel) return
+  const channel = qln.getChannelInfo(target, false)
+  return Object.assign(channel, { _displayName: channel.name ?? '' }) as unknown as ShownTarget
 }
 
-export const getConversationInfo = (conversation: Conversation) => patchEntry(qln.getConversationInfo(conversation))
+class ShownKey extends Conversation {
+  private shown?: ShownTarget
+  get _target() {
+    return (this.shown ??= targetOf(this))
+  }
+}
+
+/** What orders the list and counts in it is there at once; all else is read when a row shows it: of a thousand a screen has ten. */
+class ListedConversation implements ShownConversation {
+  conversation: ShownKey
+  timestamp: number
+  top: number
+  isSilent: boolean
+  unreadCount: ConversationRank['unreadCount']
+  _unread: number
+  constructor(
+    { conversation: { type, target, line }, timestamp, top, isSilent, unreadCount }: ConversationRank,
+    private whole?: ConversationInfo,
+  ) {
+    this.conversation = new ShownKey(type, target, line)
+    this.timestamp = timestamp
+    this.top = top
+    this.isSilent = isSilent
+    this.unreadCount = unreadCount
+    this._unread = unreadCount.unread + unreadCount.unreadMention + unreadCount.unreadMentionAll
+  }
+  private get info() {
+    return (this.whole ??= qln.getConversationInfo(this.conversation))
+  }
+  get lastMessage() {
+    return this.info.lastMessage as ShownMessage | null
+  }
+  get draft() {
+    return this.info.draft
+  }
+  get _timeStr() {
+    return this.timestamp > 0 ? formatUtil.dateFormat(this.timestamp) : ''
+  }
+}
+
+export const getConversationInfo = (conversation: Conversation): ShownConversation => {
+  const info = qln.getConversationInfo(conversation)
+  return new ListedConversation(info, info)
+}
 
 const byRank = (a: ShownConversation, b: ShownConversation) =>
   Number(!!b.top) - Number(!!a.top) || b.timestamp - a.timestamp
 
 export const reloadEntry = (conversation: Conversation, add = true): ShownConversation => {
-  const fresh = patchEntry(qln.getConversationInfo(conversation))
+  const fresh = getConversationInfo(conversation)
   const list = chats.conversationInfoList
   const at = list.findIndex(entry => entry.conversation.equal(conversation))
   if (at < 0 && (!add || conversation.type === Kind.ChatRoom)) return fresh
@@ -67,33 +84,9 @@ export const reloadEntry = (conversation: Conversation, add = true): ShownConver
 }
 
 export const _loadConversationList = (kinds: number[] = [Kind.Single, Kind.Group, Kind.Channel], lines = [0]) => {
-  const entries = qln.getConversationList(kinds, lines)
-  const userIds = new Set<string>()
-  const groupIds: string[] = []
-  for (const { conversation } of entries) {
-    if (conversation.type === Kind.Single) userIds.add(conversation.target)
-    else if (conversation.type === Kind.Group) groupIds.push(conversation.target)
-  }
-  const users = new Map<string, UserInfo>([...userIds].map(id => [id, new NullUserInfo(id)]))
-  const groups = new Map<string, GroupInfo>(groupIds.map(id => [id, new NullGroupInfo(id)]))
-  for (const user of qln.getUserInfos([...userIds], '')) users.set(user.uid, user)
-  for (const group of qln.getGroupInfos(groupIds)) groups.set(group.target, group)
-  chats.conversationInfoList = entries.map(entry => {
-    const shown = patchEntry(entry, users, groups)
-    if (isOpen(shown.conversation)) chats.currentConversationInfo = shown
-    return shown
-  })
-}
-
-/** Many changes at once are cheaper as one new list. */
-export const reloadEntries = (conversations: Conversation[]) => {
-  if (conversations.length > 10) _loadConversationList()
-  else for (const conversation of conversations) reloadEntry(conversation, false)
-}
-
-export const reloadEntryOf = (wanted: (message: Message) => boolean) => {
-  const entry = chats.conversationInfoList.find(({ lastMessage }) => lastMessage && wanted(lastMessage))
-  if (entry) reloadEntry(entry.conversation)
+  chats.conversationInfoList = qln.getConversationRanks(kinds, lines).map(rank => new ListedConversation(rank))
+  const open = chats.conversationInfoList.find(({ conversation }) => isOpen(conversation))
+  if (open) chats.currentConversationInfo = open
 }
 
 export const setConversationTop = (conversation: Conversation, top: number) =>

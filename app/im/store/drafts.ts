@@ -33,7 +33,10 @@ export class DraftUtil {
     )
   }
 
-  static getConversationDraftEx(info?: ConversationInfo | null): { text: string; quotedMessage: ShownMessage | null } {
+  static getConversationDraftEx(info?: Pick<ConversationInfo, 'draft'> | null): {
+    text: string
+    quotedMessage: ShownMessage | null
+  } {
     const draft = info?.draft ?? ''
     if (!draft.startsWith('{')) return { text: draft, quotedMessage: null }
     const { content, quoteInfo } = JSON.parse(_reverseToJsLongString(draft, 'messageUid'))

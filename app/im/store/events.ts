@@ -4,7 +4,6 @@ import {
   type ConversationInfo,
   eq,
   EventType,
-  type GroupInfo,
   type Long,
   Message,
   MessageConfig,
@@ -12,14 +11,13 @@ import {
   MessageStatus,
   PersistFlag,
   type ReadEntry,
-  type UserInfo,
   type UserOnlineState,
 } from '~/model/im'
 import { toast } from '~/app/frame/dialogs'
 import { relaunch } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import qln from '../client'
-import { groupChat, isOpen, reloadEntry, _loadConversationList, reloadEntries, reloadEntryOf } from './conversations'
+import { groupChat, isOpen, reloadEntry, _loadConversationList } from './conversations'
 import { byPlace, isSame, arrange, reloadMessages, dropMessages, setCurrentConversationInfo } from './currentChat'
 import { getUserOnlineState, takeOnline, loadFriends, loadFavContacts, loadFavGroups, loadSelf } from './people'
 import { pinyinReady } from './pinyin'
@@ -93,15 +91,14 @@ const onSend = (message: Message) => {
 const onUpdate = (message: Message) => {
   if (!isShown(message)) return
   // Once the office has it, it may be the last of its conversation.
-  if (message.direction === 0) reloadEntry(message.conversation, false)
-  else reloadEntryOf(isSame(message))
+  reloadEntry(message.conversation, false)
   if (!isOpen(message.conversation)) return
   const list = chats.currentConversationMessageList
   if (list.some(isSame(message)) || (list.length && byPlace(list[0], message) < 0)) arrange([message])
 }
 
 const onRecall = (_operator: string, uid: Long) => {
-  reloadEntryOf(message => eq(message.messageUid, uid))
+  _loadConversationList()
   const recalled = qln.getMessageByUid(uid)
   if (recalled && isOpen(recalled.conversation) && chats.currentConversationMessageList.some(isSame(recalled)))
     arrange([recalled])
@@ -148,14 +145,8 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
   ],
   [
     EventType.UserInfosUpdate,
-    (users: UserInfo[]) => {
-      const ids = new Set(users.map(({ uid }) => uid))
-      // Their own chats, and the groups in which they spoke last.
-      reloadEntries(
-        chats.conversationInfoList
-          .filter(({ conversation, lastMessage }) => ids.has(conversation.target) || ids.has(lastMessage?.from ?? ''))
-          .map(({ conversation }) => conversation),
-      )
+    () => {
+      _loadConversationList()
       reloadMessages()
       loadFriends()
       loadSelf()
@@ -182,8 +173,8 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
   ],
   [
     EventType.GroupInfosUpdate,
-    (groups: GroupInfo[]) => {
-      reloadEntries(groups.map(({ target }) => groupChat(target)))
+    () => {
+      _loadConversationList()
       loadFavGroups()
     },
   ],
@@ -203,14 +194,14 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
   [
     EventType.MessageDeleted,
     (uid: Long) => {
-      reloadEntryOf(message => eq(message.messageUid, uid))
+      _loadConversationList()
       dropMessages(message => eq(message.messageUid, uid))
     },
   ],
   [
     EventType.DeleteMessage,
     (id: number) => {
-      if (id) reloadEntryOf(message => message.messageId === id)
+      if (id) _loadConversationList()
       dropMessages(message => message.messageId === id)
     },
   ],

@@ -11,9 +11,12 @@ export interface ShownUser extends UserInfo {
   _userOnlineStatusDesc: string
 }
 
-export type ShownTarget = (UserInfo | GroupInfo) & { _displayName: string; _isFav?: boolean }
+export type ShownTarget = (UserInfo | GroupInfo) & { _displayName: string }
 
-export interface ShownConversation extends ConversationInfo {
+export interface ShownConversation extends Pick<
+  ConversationInfo,
+  'timestamp' | 'draft' | 'unreadCount' | 'top' | 'isSilent'
+> {
   conversation: Conversation & { _target?: ShownTarget }
   lastMessage: ShownMessage | null
   _timeStr: string
