@@ -104,12 +104,14 @@ const start = async () => {
   // What lies behind the form stands ready by the time it is filled in.
   setTimeout(() => enter().catch(reportFault), 300)
 }
-void start()
+// Asked for something by this file itself, browsers read all of it once more to tell the place.
+queueMicrotask(() => void start())
 
-if ('serviceWorker' in navigator && import.meta.env.PROD) {
+const keepApp = () => {
   void navigator.serviceWorker.register('/worker.js')
   const loaded = () => performance.getEntriesByType('resource').map(({ name }) => name)
   const keep = ({ active }: ServiceWorkerRegistration) =>
     active?.postMessage(['/', ...loaded().filter(name => /\/(assets|static)\//.test(name))])
   setTimeout(() => void navigator.serviceWorker.ready.then(keep), 3000)
 }
+if ('serviceWorker' in navigator && import.meta.env.PROD) void afterPaint().then(keepApp)

@@ -1,8 +1,11 @@
 import { isLoggedIn } from '~/app/common/session'
-import { openAddress } from './links'
+import { fetchCode } from '~/app/frame/appVersion'
+import { reportFault } from '~/app/frame/faults'
 
 // A tap on a notice of the device brings the app forward and says which page it leads to.
 globalThis.navigator?.serviceWorker?.addEventListener('message', ({ data }: MessageEvent<{ opens?: string }>) => {
   // A call rings by itself.
-  if (data.opens && data.opens !== '/' && isLoggedIn()) openAddress(data.opens)
+  const { opens } = data
+  if (opens && opens !== '/' && isLoggedIn())
+    void fetchCode(() => import('./links')).then(it => it.openAddress(opens), reportFault)
 })
