@@ -4,10 +4,8 @@ import { state } from './store'
 
 // Whoever stands on another tab sees on the first one what waits for them. What is silenced counts only where it names them.
 watchEffect(() => {
-  const all = state.conversation.conversationInfoList.map(({ isSilent, unreadCount, _unread }) =>
-    isSilent ? unreadCount.unreadMention + unreadCount.unreadMentionAll : _unread,
-  )
-  const sum = all.reduce((sum, unread) => sum + unread, 0)
+  const all = state.conversation.conversationInfoList
+  const sum = all.reduce((sum, { isSilent, _unread, _mentions }) => sum + (isSilent ? _mentions : _unread), 0)
   if (sum) tabBar.badges[0] = sum > 99 ? '99+' : String(sum)
   else delete tabBar.badges[0]
 })

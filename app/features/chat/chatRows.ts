@@ -30,9 +30,9 @@ const lastOf = ({ lastMessage }: ShownConversation) => {
 }
 
 export const chatRowOf = (info: ShownConversation): ChatRow => {
-  const { conversation, unreadCount, isSilent, _unread, _timeStr, timestamp, top } = info
+  const { conversation, isSilent, _unread, _mentions, _timeStr, timestamp, top } = info
   const { type, target, line, _target: shown } = conversation
-  const isMentioned = unreadCount.unreadMention + unreadCount.unreadMentionAll > 0
+  const isMentioned = _mentions > 0
   const open = store.state.conversation.currentConversationInfo
   return {
     conversation: { type, target, line },

@@ -94,9 +94,14 @@ export const onlineState = (json: Json) =>
     })),
   )
 
-/** A conversation in the list: a screen shows the rest of few. */
-export type ConversationRank = Pick<ConversationInfo, 'timestamp' | 'top' | 'isSilent' | 'unreadCount'> & {
-  conversation: ConversationKey
+/** What orders the list and counts in it. */
+export interface ConversationRank extends ConversationKey {
+  timestamp: number
+  top: number
+  isSilent: boolean
+  unread: number
+  /** How many of them name the user. */
+  mentions: number
 }
 
 const groupOf = (groupId: string, refresh = false): GroupInfo => {

@@ -304,22 +304,28 @@ export const createLocalRecords = () => {
       timestamp: kept.time,
       localExtra: kept.localExtra ?? '',
     }),
-    rankOf: (chat: KeptChat) => ({
-      conversation: chat.key,
-      timestamp: local.newest(chat),
-      unreadCount: local.unread(chat),
-      top: Number(local.setting(Scope.ConversationTop, chat.id)),
-      isSilent: local.setting(Scope.ConversationSilent, chat.id) === '1',
-    }),
+    rankOf(chat: KeptChat) {
+      const { unread, unreadMention, unreadMentionAll } = local.unread(chat)
+      const mentions = unreadMention + unreadMentionAll
+      return {
+        ...chat.key,
+        timestamp: local.newest(chat),
+        top: Number(local.setting(Scope.ConversationTop, chat.id)),
+        isSilent: local.setting(Scope.ConversationSilent, chat.id) === '1',
+        unread: unread + mentions,
+        mentions,
+      }
+    },
     entryOf(chat: KeptChat) {
       const last = chat.list.at(-1)
-      const { top, ...rank } = local.rankOf(chat)
       return {
-        ...rank,
         conversation: conversation(chat.key),
         lastMessage: last && local.messageOf(last),
+        timestamp: local.newest(chat),
         draft: local.setting(Scope.ConversationDraft, chat.id),
-        isTop: top,
+        unreadCount: local.unread(chat),
+        isTop: Number(local.setting(Scope.ConversationTop, chat.id)),
+        isSilent: local.setting(Scope.ConversationSilent, chat.id) === '1',
       }
     },
     userOf(uid: string, groupId = '') {

@@ -38,18 +38,18 @@ class ListedConversation implements ShownConversation {
   timestamp: number
   top: number
   isSilent: boolean
-  unreadCount: ConversationRank['unreadCount']
   _unread: number
+  _mentions: number
   constructor(
-    { conversation: { type, target, line }, timestamp, top, isSilent, unreadCount }: ConversationRank,
+    { type, target, line, timestamp, top, isSilent, unread, mentions }: ConversationRank,
     private whole?: ConversationInfo,
   ) {
     this.conversation = new ShownKey(type, target, line)
     this.timestamp = timestamp
     this.top = top
     this.isSilent = isSilent
-    this.unreadCount = unreadCount
-    this._unread = unreadCount.unread + unreadCount.unreadMention + unreadCount.unreadMentionAll
+    this._unread = unread
+    this._mentions = mentions
   }
   private get info() {
     return (this.whole ??= qln.getConversationInfo(this.conversation))
@@ -66,8 +66,10 @@ class ListedConversation implements ShownConversation {
 }
 
 export const getConversationInfo = (conversation: Conversation): ShownConversation => {
-  const info = qln.getConversationInfo(conversation)
-  return new ListedConversation(info, info)
+  const whole = qln.getConversationInfo(conversation)
+  const { unread, unreadMention, unreadMentionAll } = whole.unreadCount
+  const mentions = unreadMention + unreadMentionAll
+  return new ListedConversation({ ...whole, ...whole.conversation, unread: unread + mentions, mentions }, whole)
 }
 
 const byRank = (a: ShownConversation, b: ShownConversation) =>

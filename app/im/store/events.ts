@@ -19,7 +19,7 @@ import { storage } from '~/app/frame/storage'
 import qln from '../client'
 import { groupChat, isOpen, reloadEntry, _loadConversationList } from './conversations'
 import { byPlace, isSame, arrange, reloadMessages, dropMessages, setCurrentConversationInfo } from './currentChat'
-import { getUserOnlineState, takeOnline, loadFriends, loadFavContacts, loadFavGroups, loadSelf } from './people'
+import { getUserOnlineState, renewContacts, takeOnline } from './people'
 import { pinyinReady } from './pinyin'
 import { resetState, state } from './state'
 
@@ -114,10 +114,7 @@ const isSwitchedOn = (name: 'notification' | 'notificationDetail') =>
 
 const loadDefaults = () => {
   _loadConversationList()
-  loadSelf()
-  loadFavGroups()
-  loadFriends()
-  loadFavContacts()
+  renewContacts()
   misc.enableNotification = isSwitchedOn('notification')
   misc.enableNotificationMessageDetail = isSwitchedOn('notificationDetail')
   chats.isMessageReceiptEnable = qln.isReceiptEnabled() && qln.isUserReceiptEnabled()
@@ -148,16 +145,14 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
     () => {
       _loadConversationList()
       reloadMessages()
-      loadFriends()
-      loadSelf()
+      renewContacts()
     },
   ],
   [
     EventType.SettingUpdate,
     () => {
       _loadConversationList()
-      loadFavContacts()
-      loadFavGroups()
+      renewContacts()
       reloadMessages()
     },
   ],
@@ -165,19 +160,12 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
   [
     EventType.FriendListUpdate,
     () => {
-      loadFriends()
-      loadFavContacts()
+      renewContacts()
       _loadConversationList()
       reloadMessages()
     },
   ],
-  [
-    EventType.GroupInfosUpdate,
-    () => {
-      _loadConversationList()
-      loadFavGroups()
-    },
-  ],
+  [EventType.GroupInfosUpdate, () => _loadConversationList()],
   [EventType.GroupMembersUpdate, (groupId: string) => reloadEntry(groupChat(groupId), false)],
   [EventType.ChannelInfosUpdate, () => _loadConversationList()],
   [
@@ -226,9 +214,7 @@ export const init = () => {
   for (const [name, handler] of handlers) qln.eventEmitter.on(name, handler)
   if (qln.getConnectionStatus() === Status.ConnectionStatusConnected) loadDefaults()
   misc.connectionStatus = qln.getConnectionStatus()
-  void pinyinReady.then(() => {
-    if (contact.friendList.length) loadFriends()
-  })
+  void pinyinReady.then(renewContacts)
   let day = new Date().toDateString()
   setInterval(() => {
     const today = new Date().toDateString()

@@ -71,30 +71,21 @@ export const getConversationMemberUsrInfos = ({ type, target }: Conversation) =>
 
 // ——— The contacts of the user
 
-export const loadFriends = () => {
+const loadContacts = () => {
   const ids = qln.getMyFriendList(false)
   contact.friendList = patchUsers(
     qln.getUserInfos(ids.includes(Config.FILE_HELPER_ID) ? ids : [...ids, Config.FILE_HELPER_ID]),
   )
+  contact.favContactList = getUserInfos(qln.getFavUsers(), '').map(user =>
+    Object.assign(user, { _category: '☆ 星标朋友' }),
+  )
 }
-export const loadFavContacts = () => {
-  const ids = qln.getFavUsers()
-  contact.favContactList = ids.length
-    ? getUserInfos(ids, '').map(user => Object.assign(user, { _category: '☆ 星标朋友' }))
-    : []
-}
-/** They come with the connection. Without one, or where another window has it, those whom this phone knows have to do. */
+/** Whoever offers them asks first: most starts never sort and spell a thousand names. */
 export const needContacts = () => {
-  if (!contact.selfUserInfo) loadSelf()
-  if (contact.friendList.length) return
-  loadFriends()
-  loadFavContacts()
+  if (!contact.friendList.length) loadContacts()
 }
-export const loadFavGroups = () => {
-  contact.favGroupList = qln.getFavGroupList()
-}
-export const loadSelf = () => {
-  contact.selfUserInfo = qln.getUserInfo(qln.getUserId(), false)
+export const renewContacts = () => {
+  if (contact.friendList.length) loadContacts()
 }
 
 export const setCurrentFriend = (user: UserInfo | null) => {

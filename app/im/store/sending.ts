@@ -24,7 +24,7 @@ import { state } from './state'
 
 // What is sent, forwarded, founded and left.
 
-const { conversation: chats, contact } = state
+const { conversation: chats } = state
 const largestFile = 104_857_600
 
 export const ForwardType = { NORMAL: 0, ONE_BY_ONE: 1, COMPOSITE: 2 } as const
@@ -66,7 +66,7 @@ export const createConversation = (
     success?.(conversation)
   }
   if (users.length === 1) return open(single(users[0].uid))
-  const name = [contact.selfUserInfo, ...users.slice(0, 4)].map(user => user?.displayName).join('、')
+  const name = [qln.getUserInfo(qln.getUserId()), ...users.slice(0, 4)].map(({ displayName }) => displayName).join('、')
   qln.createGroup(
     null,
     GroupType.Restricted,

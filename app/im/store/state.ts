@@ -13,14 +13,13 @@ export interface ShownUser extends UserInfo {
 
 export type ShownTarget = (UserInfo | GroupInfo) & { _displayName: string }
 
-export interface ShownConversation extends Pick<
-  ConversationInfo,
-  'timestamp' | 'draft' | 'unreadCount' | 'top' | 'isSilent'
-> {
+export interface ShownConversation extends Pick<ConversationInfo, 'timestamp' | 'draft' | 'top' | 'isSilent'> {
   conversation: Conversation & { _target?: ShownTarget }
   lastMessage: ShownMessage | null
   _timeStr: string
   _unread: number
+  /** How many of them name the user. */
+  _mentions: number
 }
 
 export interface ShownMessage extends Message {
@@ -60,8 +59,6 @@ export const state = {
     currentFriend: null as UserInfo | null,
     friendList: [] as ShownUser[],
     favContactList: [] as ShownUser[],
-    favGroupList: [] as GroupInfo[],
-    selfUserInfo: null as UserInfo | null,
   })),
   search: part(() => ({
     query: null as string | null,
