@@ -50,6 +50,16 @@ const bareCodes = [
   "BinaryExpression[operator=/^[!=]==$/][right.raw=/^(11|12|14|51)$/]:matches([left.name='type'], [left.property.name='type'])",
 ].map(selector => ({ selector, message: 'this code has a name in model/rules' }))
 
+const uncounted = {
+  selector: "CallExpression[callee.object.name='z'][callee.property.name=/^(array|record)$/]",
+  message: 'many() and named() of model/records/wire.ts count before they look at an entry',
+}
+const nameless = {
+  selector:
+    ':function > .params:nth-child(4):matches([typeAnnotation.typeAnnotation.type=/^TS(Number|String|Boolean)Keyword$/], [typeAnnotation.typeAnnotation.typeName.name=/Id$/], [right.type=/^(Literal|UnaryExpression)$/])',
+  message: 'nobody can tell what stands so far behind: by name after the third argument, { isDue: true }',
+}
+
 export default ts.config(
   { ignores: ['dist*', 'data', 'node_modules', '.cache', 'app/public'] },
   ...ts.configs.recommended,
@@ -72,15 +82,14 @@ export default ts.config(
     files: ['model/**', 'server/**'],
     ignores: ['**/*.test.ts', 'model/records/wire.ts', 'server/core/publicHolidays.ts'],
     rules: {
-      'no-restricted-syntax': [
-        'error',
-        ...bareCodes,
-        {
-          selector: "CallExpression[callee.object.name='z'][callee.property.name=/^(array|record)$/]",
-          message: 'many() and named() of model/records/wire.ts count before they look at an entry',
-        },
-      ],
+      'no-restricted-syntax': ['error', ...bareCodes, uncounted],
     },
+  },
+  {
+    files: ['server/**'],
+    // Those of the demo are rows of tables.
+    ignores: ['**/*.test.ts', '**/{demo,*Demo}.ts', 'server/core/publicHolidays.ts'],
+    rules: { 'max-params': ['error', 4], 'no-restricted-syntax': ['error', ...bareCodes, uncounted, nameless] },
   },
   engines,
   {
