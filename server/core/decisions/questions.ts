@@ -69,9 +69,9 @@ export const openQuestions = ({
         questions.push(due)
         // Such a notice may belong to no company: it would stay with them, and its buttons with it.
         staff.whenLeaving(`questions to them: ${name}`, ({ userId }) => {
+          const held = notices.heldBy(userId)
           for (const id of open())
-            if (notices.holders(id).includes(userId) && !mayDecide(records.get(id)!, userId))
-              notices.withdraw(id, [userId])
+            if (held.has(id) && !mayDecide(records.get(id)!, userId)) notices.withdraw(id, [userId])
         })
       }
       return {

@@ -326,16 +326,34 @@ export const openNotices = (
     /** Who has a notice of it. */
     holders,
 
+    /** Of what somebody has a notice, or gets one in a moment. */
+    heldBy(userId: UserId) {
+      const coming = deliver.due().filter(text => deliver.waiting([text]).includes(userId))
+      return new Set(
+        query<number>(
+          `SELECT linkId FROM notice_text WHERE id IN (SELECT text FROM notice WHERE userId = ? UNION SELECT value FROM json_each(?))`,
+        )
+          .pluck()
+          .all(userId, JSON.stringify(coming)),
+      )
+    },
+
     /** With a place in a company its notices go. */
     leave(userId: UserId, organizationIds: OrganizationId[]) {
       if (!organizationIds.length) return
       const placeOf = query<number>(`SELECT said ->> 'organizationId' FROM notice_text WHERE id = ?`).pluck()
       const theirs = deliver.due().filter(text => organizationIds.includes(placeOf.get(text) as number))
       deliver.cancel(theirs, new Set([userId]))
-      remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [
-        userId,
-        JSON.stringify(organizationIds),
-      ])
+      const gone = query<number>(
+        'SELECT id FROM notice WHERE userId = ? AND organizationId IN (SELECT value FROM json_each(?)) ORDER BY id DESC',
+      )
+        .pluck()
+        .all(userId, JSON.stringify(organizationIds))
+      callOff(
+        nextId(store),
+        gone.map(id => [userId, id]),
+        {},
+      )
     },
 
     /** What they tell of is gone, and they with it; or it concerns these no more. */
