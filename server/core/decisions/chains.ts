@@ -60,7 +60,9 @@ export const openChains = ({
       const { userIds } = staff.deciders(id)
       return userIds.includes(userId) ? [...userIds, ...staff.overseers(id).userIds] : []
     })
-    renewals.ask(waitingFor([userId, ...peers], userId))
+    // Only for who has been away others stood in: to look through all that ever named somebody takes long.
+    const wasAway = staff.accounts.get(userId)?.isLocked !== undefined || !!staff.left.first({ userId })
+    renewals.ask(waitingFor([userId, ...peers], wasAway ? userId : undefined))
   })
 
   return {
