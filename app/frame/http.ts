@@ -78,8 +78,8 @@ const isAnswered = async (patience: number) => {
   const asked = Date.now()
   return fetch('/', { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(patience) }).then(
     () => true,
-    // A network that is away says so itself.
-    (error: Error) => error.name !== 'TimeoutError' || heard > asked,
+    // A network that is away says so itself. And a phone that was too busy to look in time may have the answer.
+    (error: Error) => error.name !== 'TimeoutError' || heard > asked || Date.now() - asked > patience + 500,
   )
 }
 let isLooking = false

@@ -67,6 +67,18 @@ test.each([
   expect(heard).toEqual(['lost'])
 })
 
+test('a phone that was too busy to read an answer in time calls no line dead', async () => {
+  vi.useFakeTimers()
+  const line = await open()
+  const asked = line.ask('ping', {})
+  vi.setSystemTime(Date.now() + 20_000)
+  await vi.advanceTimersByTimeAsync(15_000)
+  say({ re: 1, serverTime: 5 })
+  expect(await asked).toEqual({ serverTime: 5 })
+  expect(heard).toEqual([])
+  line.close()
+})
+
 test('who takes the phone out again learns within two seconds that its line has died', async () => {
   vi.useFakeTimers()
   const document = Object.assign(new EventTarget(), { visibilityState: 'visible' })

@@ -41,9 +41,13 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   const answerTo = <T>(n: number, patience: number) =>
     new Promise<T>((resolve, reject) => {
       const asked = Date.now()
-      const wait = (ms: number) => setTimeout(look, ms)
-      const look = () => {
-        const left = Math.max(asked, heard) + patience - Date.now()
+      const wait = (ms: number) => {
+        const due = Date.now() + ms
+        return setTimeout(() => look(Date.now() - due > 500), ms)
+      }
+      // Late itself, the phone had other work or slept: what has come meanwhile isn't read yet.
+      const look = (isLate: boolean) => {
+        const left = isLate ? patience : Math.max(asked, heard) + patience - Date.now()
         const mine = waiting.get(n)
         if (left > 0 && mine) {
           mine.timer = wait(left)
