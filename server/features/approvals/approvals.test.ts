@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { applicationApi, noticeApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
 import type { NoticeRecord } from '~/model/records/notices'
 import { applications, fieldsOf, kindOf } from '~/model/rules/applications'
@@ -41,7 +42,7 @@ const body = (type: number, values: Values, chain: string[], more: object = {}) 
   ...more,
 })
 const submit = (who: string, ...given: Parameters<typeof body>) =>
-  office.as(who)('POST', 'application/submit', body(...given))
+  office.ask(who, () => applicationApi.submit(body(...given)))
 const list = async (who: string, path: string): Promise<ApplicationRecord[]> =>
   (await office.as(who)('GET', `application/${path}`)).data.records
 const waiting = (who: string) => list(who, 'audit/list/me?status=0&result=0,3')
@@ -63,11 +64,13 @@ test('in turn: the second approver sees it when the first has agreed, and each l
   ]).toEqual([false, true, true])
   expect((await decide(boss, mine, 'pass')).code).toBe(0)
   expect(isThere(await list(brand, 'copy/list/me?status=1'))).toBe(true)
-  expect((await office.as(planner)('GET', `audit/detail?applicationId=${mine.id}`)).code, 'a stranger to it').not.toBe(
-    0,
-  )
+  expect(
+    (await office.ask(planner, () => applicationApi.auditDetail({ applicationId: mine.id }))).code,
+    'a stranger to it',
+  ).not.toBe(0)
 
-  const notices = (await office.as(head)('GET', 'message/notice/list?typeCode=APPROVAL')).data.records as NoticeRecord[]
+  const notices = (await office.ask(head, () => noticeApi.querynoticelist({ typeCode: 'APPROVAL' }))).data
+    .records as NoticeRecord[]
   expect(JSON.parse(notices.find(({ linkId }) => linkId === mine.id)!.paramsJSON)).toMatchObject({
     personType: 1,
     status: 1,
@@ -142,7 +145,7 @@ test('a search finds people and kinds, however many others wait', async () => {
 })
 
 test('what no form of ours would send is refused, and nothing is stored', async () => {
-  const count = async () => (await office.as(brand)('GET', 'application/list/me?pageSize=10')).data.total
+  const count = async () => (await office.ask(brand, () => applicationApi.myApplication({ pageSize: 10 }))).data.total
   const before = await count()
   const upload = (fileName: string) =>
     office.office.files.attachments.add({
@@ -226,7 +229,7 @@ test('a document is signed by each approver before they agree', async () => {
     ).json()
   expect((await sign(tech)).code, 'nobody else').not.toBe(0)
   expect(await sign(boss)).toMatchObject({ code: 0, data: true })
-  expect((await office.as(boss)('GET', `document/gain/sign?applicationId=${mine.id}`)).data.url).toContain('sign=')
+  expect((await office.ask(boss, () => applicationApi.seesign({ applicationId: mine.id }))).data.url).toContain('sign=')
   expect((await decide(boss, mine, 'pass')).code).toBe(0)
   expect((await decide(head, mine, 'pass')).msg, 'the signature of one is not that of all').toBe('请先进行签名确认！')
 })
@@ -248,7 +251,7 @@ test('an effect that refuses keeps the application open; withdrawing and urging 
   await put(tech, `urging/${mine.id}`)
   expect((await put(tech, `urging/${mine.id}`)).msg).toBe('催办成功')
   const urged = (
-    (await office.as(boss)('GET', 'message/notice/list?typeCode=APPROVAL')).data.records as NoticeRecord[]
+    (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'APPROVAL' }))).data.records as NoticeRecord[]
   ).filter(({ linkId, ifUrging }) => linkId === mine.id && ifUrging)
   expect(urged, 'the last one takes the place of the one before').toHaveLength(1)
   expect((await put(tech, `${mine.id}/revoke`)).code).toBe(0)

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { applicationApi, personnelProfileApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
@@ -19,13 +20,15 @@ const file = async (leaveType: string, from: string, to: string, duration: numbe
     reason: '休息',
   })
   return (
-    await office.as(who)('POST', 'application/submit', { applicationType: 11, params, auditUser: [{ id: id(head) }] })
+    await office.ask(who, () => applicationApi.submit({ applicationType: 11, params, auditUser: [{ id: id(head) }] }))
   ).msg as string
 }
 const limit = (leaveType: number, year: number, leaveUnit: number, duration: number, who = brand) =>
-  office.as(hr)('POST', 'leave/member', {
-    members: [{ userId: id(who), year, leaveType, isLimit: 1, leaveUnit, duration, seen: '' }],
-  })
+  office.ask(hr, () =>
+    personnelProfileApi.setLeaveMemberList({
+      members: [{ userId: id(who), year, leaveType, isLimit: 1, leaveUnit, duration, seen: '' }],
+    }),
+  )
 
 test('leave ends at the limit of its calendar year, whatever waits counted; what is withdrawn or refused is free again', async () => {
   expect((await limit(0, 2031, 1, 2)).msg).toBe('设置成功')
@@ -35,8 +38,9 @@ test('leave ends at the limit of its calendar year, whatever waits counted; what
   expect(await file('1', '2031-03-05 09:00', '2031-03-05 18:00', 9)).toBe(
     '超出2031年年假限额：共2天，连同本次已申请3天',
   )
-  const [{ id: waiting }] = (await office.as(brand)('GET', 'application/list/me?applicationType=11')).data.records
-  await office.as(brand)('PUT', `application/${waiting}/revoke`, {})
+  const [{ id: waiting }] = (await office.ask(brand, () => applicationApi.myApplication({ applicationType: 11 }))).data
+    .records
+  await office.ask(brand, () => applicationApi.applicationRevoke(waiting, {}))
   expect(await file('1', '2031-03-05 09:00', '2031-03-05 18:00', 9)).toBe('提交成功')
   expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18), 'another kind has hours of its own').toBe(
     '超出2031年事假限额：共10小时，连同本次已申请18小时',

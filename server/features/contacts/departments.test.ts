@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { addressBookApi, noticeApi, userApi } from '~/model/api'
 import type { AddressBookNode } from '~/model/records/people'
 import { findDataById } from '~/model/rules/departmentTree'
 import { openTestOffice } from '~/tests/office'
@@ -17,20 +18,24 @@ const [manager, head, technician, brand, both] = [
 const organization = (name = '海澜演艺有限公司') => office.office.staff.organizations.first({ name })!.id
 const department = (name: string) => office.office.staff.departments.first({ name, organizationId: organization() })!.id
 const tree = async (mobile = manager): Promise<AddressBookNode[]> =>
-  (await office.as(mobile)('GET', `address/book/list/tree/${organization()}`)).data
+  (await office.ask(mobile, () => addressBookApi.getAddressBook({ id: organization() }))).data
 const inside = async (id: number) =>
   findDataById(await tree(), id)!
     .children!.filter(({ type }) => type === 4)
     .map(({ name }) => name)
 /** The newest notice that somebody finds in their list. */
 const notice = async (mobile: string) => {
-  const { data } = await office.as(mobile)('GET', 'message/notice/list?typeCode=NOTICE&pageNumber=1&pageSize=10')
+  const { data } = await office.ask(mobile, () =>
+    noticeApi.querynoticelist({ typeCode: 'NOTICE', pageNumber: 1, pageSize: 10 }),
+  )
   return data.records[0] as { id: string; name: string; approvalType: number; paramsJSON: string }
 }
 
 test('managers add departments at the top, a head inside their own, nobody else anywhere', async () => {
   const add = (mobile: string, name: string, parentId: number) =>
-    office.as(mobile)('POST', 'department', { name, parentId, projectId: 1, organizationId: organization() })
+    office.ask(mobile, () =>
+      addressBookApi.addepartment({ name, parentId, projectId: 1, organizationId: organization() }),
+    )
   const [top, own, other] = [organization(), department('人力资源部'), department('市场营销部')]
   const tries: [who: string, where: number, allowed: boolean][] = [
     [manager, top, true],
@@ -50,15 +55,15 @@ test('managers add departments at the top, a head inside their own, nobody else 
   expect(marked, 'the departments that the page lets the head manage').toEqual(['人力资源部'])
   const added = findDataById(await tree(head), own)!.children!.find(({ name }) => name === '新部门3')!
   expect(added.ifDepartmentManager, 'what lies below too').toBe(true)
-  expect((await office.as(technician)('DELETE', `department/${added.id}`)).code).not.toBe(0)
-  expect((await office.as(head)('DELETE', `department/${added.id}`)).code).toBe(0)
+  expect((await office.ask(technician, () => addressBookApi.deldepartment({ id: added.id }))).code).not.toBe(0)
+  expect((await office.ask(head, () => addressBookApi.deldepartment({ id: added.id }))).code).toBe(0)
 })
 
 test('an invitation moves the person once they agree, and is answered once', async () => {
   const [from, to] = [department('品牌组'), department('人力资源部')]
   const invitation = { departmentId: to, userIds: [office.account(brand).id] }
-  expect((await office.as(technician)('POST', 'department/invite/join', invitation)).code).not.toBe(0)
-  expect((await office.as(head)('POST', 'department/invite/join', invitation)).code).toBe(0)
+  expect((await office.ask(technician, () => userApi.joindepartment(invitation))).code).not.toBe(0)
+  expect((await office.ask(head, () => userApi.joindepartment(invitation))).code).toBe(0)
   expect(await inside(to)).not.toContain('何雨桐')
 
   const { id, name } = await notice(brand)
@@ -76,7 +81,7 @@ test('an invitation moves the person once they agree, and is answered once', asy
 
 test('an application goes to the head; a refused one may be made again', async () => {
   const to = department('人力资源部')
-  const apply = () => office.as(technician)('POST', `department/apply/join/${to}`)
+  const apply = () => office.ask(technician, () => userApi.applydepartment(to))
   const decide = async (how: string) =>
     office.as(head)('PUT', `department/apply/join/${(await notice(head)).id}/audit:${how}`)
   expect((await apply()).code).toBe(0)
@@ -90,60 +95,65 @@ test('an application goes to the head; a refused one may be made again', async (
 
 test('who has got another place since they applied stays there', async () => {
   const [wanted, given] = [department('市场营销部'), department('品牌组')]
-  expect((await office.as(technician)('POST', `department/apply/join/${wanted}`)).code).toBe(0)
+  expect((await office.ask(technician, () => userApi.applydepartment(wanted))).code).toBe(0)
   const asked = await notice(manager)
-  await office.as(manager)('POST', 'department/invite/join', {
-    departmentId: given,
-    userIds: [office.account(technician).id],
-  })
-  expect(
-    (await office.as(technician)('PUT', `department/invite/join/${(await notice(technician)).id}/audit:pass`)).code,
-  ).toBe(0)
-  expect((await office.as(manager)('PUT', `department/apply/join/${asked.id}/audit:pass`)).msg).toBe('该申请已处理')
+  await office.ask(manager, () =>
+    userApi.joindepartment({
+      departmentId: given,
+      userIds: [office.account(technician).id],
+    }),
+  )
+  const invited = await notice(technician)
+  expect((await office.ask(technician, () => userApi.passdepartment(invited.id))).code).toBe(0)
+  expect((await office.ask(manager, () => userApi.applypassdepartment(asked.id))).msg).toBe('该申请已处理')
   expect(await inside(given)).toContain('周子昂')
-  await office.as(manager)('POST', 'department/invite/join', {
-    departmentId: department('人力资源部'),
-    userIds: [office.account(technician).id],
-  })
-  await office.as(technician)('PUT', `department/invite/join/${(await notice(technician)).id}/audit:pass`)
+  await office.ask(manager, () =>
+    userApi.joindepartment({
+      departmentId: department('人力资源部'),
+      userIds: [office.account(technician).id],
+    }),
+  )
+  const back = await notice(technician)
+  await office.ask(technician, () => userApi.passdepartment(back.id))
 })
 
 test('with a disabled head, applications go to the managers', async () => {
   const { id } = office.account(head)
   office.office.staff.accounts.change(id, { state: 'disabled' })
-  expect((await office.as('13900000014')('POST', `department/apply/join/${department('人力资源部')}`)).code).toBe(0)
-  expect(
-    (await office.as(manager)('PUT', `department/apply/join/${(await notice(manager)).id}/audit:refuse`)).code,
-  ).toBe(0)
+  expect((await office.ask('13900000014', () => userApi.applydepartment(department('人力资源部')))).code).toBe(0)
+  const filed = await notice(manager)
+  expect((await office.ask(manager, () => userApi.applyrefusedepartment(filed.id))).code).toBe(0)
   office.office.staff.accounts.change(id, { state: 'active' })
 })
 
 test('a new head takes over once they agree, and the old one runs the department no more', async () => {
   const place = department('人力资源部')
-  const apply = () => office.as('13900000014')('POST', `department/apply/join/${place}`)
+  const apply = () => office.ask('13900000014', () => userApi.applydepartment(place))
   expect((await apply()).code).toBe(0)
   const asked = async () => (await notice(head))?.name === '彭思远申请加入人力资源部'
   expect(await asked()).toBe(true)
   expect(
     (
-      await office.as(head)('POST', 'department/made/head', {
-        departmentId: place,
-        headUserId: office.account(both).id,
-      })
+      await office.ask(head, () =>
+        userApi.setdepartmenthead({
+          departmentId: place,
+          headUserId: office.account(both).id,
+        }),
+      )
     ).code,
   ).toBe(0)
   const { id, approvalType } = await notice(both)
   expect(approvalType).toBe(39)
-  expect((await office.as(both)('PUT', `department/made/head/${id}/audit:pass`)).code).toBe(0)
+  expect((await office.ask(both, () => userApi.passdepartmenthead(id))).code).toBe(0)
   const heads = findDataById(await tree(), place)!.children!.filter(node => node.type === 4 && node.ifDepartmentManager)
   expect(heads.map(({ name }) => name)).toEqual(['宋嘉宁'])
 
-  expect((await office.as(head)('DELETE', `department/${place}`)).code).not.toBe(0)
+  expect((await office.ask(head, () => addressBookApi.deldepartment({ id: place }))).code).not.toBe(0)
   await expect.poll(asked, { message: 'what they may answer no more is gone' }).toBe(false)
   expect((await apply()).code).toBe(0)
   const status = async () => JSON.parse((await notice(both)).paramsJSON).status
   expect(await status()).toBe(0)
-  expect((await office.as(both)('DELETE', `department/${place}`)).code).toBe(0)
+  expect((await office.ask(both, () => addressBookApi.deldepartment({ id: place }))).code).toBe(0)
   expect(await status(), 'nobody is asked for a place in it any more').not.toBe(0)
   const top = (await tree()).filter(({ type }) => type === 4).map(({ name }) => name)
   expect(top, 'its people stay, without a department').toEqual(expect.arrayContaining(['宋嘉宁', '林晓雯', '周子昂']))
@@ -152,9 +162,8 @@ test('a new head takes over once they agree, and the old one runs the department
 test('a search looks into the named organization and finds departments with what they hold', async () => {
   const search = async (name: string, where: string) =>
     (
-      await office.as(both)(
-        'GET',
-        `address/book/list?pageNumber=1&pageSize=10&organizationId=${organization(where)}&name=${encodeURIComponent(name)}`,
+      await office.ask(both, () =>
+        addressBookApi.searchPeople({ pageNumber: 1, pageSize: 10, organizationId: organization(where), name }),
       )
     ).data.records as AddressBookNode[]
   const [found] = await search('日班', '海澜文旅有限公司')

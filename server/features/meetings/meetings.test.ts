@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { applicationApi, meetingApi, noticeApi } from '~/model/api'
 import type { BookingDetail, MeetingRoom } from '~/model/records/meetings'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { formatDate, readMoment } from '~/model/rules/dates'
@@ -13,7 +14,7 @@ const [boss, head, tech, brand, other] = ['13800000001', '13800000002', '1380000
 const id = (mobile: string) => office.account(mobile).id
 const day = '2031-03-05'
 const room = async (name: string) =>
-  ((await office.as(boss)('GET', 'meeting/room')).data as MeetingRoom[]).find(room => room.name === name)!
+  ((await office.ask(boss, () => meetingApi.getmeetList())).data as MeetingRoom[]).find(room => room.name === name)!
 
 const apply = async (who: string, time: string, more: object = {}, place = '剧本讨论室') => {
   const { id: meetingRoomId, name } = await room(place)
@@ -24,25 +25,27 @@ const apply = async (who: string, time: string, more: object = {}, place = '剧�
     pepoleCount: '4',
     ...more,
   })
-  return office.as(who)('POST', 'application/submit', {
-    applicationType: 21,
-    params,
-    auditUser: [{ id: id(boss) }],
-    meetingRoomId,
-  })
+  return office.ask(who, () =>
+    applicationApi.submit({
+      applicationType: 21,
+      params,
+      auditUser: [{ id: id(boss) }],
+      meetingRoomId,
+    }),
+  )
 }
 const decide = async (who: string, how = 'pass') => {
-  const waiting = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&applicationType=21')).data
+  const waiting = (await office.ask(boss, () => applicationApi.audit({ result: '0,3', applicationType: 21 }))).data
     .records as { id: number; userId: number }[]
   return office.as(boss)('PUT', `audit/${how}`, { applicationId: waiting.find(({ userId }) => userId === id(who))!.id })
 }
 const mine = async (who: string) => {
-  const records = (await office.as(who)('GET', 'meeting/room/schedule/list?pageSize=50')).data
+  const records = (await office.ask(who, () => meetingApi.queryschedule({ pageSize: 50 }))).data
     .records as BookingDetail[]
   return records.filter(({ meetingStartTime }) => meetingStartTime.startsWith(day))
 }
 const detail = async (who: string, booking: number) =>
-  (await office.as(who)('GET', `meeting/room/schedule/detail/${booking}`)).data as BookingDetail | null
+  (await office.ask(who, () => meetingApi.scheduledetail(booking))).data as BookingDetail | null
 
 test('who is approved first has the room; the next may begin when they end', async () => {
   for (const [who, time] of [
@@ -60,8 +63,11 @@ test('who is approved first has the room; the next may begin when they end', asy
 })
 
 test('a room is asked for as it is', async () => {
-  await office.as(boss)('POST', 'meeting/room', { name: '小间', containNumber: 3, position: '一层', deviceType: '4' })
-  await office.as(boss)('PUT', `meeting/room/disable/${(await room('小间')).id}`)
+  await office.ask(boss, () =>
+    meetingApi.createmeet({ name: '小间', containNumber: 3, position: '一层', deviceType: '4' }),
+  )
+  const { id: small } = await room('小间')
+  await office.ask(boss, () => meetingApi.disablemeet(small))
   for (const [more, place, msg] of [
     [{ scheduleDate: '2020-01-01' }, undefined, '预定时间已过，请重新选择'],
     [{ pepoleCount: '7' }, undefined, '参会人数超限'],
@@ -79,12 +85,14 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
     meetingEndTime: `${day} ${to}:00`,
   })
   const change = (who: string, body: object) =>
-    office.as(who)('PUT', `meeting/room/schedule/${booking.id}`, {
-      title: '碰头会',
-      partakeUserIds: [id(tech), id(brand)],
-      roomId: booking.id,
-      ...body,
-    })
+    office.ask(who, () =>
+      meetingApi.putschedule(booking.id, {
+        title: '碰头会',
+        partakeUserIds: [id(tech), id(brand)],
+        roomId: booking.id,
+        ...body,
+      }),
+    )
   expect((await change(tech, { ...times('08:30', '10:30'), location: '二层', description: '带图纸' })).msg).toBe(
     '修改会议成功！',
   )
@@ -104,9 +112,9 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
 
   const answer = (who: string, how: string) => office.as(who)('PUT', `meeting/room/schedule/${how}/${booking.id}`)
   expect((await answer(brand, 'accepted')).code).toBe(0)
-  await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${booking.id}`, [id(brand), id(boss)])
+  await office.ask(tech, () => meetingApi.putscheduleuser(booking.id, [id(brand), id(boss)]))
   const people = async () => {
-    const found = (await office.as(tech)('GET', `meeting/room/schedule/partake/user/${booking.id}`)).data as {
+    const found = (await office.ask(tech, () => meetingApi.queryscheduleuser(booking.id))).data as {
       userId: number
       status: number
     }[]
@@ -122,7 +130,7 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
     [id(tech), 0],
     [id(brand), 1],
   ])
-  const [told] = (await office.as(boss)('GET', 'message/notice/list?typeCode=ITINERARY')).data.records as {
+  const [told] = (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'ITINERARY' }))).data.records as {
     name: string
     paramsJSON: string
   }[]
@@ -130,7 +138,7 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
     '周子昂取消了您的参会邀请',
     { isCancelled: true },
   ])
-  await office.as(brand)('DELETE', `meeting/room/schedule/user/${booking.id}`)
+  await office.ask(brand, () => meetingApi.deluserschedule(booking.id))
   expect(await detail(brand, booking.id)).toBeNull()
   expect((await answer(brand, 'accepted')).code).not.toBe(0)
 })
@@ -139,7 +147,8 @@ test('what nobody decided until its time was over is taken back', async () => {
   const tomorrow = formatDate(new Date(Date.now() + 86_400_000))
   expect((await apply(brand, '23:00-23:30', { scheduleDate: tomorrow })).code).toBe(0)
   const state = async () =>
-    (await office.as(brand)('GET', 'application/list/me?applicationType=21')).data.records[0].status as number
+    (await office.ask(brand, () => applicationApi.myApplication({ applicationType: 21 }))).data.records[0]
+      .status as number
   vi.useFakeTimers({ toFake: ['Date'] })
   try {
     for (const [time, status] of [
@@ -153,9 +162,9 @@ test('what nobody decided until its time was over is taken back', async () => {
   } finally {
     vi.useRealTimers()
   }
-  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=APPROVAL')).data.records[0].name).toBe(
-    '您的会议室预定未能及时审批，已自动撤销',
-  )
+  expect(
+    (await office.ask(brand, () => noticeApi.querynoticelist({ typeCode: 'APPROVAL' }))).data.records[0].name,
+  ).toBe('您的会议室预定未能及时审批，已自动撤销')
 })
 
 test('a room takes as many as it has seats; a closed one keeps its meetings, tells their bookers and gets no new times', async () => {
@@ -171,32 +180,34 @@ test('a room takes as many as it has seats; a closed one keeps its meetings, tel
   await decide(tech)
   const booking = (await mine(tech)).find(({ meetingStartTime }) => meetingStartTime.includes('18:00'))!
   const invite = async (some: number[]) =>
-    (await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${booking.id}`, some)).msg
+    (await office.ask(tech, () => meetingApi.putscheduleuser(booking.id, some))).msg
   expect(await invite(people)).toBe('参会人数超限，剧本讨论室最多容纳6人')
   expect(await invite(people.slice(1, 6))).toBe('修改参会人成功！')
 
   const { id: roomId } = await room('剧本讨论室')
   const told = async () =>
-    (await office.as(tech)('GET', 'message/notice/list?typeCode=MEETINGROOM')).data.records.find(
-      ({ linkId }: { linkId: number }) => linkId === booking.id,
-    ).name
+    (await office.ask(tech, () => noticeApi.querynoticelist({ typeCode: 'MEETINGROOM' }))).data.records.find(
+      ({ linkId }) => linkId === booking.id,
+    )!.name
   const move = () =>
-    office.as(tech)('PUT', `meeting/room/schedule/${booking.id}`, {
-      title: '碰头会',
-      partakeUserIds: [id(tech)],
-      meetingStartTime: `${day} 18:30:00`,
-      meetingEndTime: `${day} 19:00:00`,
-    })
+    office.ask(tech, () =>
+      meetingApi.putschedule(booking.id, {
+        title: '碰头会',
+        partakeUserIds: [id(tech)],
+        meetingStartTime: `${day} 18:30:00`,
+        meetingEndTime: `${day} 19:00:00`,
+      }),
+    )
   await apply(brand, '20:00-20:30')
-  await office.as(boss)('PUT', `meeting/room/disable/${roomId}`)
-  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0].name).toBe(
+  await office.ask(boss, () => meetingApi.disablemeet(roomId))
+  expect((await office.ask(brand, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records[0].name).toBe(
     '剧本讨论室已停用，请撤回待审批的预定，另选会议室',
   )
   expect([await told(), (await move()).msg]).toEqual([
     '剧本讨论室已停用，请为会议另选地点',
     '剧本讨论室已停用，请取消预定后另选会议室',
   ])
-  await office.as(boss)('PUT', `meeting/room/enable/${roomId}`)
+  await office.ask(boss, () => meetingApi.enablemeet(roomId))
   expect([await told(), (await move()).msg]).toEqual(['剧本讨论室恢复使用，会议照常进行', '修改会议成功！'])
 })
 
@@ -204,36 +215,40 @@ test('rooms are their organization’s, and its managers’ to change', async ()
   const { id: found } = await room('一号会议室')
   const body = { name: '密室', containNumber: 3, position: '地下', deviceType: '1' }
   for (const who of [tech, other]) {
-    expect((await office.as(who)('PUT', `meeting/room/${found}`, body)).code).toBe(403)
-    expect((await office.as(who)('DELETE', `meeting/room/${found}`)).code).toBe(403)
+    expect((await office.ask(who, () => meetingApi.putmeet(found, body))).code).toBe(403)
+    expect((await office.ask(who, () => meetingApi.delmeet(found))).code).toBe(403)
     expect(
       (
-        await office.as(who)('POST', 'meeting/room', {
-          ...body,
-          organizationId: office.office.staff.organizationsOf(id(boss))[0].id,
-        })
+        await office.ask(who, () =>
+          meetingApi.createmeet({
+            ...body,
+            organizationId: office.office.staff.organizationsOf(id(boss))[0].id,
+          }),
+        )
       ).code,
     ).toBe(403)
   }
-  expect((await office.as(other)('GET', `meeting/room/detail/${found}`)).code).toBe(403)
-  expect((await office.as(boss)('POST', 'meeting/room', { ...body, containNumber: '三' })).msg).toBe(
+  expect((await office.ask(other, () => meetingApi.meetdetail(found))).code).toBe(403)
+  expect((await office.ask(boss, () => meetingApi.createmeet({ ...body, containNumber: '三' }))).msg).toBe(
     '请输入正确的容纳人数',
   )
 })
 
 test('an invitation is answered once, while it holds', async () => {
   const send = (body: object) =>
-    office.as(head)('POST', 'meeting/invitation', {
-      meetingName: '试讲',
-      meetingAddress: '小厅',
-      startTime: Date.parse(day),
-      endTime: Date.parse(day) + 3_600_000,
-      userBaseVos: [{ id: id(tech) }, { id: id(brand) }],
-      ...body,
-    })
+    office.ask(head, () =>
+      meetingApi.addInvitation({
+        meetingName: '试讲',
+        meetingAddress: '小厅',
+        startTime: Date.parse(day),
+        endTime: Date.parse(day) + 3_600_000,
+        userBaseVos: [{ id: id(tech) }, { id: id(brand) }],
+        ...body,
+      }),
+    )
   expect((await send({ endTime: Date.parse(day) })).msg).toBe('开始时间必须小于结束时间')
   expect((await send({})).msg).toBe('会议邀请成功')
-  const [{ id: meetingInvitationId }] = (await office.as(head)('GET', 'meeting/invitation/me')).data.records as {
+  const [{ id: meetingInvitationId }] = (await office.ask(head, () => meetingApi.myInvitation())).data.records as {
     id: number
   }[]
   const put = (who: string, how: string, reason = '') =>
@@ -242,10 +257,10 @@ test('an invitation is answered once, while it holds', async () => {
   expect((await put(tech, 'refuse', '出差')).code).toBe(0)
   expect((await put(tech, 'pass')).msg).toBe('您已答复过该会议邀请')
   expect((await put(boss, 'pass')).code, 'not invited').toBe(403)
-  expect((await office.as(tech)('PUT', `meeting/revoke/${meetingInvitationId}`)).code).toBe(403)
-  expect((await office.as(head)('PUT', `meeting/revoke/${meetingInvitationId}`)).code).toBe(0)
+  expect((await office.ask(tech, () => meetingApi.invitationRevoke(meetingInvitationId))).code).toBe(403)
+  expect((await office.ask(head, () => meetingApi.invitationRevoke(meetingInvitationId))).code).toBe(0)
   expect((await put(brand, 'pass')).msg).toBe('会议已撤销')
-  expect((await office.as(tech)('GET', `meeting/invitation/detail/${meetingInvitationId}`)).data).toMatchObject({
+  expect((await office.ask(tech, () => meetingApi.invitationDetail(meetingInvitationId))).data).toMatchObject({
     status: 0,
     invitationUserStatus: 3,
     reason: '出差',
@@ -260,28 +275,32 @@ test('whoever leaves takes no room with them', async () => {
   await pass(tech, '13:00-14:00')
   await pass(tech, '14:00-15:00')
   const [alone, shared] = await mine(tech)
-  await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${shared.id}`, [id(tech), id(brand), id(head)])
-  await office.as(head)('PUT', `meeting/room/schedule/accepted/${shared.id}`)
-  await office.as(tech)('DELETE', `meeting/room/schedule/user/${shared.id}`)
+  await office.ask(tech, () => meetingApi.putscheduleuser(shared.id, [id(tech), id(brand), id(head)]))
+  await office.ask(head, () => meetingApi.acceptschedule(shared.id))
+  await office.ask(tech, () => meetingApi.deluserschedule(shared.id))
   expect(
     (await mine(tech)).map(it => it.id),
     'the organizer finds it still',
   ).toContain(shared.id)
   expect((await apply(tech, '15:00-16:00')).code).toBe(0)
-  await office.as(head)('POST', 'meeting/invitation', {
-    meetingName: '合练',
-    meetingAddress: '小厅',
-    startTime: Date.parse(day),
-    endTime: Date.parse(day) + 3_600_000,
-    userBaseVos: [{ id: id(brand) }, { id: id(tech) }],
-  })
-  await office.as(tech)('POST', 'meeting/invitation', {
-    meetingName: '走台',
-    meetingAddress: '小厅',
-    startTime: Date.parse(day),
-    endTime: Date.parse(day) + 3_600_000,
-    userBaseVos: [{ id: id(brand) }],
-  })
+  await office.ask(head, () =>
+    meetingApi.addInvitation({
+      meetingName: '合练',
+      meetingAddress: '小厅',
+      startTime: Date.parse(day),
+      endTime: Date.parse(day) + 3_600_000,
+      userBaseVos: [{ id: id(brand) }, { id: id(tech) }],
+    }),
+  )
+  await office.ask(tech, () =>
+    meetingApi.addInvitation({
+      meetingName: '走台',
+      meetingAddress: '小厅',
+      startTime: Date.parse(day),
+      endTime: Date.parse(day) + 3_600_000,
+      userBaseVos: [{ id: id(brand) }],
+    }),
+  )
 
   const { staff } = office.office
   staff.memberships.remove(staff.memberships.first({ userId: id(tech) })!.id)
@@ -290,20 +309,25 @@ test('whoever leaves takes no room with them', async () => {
     (await mine(head)).find(it => it.id === shared.id),
     'goes on with who comes',
   ).toMatchObject({ ifSelfCreate: 1 })
+  const { id: talks } = await room('剧本讨论室')
   const taken = (
-    await office.as(boss)(
-      'GET',
-      `meeting/room/detail/${(await room('剧本讨论室')).id}?roomStartTime=${day} 00:00:00&roomEndTime=${day} 23:59:59`,
+    await office.ask(boss, () =>
+      meetingApi.meetdetail(talks, {
+        roomStartTime: `${day} 00:00:00`,
+        roomEndTime: `${day} 23:59:59`,
+      }),
     )
   ).data.roomSchedules as { id: number }[]
   expect(taken.map(it => it.id)).not.toContain(alone.id)
-  const [called, practice] = (await office.as(brand)('GET', 'meeting/invitation/join')).data.records as { id: number }[]
+  const [called, practice] = (await office.ask(brand, () => meetingApi.myJoinInvitation())).data.records as {
+    id: number
+  }[]
   expect(called, 'nobody comes in vain').toMatchObject({ meetingName: '走台', status: 0 })
   expect(
-    (await office.as(head)('GET', `meeting/invitation/detail/${practice.id}`)).data.userBaseVos,
+    (await office.ask(head, () => meetingApi.invitationDetail(practice.id))).data.userBaseVos,
     'nor waits for an answer in vain',
   ).toMatchObject([{ id: id(brand) }])
-  const asked = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&applicationType=21')).data
+  const asked = (await office.ask(boss, () => applicationApi.audit({ result: '0,3', applicationType: 21 }))).data
     .records as { userId: number }[]
   expect(
     asked.map(({ userId }) => userId),
