@@ -27,6 +27,15 @@ export const ringing = 60_000
 /** Every phone sends to every other one. */
 export const mostInCall = 9
 
+/** How a call stands on one phone. */
+export const CallState = {
+  STATUS_IDLE: 0,
+  STATUS_OUTGOING: 1,
+  STATUS_INCOMING: 2,
+  STATUS_CONNECTING: 3,
+  STATUS_CONNECTED: 4,
+} as const
+
 export const EndReason = {
   Unknown: 0,
   Busy: 1,
@@ -131,7 +140,9 @@ export const follow = (calls: Calls, message: CallMessage): Call | undefined => 
     // Who is added may have come to the group after the call began.
     const present = known
       ? []
-      : ((said.existParticipants ?? []) as { userId: string; state?: number }[]).filter(({ state }) => state === 4)
+      : ((said.existParticipants ?? []) as { userId: string; state?: number }[]).filter(
+          ({ state }) => state === CallState.STATUS_CONNECTED,
+        )
     for (const { userId } of present.slice(0, mostInCall)) call.people.set(userId, { state: 'in', since: time })
     Object.assign(call, { last: uid, inviter: from })
     ask(call, said.participants ?? [])

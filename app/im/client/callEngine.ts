@@ -1,14 +1,8 @@
 import { Config, type Conversation } from '~/model/im'
-import { EndReason } from '~/model/im/callMembers'
+import { CallState, EndReason } from '~/model/im/callMembers'
 import type { CallPlugin } from '../plugin/calls'
 
-export const CallState = {
-  STATUS_IDLE: 0,
-  STATUS_OUTGOING: 1,
-  STATUS_INCOMING: 2,
-  STATUS_CONNECTING: 3,
-  STATUS_CONNECTED: 4,
-} as const
+export { CallState }
 export const VideoType = { NONE: 0, BIG_STREAM: 1, SMALL_STREAM: 2 } as const
 
 /** A call as the plugin reports it; keys that aren't named here stay too. */

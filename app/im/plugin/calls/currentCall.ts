@@ -12,6 +12,7 @@ import {
   asked,
   type Call,
   type CallMessage,
+  CallState,
   EndReason as Reason,
   inside,
   isOver,
@@ -74,9 +75,9 @@ export const createCurrentCall = (
     ...{ session, devices, connection, me, ice, tell },
     signal: (payload, to) => void knownCalls.say(session, new CallSignalMessageContent(), { payload }, [to]),
     connected() {
-      if (session.state === 4) return
+      if (session.state === CallState.STATUS_CONNECTED) return
       session.connectedTime ||= Date.now()
-      change(4)
+      change(CallState.STATUS_CONNECTED)
     },
   })
   /** Whom the page shows beside the user. */
@@ -146,13 +147,13 @@ export const createCurrentCall = (
     if (!call || !place || place === 'out' || isOver(call, now())) return end(Reason.RemoteNetworkError)
     // The answer was given, but hadn't left yet.
     if (place === 'asked') {
-      if (session.state === 3) void enter()
+      if (session.state === CallState.STATUS_CONNECTING) void enter()
       return
     }
     // It rang here when the page went.
-    if (session.state === 2) return end(Reason.AcceptByOtherClient)
+    if (session.state === CallState.STATUS_INCOMING) return end(Reason.AcceptByOtherClient)
     if (inside(call).length > 1) {
-      if (session.state === 1) change(3)
+      if (session.state === CallState.STATUS_OUTGOING) change(CallState.STATUS_CONNECTING)
       void enter()
     } else void openMedia().catch(() => end(Reason.MediaError, Reason.Hangup))
   }
@@ -194,7 +195,7 @@ export const createCurrentCall = (
     const call = roster()
     if (!call || isComingBack) {
       // Its messages may still be on their way; a page that waits for ever would be a trap.
-      if (Date.now() - session.startTime > goneAfter && (session.state !== 1 || isComingBack))
+      if (Date.now() - session.startTime > goneAfter && (session.state !== CallState.STATUS_OUTGOING || isComingBack))
         end(Reason.RemoteNetworkError)
       return
     }
@@ -205,7 +206,7 @@ export const createCurrentCall = (
     shown = present()
     for (const id of before)
       if (!shown.includes(id) && call.people.get(id)?.state === 'asked') others.drop(id, Reason.Timeout)
-    if (session.state === 2 && !asked(call, now()).includes(me())) return end(Reason.Timeout)
+    if (session.state === CallState.STATUS_INCOMING && !asked(call, now()).includes(me())) return end(Reason.Timeout)
     if (isOver(call, now()))
       return end(session.state > 1 && session.multiCall ? Reason.AllLeft : Reason.RemoteTimeout, Reason.RemoteTimeout)
     if (answering && Date.now() - answering > goneAfter) return end(Reason.RemoteNetworkError, Reason.Hangup)
@@ -216,9 +217,9 @@ export const createCurrentCall = (
   const rounds = setInterval(round, 1000)
 
   const answer = (audioOnly = session.audioOnly) => {
-    if (session.state !== 2) return
+    if (session.state !== CallState.STATUS_INCOMING) return
     if (audioOnly !== session.audioOnly) toVoice()
-    change(3)
+    change(CallState.STATUS_CONNECTING)
     void enter()
   }
   const profile = (id: string) => {
@@ -264,7 +265,8 @@ export const createCurrentCall = (
       // Taken back meanwhile, or theirs came first.
       if (!isHere()) void knownCalls.leave({ callId, conversation }, Reason.Hangup)
     },
-    hangUp: () => end(Reason.Hangup, session.state === 1 && !roster() ? undefined : Reason.Hangup),
+    hangUp: () =>
+      end(Reason.Hangup, session.state === CallState.STATUS_OUTGOING && !roster() ? undefined : Reason.Hangup),
     /** Two call each other: the earlier call stands, and whose is later goes into it. */
     meet(call: Call) {
       const mine = roster()
@@ -272,7 +274,7 @@ export const createCurrentCall = (
       if (mine) void knownCalls.leave(mine, Reason.Hangup)
       Object.assign(session, { callId: call.callId, initiator: call.initiator, inviter: call.initiator })
       if (call.audioOnly) toVoice()
-      change(3)
+      change(CallState.STATUS_CONNECTING)
       void enter()
     },
 
@@ -282,14 +284,15 @@ export const createCurrentCall = (
       const { from, content, time } = message
       if (content.type === Type.VOIP_CONTENT_TYPE_ACCEPT) {
         if (from === me()) {
-          if ((session.state === 2 || answering) && !inbox.isOwn(message)) end(Reason.AcceptByOtherClient)
+          if ((session.state === CallState.STATUS_INCOMING || answering) && !inbox.isOwn(message))
+            end(Reason.AcceptByOtherClient)
           return
         }
         const byVoice = !!readCall<CallAnswerMessageContent>({ content })?.audioOnly
         others.came(from, byVoice)
         if (!session.multiCall && byVoice) toVoice()
         if (!before.includes(from)) tell('didParticipantJoined', from, false)
-        if (session.state === 1) change(3)
+        if (session.state === CallState.STATUS_OUTGOING) change(CallState.STATUS_CONNECTING)
       } else if (content.type === Type.VOIP_CONTENT_TYPE_END) {
         const reason = readCall<CallByeMessageContent>({ content })?.reason ?? 0
         if (from === me()) return end(reason)
@@ -331,7 +334,7 @@ export const createCurrentCall = (
       if (!session.audioOnly && !session.videoMuted) void camera(devices.switchCamera)
     },
     downgrade() {
-      if (session.state === 2) return answer(true)
+      if (session.state === CallState.STATUS_INCOMING) return answer(true)
       if (session.audioOnly) return
       const content = session.multiCall ? new CallMuteVideoNotification() : new CallModifyMessageContent()
       void knownCalls.say(session, content, { audioOnly: true, videoMuted: true, existParticipants: [] })

@@ -1,5 +1,5 @@
 import { MessageContentType as Type } from '~/model/im/constants'
-import { asked, type CallMessage, EndReason as Reason, isOver, mostInCall } from '~/model/im/callMembers'
+import { asked, type CallMessage, CallState, EndReason as Reason, isOver, mostInCall } from '~/model/im/callMembers'
 import type { ConversationKey, Welcome } from '~/model/im/wire'
 import { otherWindow } from '../activeWindow'
 import type { PluginContext } from '../context'
@@ -62,7 +62,7 @@ export const createCalls = (context: PluginContext, post: Post) => {
     const session = current?.session
     // They were quicker.
     if (
-      session?.state === 2 &&
+      session?.state === CallState.STATUS_INCOMING &&
       conversation.type === 0 &&
       !session.multiCall &&
       conversation.target === session.conversation.target
@@ -72,7 +72,14 @@ export const createCalls = (context: PluginContext, post: Post) => {
     }
     if (session || connection.status() !== 1 || !targetIds.length || targetIds.length >= mostInCall) return ''
     void begin(
-      newSession({ callId: crypto.randomUUID(), state: 1, conversation, audioOnly, initiator: me(), inviter: me() }),
+      newSession({
+        callId: crypto.randomUUID(),
+        state: CallState.STATUS_OUTGOING,
+        conversation,
+        audioOnly,
+        initiator: me(),
+        inviter: me(),
+      }),
     ).invite(targetIds)
     return text()
   }
@@ -90,7 +97,7 @@ export const createCalls = (context: PluginContext, post: Post) => {
       }
       if (!asked(call, now).includes(me())) continue
       if (
-        session?.state === 1 &&
+        session?.state === CallState.STATUS_OUTGOING &&
         !session.multiCall &&
         conversation.type === 0 &&
         initiator === session.conversation.target
@@ -100,7 +107,7 @@ export const createCalls = (context: PluginContext, post: Post) => {
       else if (
         ![...knownCalls.calls.values()].some(other => other.people.get(me())?.state === 'in' && !isOver(other, now))
       ) {
-        begin(newSession({ callId, state: 2, conversation, audioOnly, initiator, inviter }))
+        begin(newSession({ callId, state: CallState.STATUS_INCOMING, conversation, audioOnly, initiator, inviter }))
         toEngine({ args: ['onReceiveCall', text()] })
       }
     }
@@ -143,10 +150,10 @@ export const createCalls = (context: PluginContext, post: Post) => {
       current?.settled()
       judge()
     },
-    isBusy: () => !!current && current.session.state !== 2,
+    isBusy: () => !!current && current.session.state !== CallState.STATUS_INCOMING,
     /** The user goes, or takes the messages to another window: nothing stays open, but what rings goes on there. */
     leave(toWindow = false) {
-      if (toWindow && current?.session.state === 2) current.end(Reason.AcceptByOtherClient)
+      if (toWindow && current?.session.state === CallState.STATUS_INCOMING) current.end(Reason.AcceptByOtherClient)
       else current?.end(Reason.Hangup, Reason.Hangup)
     },
     /** Messages of running calls, which the device may not have heard. */
@@ -162,7 +169,7 @@ export const createCalls = (context: PluginContext, post: Post) => {
     /** Opens the devices for the call that follows; without one they close soon. */
     async check(audioOnly: boolean, patience?: number) {
       if (otherWindow.isActive) await connection.cameHere(5000).catch(reportFault)
-      return devices.check(!audioOnly, () => !!current && current.session.state !== 2, patience)
+      return devices.check(!audioOnly, () => !!current && current.session.state !== CallState.STATUS_INCOMING, patience)
     },
 
     initAVEngineKit() {},

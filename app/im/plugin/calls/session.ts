@@ -1,4 +1,5 @@
 import type { ConversationKey } from '~/model/im/wire'
+import { CallState } from '~/model/im/callMembers'
 import { tabStorage } from '~/app/frame/storage'
 
 /** A call of this device, as its page is told of it. */
@@ -47,7 +48,9 @@ export const savedSession = {
     if (!saved) return
     savedSession.drop()
     const { at, startTime: _, state, ...session } = saved
-    return Date.now() - at > goneAfter ? undefined : newSession({ ...session, state: Math.min(state, 3) })
+    return Date.now() - at > goneAfter
+      ? undefined
+      : newSession({ ...session, state: Math.min(state, CallState.STATUS_CONNECTING) })
   },
   drop: () => tabStorage.remove(place),
 }
