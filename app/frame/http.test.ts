@@ -1,24 +1,33 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { cutOff, sendBody } from './http'
 
-test('on a line that has died everything goes out again, but for what was given up', async () => {
-  const sent: string[] = []
-  class Request {
-    upload = {}
-    status = 200
-    responseText = '"there"'
-    url = ''
-    onload?: () => void
-    open(_: string, url: string) {
-      this.url = url
-    }
-    abort() {}
-    send() {
-      sent.push(this.url)
-      if (sent.filter(url => url === this.url).length > 1) this.onload?.()
-    }
+const sent: string[] = []
+/** Answers what is sent a second time. */
+class Request {
+  upload = {}
+  status = 200
+  responseText = '"there"'
+  url = ''
+  onload?: () => void
+  open(_: string, url: string) {
+    this.url = url
   }
+  abort() {}
+  send() {
+    sent.push(this.url)
+    if (sent.filter(url => url === this.url).length > 1) this.onload?.()
+  }
+}
+beforeEach(() => {
+  sent.length = 0
   vi.stubGlobal('XMLHttpRequest', Request)
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+test('on a line that has died everything goes out again, but for what was given up', async () => {
   const leaving = new AbortController()
   const [wanted, left] = [sendBody('wanted', {}), sendBody('left', { signal: leaving.signal })]
   leaving.abort()
@@ -26,5 +35,17 @@ test('on a line that has died everything goes out again, but for what was given 
   await expect(wanted).resolves.toMatchObject({ data: 'there' })
   await expect(left).rejects.toMatchObject({ reason: 'cancelled' })
   expect(sent).toEqual(['wanted', 'left', 'wanted'])
-  vi.unstubAllGlobals()
+})
+
+test('the office answers beside it: what stays silent goes out once more, unless it must not be repeated', async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('fetch', async () => new Response())
+  const page = sendBody('page', {})
+  void sendBody('order', { method: 'POST' })
+  await vi.advanceTimersByTimeAsync(5000)
+  await expect(page).resolves.toMatchObject({ data: 'there' })
+  // An office that takes its time isn't asked again and again.
+  void sendBody('report', {})
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(sent).toEqual(['page', 'order', 'page', 'report'])
 })
