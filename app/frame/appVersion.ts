@@ -9,7 +9,8 @@ export const ownBuild = () => script.exec(document.head.innerHTML)?.[1]
 
 /** The build that the office has now; undefined when it can't be asked. */
 export const servedBuild = async () => {
-  const reply = await fetch('/', { cache: 'no-store', signal: AbortSignal.timeout(5000) }).catch(reportFault)
+  const ask = () => fetch('/', { cache: 'no-store', signal: AbortSignal.timeout(5000) })
+  const reply = await insist(ask).catch(reportFault)
   return reply?.ok ? script.exec(await reply.text())?.[1] : undefined
 }
 

@@ -48,6 +48,8 @@ interface Transfer {
   heard: number
 }
 const underWay = new Set<Transfer>()
+/** Code on its way, by when it was asked for: nobody hears how far it has come. */
+const codes = new Set<{ begun: number }>()
 const doubt = () =>
   setTimeout(() => {
     const patience = Math.max(3000, ...[...underWay].map(it => it.patience))
@@ -82,6 +84,7 @@ const isAnswered = async (patience: number) => {
     (error: Error) => error.name !== 'TimeoutError' || heard > asked || Date.now() - asked > patience + 500,
   )
 }
+const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 let isLooking = false
 let isAskedAgain = false
 let renewed = 0
@@ -91,13 +94,20 @@ const look = async (patience: number): Promise<void> => {
   isLooking = true
   isAskedAgain = false
   const begun = Date.now()
+  const isFirst = begun - renewed > 20_000
   if (await isAnswered(Math.min(patience + 4 * pace, longestPatience))) {
-    await new Promise(resolve => setTimeout(resolve, quiet))
+    await pause(quiet)
     const silent = [...underWay].filter(it => it.repeats && !it.patience && it.heard < begun)
     // Their connection alone has died; or the office takes its time, and another try is no help.
-    if (silent.length && begun - renewed > 20_000) {
+    if (isFirst && silent.length) {
       renewed = begun
       renew(silent)
+    }
+    const isWaiting = () => [...codes].some(code => code.begun < begun)
+    if (isFirst && isWaiting()) await pause(longestPatience)
+    if (isFirst && isWaiting() && ![...underWay].some(it => it.patience)) {
+      renewed = begun
+      cutOff()
     }
   } else {
     cutOff()
@@ -106,18 +116,24 @@ const look = async (patience: number): Promise<void> => {
   isLooking = false
   if (isAskedAgain && underWay.size) await look(patience)
 }
-/** What hung on a line that has died goes out again, for code that the browser fetches, too. */
-export const insist = async <T>(work: () => Promise<T>): Promise<T> => {
+/** What hung on a line that has died goes out again. */
+const goOn = async <T>(work: () => Promise<T>): Promise<T> => {
   const before = deadLines
   const timer = doubt()
   try {
     return await work()
   } catch (error) {
     if (deadLines === before) throw error
-    return insist(work)
+    return goOn(work)
   } finally {
     clearTimeout(timer)
   }
+}
+/** The same for code that the browser fetches. */
+export const insist = async <T>(work: () => Promise<T>): Promise<T> => {
+  const code = { begun: Date.now() }
+  codes.add(code)
+  return goOn(work).finally(() => codes.delete(code))
 }
 
 const transferOnce = (
@@ -182,7 +198,7 @@ const transferOnce = (
 const transfer = (url: string, sending: Sending) => {
   const { method = 'GET', repeats = method === 'GET' } = sending
   const once = () => transferOnce(url, sending, repeats)
-  return repeats ? insist(once) : once()
+  return repeats ? goOn(once) : once()
 }
 
 const parsed = (text: string): unknown => {
