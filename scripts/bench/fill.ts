@@ -15,9 +15,9 @@ type Office = ReturnType<typeof open>
 
 const addGroup = ({ im }: Office, target: string, name: string, members: string[]) => {
   const now = Date.now()
-  im.groups.enter(target, members, '')
+  im.groupStore.enter(target, members, '')
   im.enter(members, `g ${target}`)
-  im.groups.save({
+  im.groupStore.save({
     target,
     name,
     portrait: '',

@@ -63,7 +63,7 @@ export const openService = ({
   const messageStore = openMessageStore(store)
   const messageFiles = openMessageFiles({ store, staff, files, atomic })
   const people = openPeople({ store, staff, messageStore })
-  const groups = openGroupStore(store)
+  const groupStore = openGroupStore(store)
   const devices = openConnectedPhones(people.isColleague)
   const groupedWrites = openGroupedWrites({ store, together: devices.together })
   const messages = openMessages({
@@ -71,23 +71,23 @@ export const openService = ({
     messageStore,
     messageFiles,
     people,
-    groups,
+    groupStore,
     devices,
     groupedWrites,
     sent: (message, device) => told(message, device.clientId),
   })
-  const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groups, devices, atomic })
-  const groupChanges = openGroups({
+  const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groupStore, devices, atomic })
+  const groups = openGroups({
     accountLimits,
     messageStore,
     people,
-    groups,
+    groupStore,
     devices,
     atomic,
     messages,
     after,
   })
-  const closedPhones = openClosedPhones({ push, staff, messageStore, people, groups, userSettings, devices })
+  const closedPhones = openClosedPhones({ push, staff, messageStore, people, groupStore, userSettings, devices })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
   const send = (sender: string, conversation: ConversationKey, content: WirePayload) => {
@@ -102,7 +102,7 @@ export const openService = ({
     isHere: (person, clientId) => devices.of(person).some(device => !clientId || device.clientId === clientId),
     belongs(person, chatId) {
       const groupId = groupIdOf(chatId)
-      return people.isActive(person) && (!groupId || groups.members(groupId).has(person))
+      return people.isActive(person) && (!groupId || groupStore.members(groupId).has(person))
     },
     hasLeft: (person, clientId) => !tokens.isGood(staff.accounts.first({ imId: person })?.id ?? 0, clientId),
     record: messageChanges.rewrite,
@@ -117,7 +117,7 @@ export const openService = ({
 
   const lateHandlers: LateHandlers = {
     ...messages.lateHandlers,
-    ...openReadMarks({ messageStore, groups, userSettings, devices, groupedWrites }),
+    ...openReadMarks({ messageStore, groupStore, userSettings, devices, groupedWrites }),
     send(asked: Question<'send'>, device: Device, reply: Reply<'send'>) {
       const { content, conversation } = asked
       if (
@@ -153,8 +153,8 @@ export const openService = ({
       return search(device, { types, chatId, before: Number(before) || undefined, count })
     },
     ...messageChanges.handlers,
-    ...groupChanges.handlers,
-    ...openPeopleRequests({ people, groups, messageStore, devices }),
+    ...groups.handlers,
+    ...openPeopleRequests({ people, groupStore, messageStore, devices }),
     ...openPushToTalk({ devices, ...messages }),
     ping(_, { token }) {
       tokens.keep(token)
@@ -169,7 +169,7 @@ export const openService = ({
     },
   }
 
-  const colleagueNews = openColleagueNews({ staff, people, devices, hasLeft: groupChanges.quitAll })
+  const colleagueNews = openColleagueNews({ staff, people, devices, hasLeft: groups.quitAll })
   const welcomes = openWelcomes({
     staff,
     tokens,
@@ -177,10 +177,10 @@ export const openService = ({
     devices,
     messageStore,
     messages,
-    firstLoad: openFirstLoad({ messageStore, people, groups }),
+    firstLoad: openFirstLoad({ messageStore, people, groupStore }),
     people,
     colleagues: colleagueNews.everybody,
-    groups,
+    groupStore,
     userSettings,
     calls,
     ice,
@@ -190,14 +190,14 @@ export const openService = ({
     groupedWrites,
     handlers,
     lateHandlers,
-    changesGroup: ask => Object.hasOwn(groupChanges.handlers, ask),
+    changesGroup: ask => Object.hasOwn(groups.handlers, ask),
   })
 
   return {
     connect: openConnections({ tokens, accountLimits, devices, welcomes, answer }),
     tellClosed: closedPhones.notice,
     people,
-    groups,
+    groupStore,
     enter: messageStore.enter,
     messageFiles,
     send,

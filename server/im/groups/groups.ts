@@ -17,7 +17,7 @@ interface Parts {
   accountLimits: AccountLimits
   messageStore: MessageStore
   people: People
-  groups: GroupStore
+  groupStore: GroupStore
   devices: ConnectedPhones
   atomic: Store['atomic']
   messages: Messages
@@ -33,7 +33,7 @@ export const openGroups = ({
   accountLimits,
   messageStore,
   people,
-  groups,
+  groupStore,
   devices,
   atomic,
   messages,
@@ -41,7 +41,7 @@ export const openGroups = ({
 }: Parts) => {
   const made = openRateLimits()
   const leads = (id: string, person: string) =>
-    [manager, owner].includes(groups.memberOf(id, person).type) || refuse(refusal.noRight)
+    [manager, owner].includes(groupStore.memberOf(id, person).type) || refuse(refusal.noRight)
 
   /** Says in the group what happened to it; `also` hears of it though they are no members any more. */
   const announce = (
@@ -58,12 +58,12 @@ export const openGroups = ({
   }
   const tellOf = (id: string) =>
     after(() => {
-      const group = groups.find(id)
-      if (group) devices.tellEach(groups.members(id).keys(), { say: 'groups', groups: [group] })
+      const group = groupStore.find(id)
+      if (group) devices.tellEach(groupStore.members(id).keys(), { say: 'groups', groups: [group] })
     })
   const tellMembers = (id: string, changed: string[], gone: string[] = []) =>
     after(() => {
-      const all = groups.members(id)
+      const all = groupStore.members(id)
       devices.tellEach(all.keys(), {
         say: 'membership',
         groupId: id,
@@ -83,11 +83,13 @@ export const openGroups = ({
     for (const person of members)
       // Who never reads would count among the readers.
       if (isServant(person) || !people.reaches(operator, person) || !isThere(person)) refuse(refusal.notFound)
-    groups.enter(id, members, extra)
+    groupStore.enter(id, members, extra)
     messageStore.enter(members, groupChatId(id), since)
     tellMembers(id, members)
     // Who is new knows nobody there.
-    after(() => devices.tellEach(members, { say: 'members', groupId: id, members: [...groups.members(id).values()] }))
+    after(() =>
+      devices.tellEach(members, { say: 'members', groupId: id, members: [...groupStore.members(id).values()] }),
+    )
   }
 
   const leaveGroup = (
@@ -97,23 +99,23 @@ export const openGroups = ({
     { members }: { members: string[] },
   ) => {
     const message = announce(id, operator, notice, { also: members })
-    groups.drop(id, members)
+    groupStore.drop(id, members)
     messageStore.leave(members, groupChatId(id), message.uid)
-    groups.save(groups.groupOf(id))
+    groupStore.save(groupStore.groupOf(id))
     tellOf(id)
     tellMembers(id, [], members)
   }
 
   /** A group is never without an owner: a manager comes first, then who has been there longest. */
   const quit = (id: string, person: string) => {
-    const { type } = groups.memberOf(id, person)
+    const { type } = groupStore.memberOf(id, person)
     leaveGroup(id, person, new notices.QuitGroupNotification(person), { members: [person] })
     if (type !== owner) return
     const rank = (it: WireMember) => (people.isActive(it.memberId) ? 2 : 0) + (it.type === manager ? 1 : 0)
-    const heir = [...groups.members(id).values()].sort((a, b) => rank(b) - rank(a))[0]
-    if (!heir) return groups.end(id)
-    groups.change(id, [heir.memberId], { type: owner })
-    groups.save({ ...groups.groupOf(id), owner: heir.memberId })
+    const heir = [...groupStore.members(id).values()].sort((a, b) => rank(b) - rank(a))[0]
+    if (!heir) return groupStore.end(id)
+    groupStore.change(id, [heir.memberId], { type: owner })
+    groupStore.save({ ...groupStore.groupOf(id), owner: heir.memberId })
     tellMembers(id, [heir.memberId])
   }
 
@@ -155,8 +157,8 @@ export const openGroups = ({
         }
         const since = messageStore.last()
         enterGroup(id, device, [person, ...others], { since })
-        groups.change(id, [person], { type: owner, createDt: now - 1 })
-        groups.save(group)
+        groupStore.change(id, [person], { type: owner, createDt: now - 1 })
+        groupStore.save(group)
         tellOf(id)
         announce(
           id,
@@ -169,15 +171,15 @@ export const openGroups = ({
     addMembers: ({ groupId, members, extra }, device) =>
       atomic(() => {
         const { person } = device
-        const group = groups.groupOf(groupId)
-        const { type } = groups.memberOf(groupId, person)
+        const group = groupStore.groupOf(groupId)
+        const { type } = groupStore.memberOf(groupId, person)
         if (group.type === 1 && group.joinType === 2 && ![manager, owner].includes(type)) refuse(refusal.noRight)
-        const known = groups.members(groupId)
+        const known = groupStore.members(groupId)
         const added = members.filter(member => !known.has(member))
         if (known.size + added.length > 500) refuse(refusal.tooLarge)
         if (!added.length) return {}
         enterGroup(groupId, device, added, { since: messageStore.last(), extra })
-        groups.save({ ...group, memberUpdateDt: Date.now() })
+        groupStore.save({ ...group, memberUpdateDt: Date.now() })
         tellOf(groupId)
         announce(groupId, person, new notices.AddGroupMemberNotification(person, added))
         return {}
@@ -186,11 +188,11 @@ export const openGroups = ({
     removeMembers: ({ groupId, members }, { person }) =>
       atomic(() => {
         leads(groupId, person)
-        const known = groups.members(groupId)
+        const known = groupStore.members(groupId)
         const gone = members.filter(member => known.has(member))
         if (!gone.length) refuse(refusal.notMember)
         // Only the owner sends a manager away.
-        const spared = groups.memberOf(groupId, person).type === owner ? [owner] : [owner, manager]
+        const spared = groupStore.memberOf(groupId, person).type === owner ? [owner] : [owner, manager]
         if (gone.some(member => spared.includes(known.get(member)!.type))) refuse(refusal.noRight)
         leaveGroup(groupId, person, new notices.KickoffGroupMemberNotification(person, gone), { members: gone })
         return {}
@@ -204,11 +206,11 @@ export const openGroups = ({
 
     dismissGroup: ({ groupId }, { person }) =>
       atomic(() => {
-        if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
-        const everybody = [...groups.members(groupId).keys()]
+        if (groupStore.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        const everybody = [...groupStore.members(groupId).keys()]
         const message = announce(groupId, person, new notices.DismissGroupNotification(person), { also: everybody })
         messageStore.leave(everybody, groupChatId(groupId), message.uid)
-        groups.end(groupId)
+        groupStore.end(groupId)
         return {}
       }),
 
@@ -220,7 +222,7 @@ export const openGroups = ({
         if ((name === 'name' && !value.trim()) || (name === 'portrait' && !isPortrait(value)))
           refuse(refusal.badRequest)
         if (field > 2 && !/^[012]$/.test(value)) refuse(refusal.badRequest)
-        groups.save({ ...groups.groupOf(groupId), [name]: field > 2 ? Number(value) : value })
+        groupStore.save({ ...groupStore.groupOf(groupId), [name]: field > 2 ? Number(value) : value })
         tellOf(groupId)
         const notice = noticeOf(field, person, value)
         if (notice) announce(groupId, person, notice)
@@ -229,11 +231,11 @@ export const openGroups = ({
 
     transferGroup: ({ groupId, owner: heir }, { person }) =>
       atomic(() => {
-        if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
-        groups.memberOf(groupId, heir)
-        groups.change(groupId, [person], { type: 0 })
-        groups.change(groupId, [heir], { type: owner })
-        groups.save({ ...groups.groupOf(groupId), owner: heir, memberUpdateDt: Date.now() })
+        if (groupStore.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        groupStore.memberOf(groupId, heir)
+        groupStore.change(groupId, [person], { type: 0 })
+        groupStore.change(groupId, [heir], { type: owner })
+        groupStore.save({ ...groupStore.groupOf(groupId), owner: heir, memberUpdateDt: Date.now() })
         tellOf(groupId)
         tellMembers(groupId, [person, heir])
         announce(groupId, person, new notices.TransferGroupOwnerNotification(person, heir))
@@ -243,13 +245,13 @@ export const openGroups = ({
     setMemberType: ({ groupId, members, role }, { person }) =>
       atomic(() => {
         leads(groupId, person)
-        const known = groups.members(groupId)
+        const known = groupStore.members(groupId)
         const before = members.map(member => (known.get(member) ?? refuse(refusal.notMember)).type)
-        if ((role === manager || before.includes(manager)) && groups.memberOf(groupId, person).type !== owner)
+        if ((role === manager || before.includes(manager)) && groupStore.memberOf(groupId, person).type !== owner)
           refuse(refusal.noRight)
         if (before.includes(owner) || ![0, manager, muted, allowed].includes(role)) refuse(refusal.badRequest)
-        groups.change(groupId, members, { type: role })
-        groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
+        groupStore.change(groupId, members, { type: role })
+        groupStore.save({ ...groupStore.groupOf(groupId), memberUpdateDt: Date.now() })
         tellMembers(groupId, members)
         const was = role || before[0]
         const set = role ? 1 : 0
@@ -268,12 +270,12 @@ export const openGroups = ({
     memberAlias: ({ groupId, memberId, alias, extra }, { person }) =>
       atomic(() => {
         if (memberId !== person) leads(groupId, person)
-        groups.memberOf(groupId, memberId)
-        groups.change(groupId, [memberId], {
+        groupStore.memberOf(groupId, memberId)
+        groupStore.change(groupId, [memberId], {
           ...(alias === undefined ? {} : { alias: alias.slice(0, 40) }),
           ...(extra === undefined ? {} : { extra }),
         })
-        groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
+        groupStore.save({ ...groupStore.groupOf(groupId), memberUpdateDt: Date.now() })
         tellMembers(groupId, [memberId])
         for (const notice of [
           alias !== undefined && new notices.ModifyGroupAliasNotification(person, alias),
@@ -287,6 +289,6 @@ export const openGroups = ({
   return {
     handlers,
     /** Somebody has left the company. */
-    quitAll: (person: string) => atomic(() => groups.of(person).forEach(({ target }) => quit(target, person))),
+    quitAll: (person: string) => atomic(() => groupStore.of(person).forEach(({ target }) => quit(target, person))),
   }
 }

@@ -6,7 +6,7 @@ import type { MessageStore } from './messageStore'
 interface Parts {
   messageStore: MessageStore
   people: People
-  groups: GroupStore
+  groupStore: GroupStore
 }
 
 /** These fill a screen and the one below; of all others a few messages come, and older ones when somebody reads them. */
@@ -18,7 +18,7 @@ const longestFrame = 100_000
 type Chats = Extract<Say, { say: 'chats' }>
 
 /** All conversations of somebody, for a device that knows none. */
-export const openFirstLoad = ({ messageStore, people, groups }: Parts) => ({
+export const openFirstLoad = ({ messageStore, people, groupStore }: Parts) => ({
   all: (): Rest => ({ upTo: messageStore.last(), before: Number.MAX_SAFE_INTEGER }),
 
   /** `isTold`: has the device heard of them otherwise? */
@@ -33,10 +33,10 @@ export const openFirstLoad = ({ messageStore, people, groups }: Parts) => ({
       for (let length = 0; at < all.length && length < longestFrame; at++) {
         const chat = messageStore.chatWithNewest(person, all[at].chatId, at < newestChats ? many : few)
         const { type, target } = chat.conversation
-        const group = type === 1 ? groups.find(target) : undefined
+        const group = type === 1 ? groupStore.find(target) : undefined
         if (group) {
           about.push(group)
-          const ofGroup = groups.members(target)
+          const ofGroup = groupStore.members(target)
           members[target] = ofGroup.has(person) ? [...ofGroup.values()] : []
           length += JSON.stringify(members[target]).length
         }

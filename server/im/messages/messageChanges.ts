@@ -14,7 +14,7 @@ interface Parts {
   messageStore: MessageStore
   messageFiles: MessageFiles
   messages: Messages
-  groups: GroupStore
+  groupStore: GroupStore
   devices: ConnectedPhones
   atomic: Store['atomic']
 }
@@ -39,7 +39,7 @@ const recallNotice = ({ uid, sender, time, content }: StoredMessage, operator: s
 })
 
 /** Messages are recalled, deleted and changed: in the store, with their files, and on all phones that have them. */
-export const openMessageChanges = ({ messageStore, messageFiles, messages, groups, devices, atomic }: Parts) => {
+export const openMessageChanges = ({ messageStore, messageFiles, messages, groupStore, devices, atomic }: Parts) => {
   /** Nobody hears of what they never saw; who is still catching up finds the change among what they missed. */
   const tellChange = (message: StoredMessage, id: number, change: (person: string) => WireChange) => {
     const tell = messages.teller(message, person => ({
@@ -59,12 +59,12 @@ export const openMessageChanges = ({ messageStore, messageFiles, messages, group
   const changeable = (person: string, uid: string): StoredMessage => {
     const message = messages.visible(person, uid)
     const groupId = groupIdOf(message.chatId)
-    if (groupId) groups.memberOf(groupId, person)
+    if (groupId) groupStore.memberOf(groupId, person)
     return isServerOnly(message.content.type) ? refuse(refusal.noRight) : message
   }
   const leadsGroupOf = (person: string, { chatId }: StoredMessage) => {
     const groupId = groupIdOf(chatId)
-    return !!groupId && [manager, owner].includes(groups.memberOf(groupId, person).type)
+    return !!groupId && [manager, owner].includes(groupStore.memberOf(groupId, person).type)
   }
 
   const replaceContent = (message: StoredMessage, content: WirePayload, operator: string) => {

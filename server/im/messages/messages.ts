@@ -25,7 +25,7 @@ interface Parts {
   messageStore: MessageStore
   messageFiles: MessageFiles
   people: People
-  groups: GroupStore
+  groupStore: GroupStore
   devices: ConnectedPhones
   groupedWrites: GroupedWrites
   /** Hears of a new message once it is on disk and told. */
@@ -42,14 +42,14 @@ export const openMessages = ({
   messageStore,
   messageFiles,
   people,
-  groups,
+  groupStore,
   devices,
   groupedWrites,
   sent,
 }: Parts) => {
   const receivers = (chatId: string): Iterable<string> => {
     const groupId = groupIdOf(chatId)
-    return groupId ? groups.members(groupId).keys() : partnersOf(chatId)
+    return groupId ? groupStore.members(groupId).keys() : partnersOf(chatId)
   }
 
   /** Tells people of a chat what somebody does there: the many in a group get the same bytes, the one who does it more. */
@@ -118,9 +118,9 @@ export const openMessages = ({
   /** Refuses those whom the group has muted, and strangers. */
   const checkMayWrite = (person: string, conversation: ConversationKey, content?: WirePayload) => {
     if (conversation.type === 1) {
-      const { type } = groups.memberOf(conversation.target, person)
+      const { type } = groupStore.memberOf(conversation.target, person)
       const isMuted =
-        type === muted || (groups.groupOf(conversation.target).mute && ![manager, owner, allowed].includes(type))
+        type === muted || (groupStore.groupOf(conversation.target).mute && ![manager, owner, allowed].includes(type))
       // They couldn't even hang up.
       if (isMuted && !(content && isSignal(content.type))) refuse(refusal.muted)
     } else if (conversation.type !== 0) refuse(refusal.notSupported)
@@ -185,7 +185,7 @@ export const openMessages = ({
         const bytes = sizeOf(content, to)
         checkMayWrite(person, conversation, content)
         const inChat =
-          conversation.type === 1 ? groups.members(conversation.target) : new Set([person, conversation.target])
+          conversation.type === 1 ? groupStore.members(conversation.target) : new Set([person, conversation.target])
         if (to?.some(receiver => !inChat.has(receiver))) refuse(refusal.notMember)
         payFor(device, conversation, content, { bytes })
         let known: ReturnType<typeof messageStore.byKey>

@@ -10,7 +10,7 @@ import type { MessageStore } from './messageStore'
 
 interface Parts {
   messageStore: MessageStore
-  groups: GroupStore
+  groupStore: GroupStore
   userSettings: UserSettings
   devices: ConnectedPhones
   groupedWrites: GroupedWrites
@@ -19,7 +19,7 @@ interface Parts {
 /** Up to when people have read a chat, and who hears of it. */
 export const openReadMarks = ({
   messageStore,
-  groups,
+  groupStore,
   userSettings,
   devices,
   groupedWrites,
@@ -30,7 +30,7 @@ export const openReadMarks = ({
     for (const [groupId, reader] of [...all].map(it => it.split(' ')))
       readersOf.set(groupId, [...(readersOf.get(groupId) ?? []), reader])
     for (const [groupId, readers] of readersOf)
-      devices.tellEach(groups.members(groupId).keys(), {
+      devices.tellEach(groupStore.members(groupId).keys(), {
         say: 'reads',
         conversation: { type: 1, target: groupId, line: 0 },
         reads: readers.map(reader => [reader, messageStore.readTime(reader, groupChatId(groupId)) ?? 0]),

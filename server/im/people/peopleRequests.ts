@@ -9,7 +9,7 @@ import type { People } from './people'
 
 interface Parts {
   people: People
-  groups: GroupStore
+  groupStore: GroupStore
   messageStore: MessageStore
   devices: ConnectedPhones
 }
@@ -18,7 +18,7 @@ const mostRecords = 500
 const mostWatched = 1000
 
 /** What phones ask about people and groups. */
-export const openPeopleRequests = ({ people, groups, messageStore, devices }: Parts) =>
+export const openPeopleRequests = ({ people, groupStore, messageStore, devices }: Parts) =>
   ({
     users: ({ ids }, { person }) => ({
       users: ids
@@ -30,11 +30,11 @@ export const openPeopleRequests = ({ people, groups, messageStore, devices }: Pa
     groups: ({ ids }, { person }) => ({
       groups: ids
         .slice(0, mostRecords)
-        .flatMap(id => (messageStore.hasChat(person, groupChatId(id)) ? (groups.find(id) ?? []) : [])),
+        .flatMap(id => (messageStore.hasChat(person, groupChatId(id)) ? (groupStore.find(id) ?? []) : [])),
     }),
     members({ groupId }, { person }) {
-      groups.memberOf(groupId, person)
-      return { members: [...groups.members(groupId).values()] }
+      groupStore.memberOf(groupId, person)
+      return { members: [...groupStore.members(groupId).values()] }
     },
     searchUsers: ({ word, page }, { person }) => ({
       users: word.trim() ? people.search(person, word.trim(), page) : [],
@@ -49,7 +49,7 @@ export const openPeopleRequests = ({ people, groups, messageStore, devices }: Pa
       const wanted = new Set(users.slice(0, mostWatched).filter(isKnown))
       for (const id of ids) {
         if (wanted.size >= mostWatched) break
-        if (groups.has(id, person)) for (const mate of groups.members(id).keys()) wanted.add(mate)
+        if (groupStore.has(id, person)) for (const mate of groupStore.members(id).keys()) wanted.add(mate)
       }
       for (const user of wanted) {
         watched.delete(user)

@@ -20,7 +20,7 @@ interface Parts {
   staff: Staff
   messageStore: MessageStore
   people: People
-  groups: GroupStore
+  groupStore: GroupStore
   userSettings: UserSettings
   devices: ConnectedPhones
 }
@@ -50,7 +50,7 @@ const digestOf = (message: StoredMessage, { type, target, line }: ConversationKe
 }
 
 /** Pushes for people who look at none of their devices: of messages, notices and calls. */
-export const openClosedPhones = ({ push, staff, messageStore, people, groups, userSettings, devices }: Parts) => {
+export const openClosedPhones = ({ push, staff, messageStore, people, groupStore, userSettings, devices }: Parts) => {
   const ids = new Map<string, number>()
   /** Nothing reaches who has allowed no notices, or is locked out. */
   const reachable = (person: string) => {
@@ -70,7 +70,7 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
       getUserInfos: ids => ids.map(getUserInfo),
       getUserDisplayName,
       getGroupMemberDisplayName: (_, id) => getUserDisplayName(id),
-      getGroupInfo: id => Object.assign(new NullGroupInfo(id), groups.find(id)),
+      getGroupInfo: id => Object.assign(new NullGroupInfo(id), groupStore.find(id)),
     }
   }
   const isOn = (person: string, scope: number, key = '') => userSettings.value(person, scope, key) === '1'
@@ -87,7 +87,7 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
     const key = conversationOf(person, chatId)
     if (!userId || hasSilenced(person, key)) return
     const isHidden = isOn(person, Scope.HiddenNotificationDetail)
-    const title = key.type === 1 ? groups.find(key.target)?.name || '群聊' : nameFor(person)(key.target)
+    const title = key.type === 1 ? groupStore.find(key.target)?.name || '群聊' : nameFor(person)(key.target)
     const opens = chatPage(key)
     push.tell(userId, {
       title: isHidden ? hiddenText : title,
@@ -135,7 +135,7 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
       const userId = reachable(person)
       // Whom a call names needn't be in its conversation.
       const groupId = groupIdOf(chatId)
-      const isThere = groupId ? groups.members(groupId).has(person) : partnersOf(chatId).includes(person)
+      const isThere = groupId ? groupStore.members(groupId).has(person) : partnersOf(chatId).includes(person)
       if (!userId || !isThere) return []
       const looksAt = new Set(devices.of(person).flatMap(({ hidden, clientId }) => (hidden ? [] : clientId)))
       const kind = audioOnly ? '[语音通话]' : '[视频通话]'

@@ -24,7 +24,7 @@ interface Parts {
   people: People
   /** The records of all colleagues, in frames. */
   colleagues(): Written[]
-  groups: GroupStore
+  groupStore: GroupStore
   userSettings: UserSettings
   calls: OfficeCalls
   ice(): Welcome['ice']
@@ -44,7 +44,7 @@ export const openWelcomes = ({
   firstLoad,
   people,
   colleagues,
-  groups,
+  groupStore,
   userSettings,
   calls,
   ice,
@@ -65,12 +65,12 @@ export const openWelcomes = ({
     const anew = !asked.position || messageStore.missedTooMuch(person, asked.position)
     // What a device was told of before its records were all there is as old as its first conversations.
     const since = asked.records || (asked.rest ? messageStore.timeOf(asked.rest.upTo) : 0)
-    const changed = anew && !since ? [] : groups.of(person, since)
+    const changed = anew && !since ? [] : groupStore.of(person, since)
     const isNew = people.isNew(person, asked.records)
     const members: Welcome['members'] = {}
     let room = asked.records ? mostAtOnce : Infinity
     for (const { target } of changed) {
-      const all = [...groups.members(target).values()]
+      const all = [...groupStore.members(target).values()]
       room -= all.length
       if (room < 0) break
       members[target] = all
@@ -133,7 +133,7 @@ export const openWelcomes = ({
       const { position, records, rest, serverTime } = welcome
       const late = welcome.groups.filter(({ target }) => !welcome.members[target])
       for (const { target } of late)
-        yield { say: 'members', groupId: target, members: [...groups.members(target).values()] }
+        yield { say: 'members', groupId: target, members: [...groupStore.members(target).values()] }
       if (late.length && records) yield { say: 'friends', friends: people.friends(person), records: serverTime }
       if (device.isCatchingUp) yield* messages.missed(device, position)
       let hasFriends = false
