@@ -42,9 +42,8 @@ const rememberAlerts = () => {
   }).observe(document, { childList: true, subtree: true })
 }
 
-/** Nobody looks at these phones: what can't be seen isn't drawn, and what turns without end needs no frames. */
-const hide = () => {
-  addEventListener('DOMContentLoaded', () => (document.documentElement.style.opacity = '0'))
+/** What turns without end is drawn anew at each frame. */
+const standStill = () =>
   addEventListener(
     'animationstart',
     ({ target }) => {
@@ -53,7 +52,10 @@ const hide = () => {
     },
     true,
   )
-}
+
+/** For walks that nobody looks at: what can't be seen isn't drawn, a fifth of their work. */
+export const drawNothing = () =>
+  addEventListener('DOMContentLoaded', () => (document.documentElement.style.opacity = '0'))
 
 /** Opens a page over the others, as the one before it would. */
 export const openAbove = (page: Page, path: string, query: object) =>
@@ -167,7 +169,7 @@ export const phones = ({
     // So long the app itself goes on with what a bad line holds up; on a busy machine it takes that long.
     context.setDefaultTimeout(45_000)
     await context.addInitScript(rememberAlerts)
-    if (!moving) await context.addInitScript(hide)
+    if (!moving) await context.addInitScript(standStill)
     // What the app fetches ahead for places without a network costs as much as its start.
     if (!worker) await context.addInitScript(() => (globalThis.requestIdleCallback = () => 0))
     if (consent)
