@@ -51,6 +51,8 @@ const equip = (gone: string) => {
   const held: (() => void)[] = []
   window.fetch = async (to, how) => {
     const [path, method] = [String(to), (how?.method ?? 'GET').toUpperCase()]
+    // Without a line for messages the app would take a busy machine for a dead one, and begin anew.
+    if (method === 'HEAD') return new Promise(() => {})
     if (!path.includes('/api/')) return ask(to, how)
     if (line === 'held') await new Promise<void>(free => held.push(free))
     if (line === 'away') return new Response('<h1>502 Bad Gateway</h1>', { status: 502 })
