@@ -107,6 +107,8 @@ test('a limit raises an alarm, which the device remembers', async () => {
     await fill(me, '水位下限值', limit)
     await press(me, '保存')
     await says(me, '保存成功')
+    // The form closes by itself.
+    await expect.poll(() => top(me).getAttribute('data-route')).toBe('/pages/index/index')
     await open('AddRule', device)
   }
   await expect.poll(() => top(me).getByLabel('水位上限值', { exact: true }).inputValue()).toBe('2')
