@@ -17,13 +17,13 @@ const engines = {
     'no-restricted-globals': [
       'error',
       { name: 'indexedDB', message: ask('app/frame/databases.ts') },
-      { name: 'Notification', message: ask('app/frame/notices.ts') },
+      { name: 'Notification', message: ask('app/frame/noticePermission.ts') },
       ...['AudioContext', 'OfflineAudioContext'].map(name => ({ name, message: ask('app/frame/sound.ts') })),
     ],
     'no-restricted-properties': [
       'error',
       { object: 'globalThis', property: 'indexedDB', message: ask('app/frame/databases.ts') },
-      { object: 'navigator', property: 'permissions', message: ask('app/frame/notices.ts or device.ts') },
+      { object: 'navigator', property: 'permissions', message: ask('app/frame/noticePermission.ts or device.ts') },
     ],
     'vue/no-restricted-static-attribute': [
       'error',
@@ -94,7 +94,7 @@ export default ts.config(
   engines,
   {
     files: ['app/**'],
-    ignores: ['**/*.test.ts', 'app/main.ts', 'app/frame/faults.ts', 'app/im/client/pluginClient.ts'],
+    ignores: ['**/*.test.ts', 'app/main.ts', 'app/frame/appFaults.ts', 'app/im/client/pluginClient.ts'],
     // Nobody looks at the console of a phone: reportFault tells whoever can mend it.
     rules: { 'no-console': ['error', { allow: ['debug'] }] },
   },
@@ -111,7 +111,7 @@ export default ts.config(
     rules: { 'no-restricted-syntax': ['error', fileInput, silent, ...bareCodes] },
   },
   {
-    files: ['app/frame/{databases,notices,device,sound}.ts', 'app/**/*.test.ts'],
+    files: ['app/frame/{databases,noticePermission,device,sound}.ts', 'app/**/*.test.ts'],
     rules: { 'no-restricted-globals': 'off', 'no-restricted-properties': 'off', 'no-restricted-syntax': 'off' },
   },
   {

@@ -1,3 +1,3 @@
 import './node.mjs'
 
-import('./copies.mjs').then(({ backup }) => backup(process.argv[2]))
+import('./backupCopies.mjs').then(({ backup }) => backup(process.argv[2]))

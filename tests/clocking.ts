@@ -1,5 +1,5 @@
 import { formatDate } from '~/model/rules/dates'
-import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
+import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleDefaults'
 
 /** The third Tuesday of a month without public holidays, not long ago. */
 export const workday = () => {

@@ -4,7 +4,7 @@ import { type Envelope, type Line, type Query, sendWith } from '~/model/api/serv
 import { queryText } from '~/model/rules/queryText'
 import { buildServer } from '~/server/app'
 import { openOffice } from '~/server/core/office'
-import type { PushSettings } from '~/server/core/notices/push'
+import type { PushSettings } from '~/server/core/notices/pushDelivery'
 import type { FeatureContext } from '~/server/core/featureContext'
 import type { Settings } from '~/server/core/settings'
 import { explainQueries, refuseWalks } from './queryPlans'

@@ -1,7 +1,7 @@
 import { createDecipheriv, createECDH, createPublicKey, hkdfSync, randomBytes, verify } from 'node:crypto'
 import { Agent, createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import type { PushSettings } from '~/server/core/notices/push'
+import type { PushSettings } from '~/server/core/notices/pushDelivery'
 
 /** Of this stand-in alone; nobody else trusts it. */
 export const key = `-----BEGIN PRIVATE KEY-----

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from './office'

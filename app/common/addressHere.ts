@@ -2,7 +2,7 @@ import { attendanceApi } from '~/model/api'
 import { type Point, wgs84tobd09 } from '~/model/rules/coordinates'
 import { whereAmI, whyNowhere } from '~/app/frame/device'
 import { showLoading } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 /** Where this phone is, as the clock places have it. */
 export const locate = async (): Promise<Point | undefined> => {

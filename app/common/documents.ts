@@ -1,7 +1,7 @@
 // Its rules must come before the preview's own.
 import 'vant/es/popup/style'
 import { fileKindOf } from '~/model/rules/fileKinds'
-import { failureText, reportFault } from '~/app/frame/faults'
+import { failureText, reportFault } from '~/app/frame/appFaults'
 import { here } from '~/app/frame/here'
 import { closeOnBackKey } from '~/app/frame/backKey'
 import { fetchCode } from '~/app/frame/appVersion'

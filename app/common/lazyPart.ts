@@ -1,6 +1,6 @@
 import { type Component, defineAsyncComponent, h, shallowRef } from 'vue'
 import { fetchCode } from '~/app/frame/appVersion'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import Retry from './Retry.vue'
 
 /** A part of a page that comes when it is first shown; when the network failed it can be asked for again. `meanwhile` stands in its place. */

@@ -1,7 +1,7 @@
 import { loginApi } from '~/model/api'
 import { put, service } from '~/model/api/service'
 import { showLoading } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { relaunch } from '~/app/frame/pages'
 import { isUnclear } from './errorCodes'
 import { connectMessages, forgetAll, mayDropUnsent, messaging } from './session'

@@ -1,4 +1,4 @@
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { loadFiles } from '~/app/frame/files'
 import { messaging } from './session'
 

@@ -1,5 +1,5 @@
 import { ask, type Question } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { dropUnnamed } from '~/app/frame/files'
 import { lasting, ownId, storage, type StorageKeys } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'

@@ -1,5 +1,5 @@
 import { toast } from '~/app/frame/dialogs'
-import { failureText } from '~/app/frame/faults'
+import { failureText } from '~/app/frame/appFaults'
 import { FileGone } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
 import { finish } from '~/app/frame/history'

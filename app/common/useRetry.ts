@@ -2,7 +2,7 @@ import { ref } from 'vue'
 import type { Envelope } from '~/model/api/service'
 import { refusalOf } from '~/app/common/errorCodes'
 import { showRefusal } from '~/app/common/showReply'
-import { failureText, NoFault } from '~/app/frame/faults'
+import { failureText, NoFault } from '~/app/frame/appFaults'
 
 export class Refused extends NoFault {
   constructor(readonly why: boolean | string) {

@@ -1,5 +1,5 @@
 import { reload } from './history'
-import { reportFault } from './faults'
+import { reportFault } from './appFaults'
 import { insist } from './http'
 
 const script = /<script[^>]+src="([^"]+)"/

@@ -1,5 +1,5 @@
 import { hasDatabases, openDatabase } from './databases'
-import { NoFault, reportFault } from './faults'
+import { NoFault, reportFault } from './appFaults'
 
 /**
  * Files of this device under texts that stay good after a reload (`local://<n>/<name>`), so that

@@ -1,5 +1,5 @@
 import { ref } from 'vue'
-import { NoFault } from './faults'
+import { NoFault } from './appFaults'
 import { fetchPicturesAnew } from './photos'
 
 /** Plain transfers: they know addresses, not the office. */

@@ -2,7 +2,7 @@ import { type Component, markRaw, shallowReactive } from 'vue'
 import { closeOnBackKey } from './backKey'
 import { fetchCode } from './appVersion'
 import { showLoading, toast } from './dialogs'
-import { failureText } from './faults'
+import { failureText } from './appFaults'
 import { type Page, topPage } from './pages'
 
 interface Overlay {

@@ -2,7 +2,7 @@ import { type Component, inject, type InjectionKey, markRaw, reactive, shallowRe
 import { pressBackKey } from './backKey'
 import { isOutdated, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './channel'
-import { failureText } from './faults'
+import { failureText } from './appFaults'
 import { insist } from './http'
 import * as browser from './history'
 import { toast } from './dialogs'

@@ -1,5 +1,5 @@
 import { ref, watch } from 'vue'
-import { reportFault } from './faults'
+import { reportFault } from './appFaults'
 
 const fetchedAhead = new Set<HTMLImageElement>()
 /** The browser keeps them: they show where there is no network later. */

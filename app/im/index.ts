@@ -1,6 +1,6 @@
 import { loginApi } from '~/model/api'
 import { Config } from '~/model/im'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { storage } from '~/app/frame/storage'
 import qln from './client'
 import { avengineKit } from './client/callEngine'

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { count, figure, files, flag, id, ids, many, maybeId, text } from '~/model/records/wire'
-import { options } from '~/model/rules/applications'
+import { options } from '~/model/rules/applicationForms'
 import type { Values } from '~/model/rules/formFields'
 import { wageFields } from '~/model/rules/payslip'
 import { schemaOf } from './fields'

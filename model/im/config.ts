@@ -48,6 +48,7 @@ export class Config {
   static SDK_PLATFORM_WX = 6
   static AMR_TO_MP3_SERVER_ADDRESS = ''
   static FILE_HELPER_ID = fileTransferId
+  /** In seconds, for pages from outside; the office goes by `messageTimeLimits`. */
   static RECALL_REEDIT_TIME_LIMIT = 60
   static platform = -1
 

@@ -147,10 +147,6 @@ export const MessageContentMediaType = {
 } as const
 
 /** 1 and 3 are stored, 3 counts as unread too; 0 and 4 are only passed on. */
-/** How long people may recall what they sent, and change it, in ms by the office's clock. */
-export const recallableFor = 60_000
-export const editableFor = 60_000
-
 export const PersistFlag = { No_Persist: 0, Persist: 1, Persist_And_Count: 3, Transparent: 4 } as const
 
 export const MessageContentType = {

@@ -2,7 +2,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ReportRule } from '~/model/records/reports'
 import { formatDate, readMoment } from './dates'
 import { isJustBegun, periodAt, periodsIn, plannedAt, reminderAt, replanned } from './reportPeriods'
-import { getTime, reportKinds, rulesOf } from './reports'
+import { reportKinds } from './reports'
+import { getTime, rulesOf } from './reportRules'
 
 const rules = (
   repeatInterval: number,

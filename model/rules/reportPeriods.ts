@@ -2,7 +2,8 @@ import type { CalendarDay } from '~/model/records/attendance'
 import type { ReportRule } from '~/model/records/reports'
 import { dayAfter } from './dayMinutes'
 import { formatDate, readMoment } from './dates'
-import { cycles, isOn, ruleValue } from './reports'
+import { cycles } from './reports'
+import { isOn, ruleValue } from './reportRules'
 
 /** When the periods of work reports begin and end: server and timer read them here. */
 

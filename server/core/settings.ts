@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { createSecureContext } from 'node:tls'
 import { generateVAPIDKeys } from 'web-push'
 import { explainingErrors, StartError } from './startErrors'
-import type { PushSettings } from './notices/push'
+import type { PushSettings } from './notices/pushDelivery'
 
 /** Streams lie below each camera's own address, recordings on one recorder. */
 export interface Cameras {

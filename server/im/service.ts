@@ -4,7 +4,7 @@ import type { UserId } from '~/model/records/ids'
 import type { Store } from '../core/data/database'
 import type { Files } from '../core/data/files'
 import type { ReadThread } from '../core/jobs/readThread'
-import type { Push } from '../core/notices/push'
+import type { Push } from '../core/notices/pushDelivery'
 import type { Staff } from '../core/people/staff'
 import type { AccountLimits } from '../core/requests/accountLimits'
 import { openCalls } from './calls/calls'
@@ -24,7 +24,7 @@ import { openColleagueNews } from './people/colleagueNews'
 import { openPeople } from './people/people'
 import { openPeopleRequests } from './people/peopleRequests'
 import { openUserSettings } from './people/userSettings'
-import { openClosedPhones } from './phones/closedPhones'
+import { openPushes } from './phones/whoIsPushed'
 import { type Device, openConnectedPhones, pushOwnerOf } from './phones/connectedPhones'
 import { openConnections } from './phones/connections'
 import { refuse } from './phones/refusedRequest'
@@ -87,7 +87,7 @@ export const openService = ({
     messages,
     after,
   })
-  const closedPhones = openClosedPhones({ push, staff, messageStore, people, groupStore, userSettings, devices })
+  const pushed = openPushes({ push, staff, messageStore, people, groupStore, userSettings, devices })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
   const send = (sender: string, conversation: ConversationKey, content: WirePayload) => {
@@ -107,12 +107,12 @@ export const openService = ({
     hasLeft: (person, clientId) => !tokens.isGood(staff.accounts.first({ imId: person })?.id ?? 0, clientId),
     record: messageChanges.rewrite,
     say: (person, chatId, content) => send(person, conversationOf(person, chatId), content),
-    ring: closedPhones.ring,
+    ring: pushed.ring,
   })
   /** Beside the connected phones, calls and closed phones hear of each message. */
   const told = (message: StoredMessage, clientId?: string) => {
     calls.hear(message, clientId)
-    closedPhones.message(message, messages.receivers(message.chatId))
+    pushed.message(message, messages.receivers(message.chatId))
   }
 
   const lateHandlers: LateHandlers = {
@@ -195,7 +195,7 @@ export const openService = ({
 
   return {
     connect: openConnections({ tokens, accountLimits, devices, welcomes, answer }),
-    tellClosed: closedPhones.notice,
+    tellClosed: pushed.notice,
     people,
     groupStore,
     enter: messageStore.enter,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { chatWith, field, say } from '../chatting'
 import { wordPaper } from '../papers'

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'

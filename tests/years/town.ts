@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { applicationApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
-import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { getDate } from '~/model/rules/dates'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'

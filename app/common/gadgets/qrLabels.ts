@@ -1,6 +1,6 @@
 import { handOver, systemInfo } from '~/app/frame/device'
 import { ask, showLoading, toast } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { type QrCode, makeQrCode } from './makeQrCode'
 
 export interface Label {

@@ -3,7 +3,7 @@ import { type Envelope, get, type Page, service } from '~/model/api/service'
 import type { EmployeeRecord } from '~/model/records/people'
 import { refusalOf } from '~/app/common/errorCodes'
 import { Refused } from '~/app/common/useRetry'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { storage } from '~/app/frame/storage'
 import { type Person, personOf } from './person'
 

@@ -1,6 +1,6 @@
 import { materialApi } from '~/model/api'
 import { appProjectId } from '~/app/common/buildSettings'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { storage } from '~/app/frame/storage'
 import type { Item } from './StockSheet.vue'
 

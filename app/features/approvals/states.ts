@@ -1,4 +1,4 @@
-import { statuses } from '~/model/rules/applications'
+import { statuses } from '~/model/rules/applicationForms'
 
 const looks = ['wait', 'good', 'bad']
 

@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import { attendanceApi } from '~/model/api'
 import { currentCompany } from '~/app/common/currentCompany'
 import { isOwnOffice } from '~/app/common/request'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 /** All rules, and who clocks by none of them: nobody counts their days. */
 export const useRules = () => {

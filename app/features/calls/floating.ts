@@ -1,5 +1,5 @@
 import { createApp } from 'vue'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import FloatingCall from './FloatingCall.vue'
 
 let isFloating = false

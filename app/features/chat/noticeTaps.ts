@@ -1,6 +1,6 @@
 import { isLoggedIn } from '~/app/common/session'
 import { fetchCode } from '~/app/frame/appVersion'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 // A tap on a notice of the device brings the app forward and says which page it leads to.
 globalThis.navigator?.serviceWorker?.addEventListener('message', ({ data }: MessageEvent<{ opens?: string }>) => {

@@ -29,5 +29,5 @@ export default {
   '/subpkgRoomClient/pages/resignInheritance/InheritDetail': () => import('./inheritance/InheritedPage.vue'),
   '/subpkgRoomClient/pages/resignInheritance/SelectOrganize': () => import('./inheritance/OrganizationPage.vue'),
   '/subpkgRoomClient/pages/datacenter/datacenter': () => import('./center/CenterPage.vue'),
-  '/subpkgRoomClient/pages/datacenter/moreData': () => import('./center/MorePage.vue'),
+  '/subpkgRoomClient/pages/datacenter/moreData': () => import('./center/PerformancesPage.vue'),
 } satisfies PagesOf<Queries>

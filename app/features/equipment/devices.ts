@@ -22,7 +22,7 @@ import { pressAs } from '~/app/common/request'
 import { isLoggedIn } from '~/app/common/session'
 import { showRefusal } from '~/app/common/showReply'
 import { toast } from '~/app/frame/dialogs'
-import { failureText, reportFault } from '~/app/frame/faults'
+import { failureText, reportFault } from '~/app/frame/appFaults'
 import { topPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 

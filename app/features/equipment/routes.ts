@@ -24,7 +24,7 @@ declare module '~/app/frame/pages' {
 export default {
   '/pages/EquipmentIntegration/LayOut': () => import('./setup/SetupPage.vue'),
   '/pages/EquipmentIntegration/ReviseGear': () => import('./setup/ChangePage.vue'),
-  '/pages/EquipmentIntegration/AddRule': () => import('./setup/RulePage.vue'),
+  '/pages/EquipmentIntegration/AddRule': () => import('./setup/AlarmLimitsPage.vue'),
   '/pages/EquipmentIntegration/AddArea': () => import('./areas/AreaForm.vue'),
   '/pages/EquipmentIntegration/AddPlant': () => import('./areas/JoinPage.vue'),
   '/pages/EquipmentIntegration/areaList': () => import('./areas/AreaPage.vue'),

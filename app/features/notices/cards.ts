@@ -1,5 +1,5 @@
 import type { NoticeRecord } from '~/model/records/notices'
-import { kindOfNotice, noticeLinesOf } from '~/model/rules/applications'
+import { kindOfNotice, noticeLinesOf } from '~/model/rules/applicationForms'
 import { readShown } from '~/model/rules/dates'
 import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
 import { inTurn, passed, pending, rejected } from '~/model/rules/decisionStates'

@@ -1,6 +1,6 @@
 import { pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
 import type { NoticeRecord } from '~/model/records/notices'
-import { kindOfNotice } from '~/model/rules/applications'
+import { kindOfNotice } from '~/model/rules/applicationForms'
 import { pending } from '~/model/rules/decisionStates'
 import { noticeTypes, operateTypes, requestTypes, targetTypes } from '~/model/rules/noticeTypes'
 import { codes } from '~/app/features/projects'

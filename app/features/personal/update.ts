@@ -1,7 +1,7 @@
 import type { Envelope } from '~/model/api/service'
 import { versionCode } from '~/model/version'
 import { toast } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { reload } from '~/app/frame/history'
 import { send } from '~/app/frame/http'
 import { openPage, topPage } from '~/app/frame/pages'

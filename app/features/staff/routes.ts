@@ -40,7 +40,7 @@ export default {
   '/subpkg/pages/personnel/payroll': () => import('./pay/MinePage.vue'),
   '/subpkg/pages/personnel/payrolldetail': () => import('./pay/PayslipPage.vue'),
   '/subpkg/pages/personnel/payrollpeople': () => import('./pay/PeoplePage.vue'),
-  '/subpkg/pages/personnel/addpayroll': () => import('./pay/PayPage.vue'),
+  '/subpkg/pages/personnel/addpayroll': () => import('./pay/PayslipForm.vue'),
   '/subpkg/pages/personnel/vacationManage': () => import('./leave/PeoplePage.vue'),
   '/subpkg/pages/personnel/vacationholidayManage': () => import('./leave/QuotaPage.vue'),
   '/subpkg/pages/personnel/holiday': () => import('./leave/MinePage.vue'),

@@ -1,7 +1,7 @@
 import { zipSync } from 'fflate'
 import { mostDots } from '~/model/rules/fileKinds'
 import { fetchCode } from '~/app/frame/appVersion'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { countClauses } from './clauses'
 import { dotsOf, unpacked } from './limits'
 import { drawNear } from './near'

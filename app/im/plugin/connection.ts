@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
 import { officeTime } from '~/app/common/officeTime'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { cutOff, watchLine } from '~/app/frame/http'
 import { networkReturns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'

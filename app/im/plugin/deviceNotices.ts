@@ -1,5 +1,5 @@
-import { reportFault } from '~/app/frame/faults'
-import { isAllowedToNotify, mayNotify } from '~/app/frame/notices'
+import { reportFault } from '~/app/frame/appFaults'
+import { isAllowedToNotify, mayNotify } from '~/app/frame/noticePermission'
 
 /** Notices of the device. Phones show them only through the worker, which also brings the app forward at a tap. */
 const registration = async () =>

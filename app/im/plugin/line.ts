@@ -1,5 +1,5 @@
 import { type Answer, type AskName, largestFrame, type Question, refusal, type Say } from '~/model/im/wire'
-import { NoFault, reportFault } from '~/app/frame/faults'
+import { NoFault, reportFault } from '~/app/frame/appFaults'
 
 interface Events {
   said(frame: Say): void

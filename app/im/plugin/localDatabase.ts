@@ -1,5 +1,5 @@
 import { type Change, type Database, hasDatabases, openDatabase } from '~/app/frame/databases'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { loadFiles } from '~/app/frame/files'
 import { otherWindow } from './activeWindow'
 import { type KeptChat, type KeptMessage, type LocalRecords, order, type Shelf } from './localRecords'

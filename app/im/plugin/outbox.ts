@@ -3,7 +3,7 @@ import { MessageContentMediaType as Media, MessageContentType as Type, MessageSt
 import { type ConversationKey, refusal, type WirePayload } from '~/model/im/wire'
 import { fetchEncoder } from '~/app/common/mp3'
 import { toast } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { dropFile, FileGone, fileOf, isLocal } from '~/app/frame/files'
 import { sendFile, TransferError } from '~/app/frame/http'
 import { otherWindow } from './activeWindow'

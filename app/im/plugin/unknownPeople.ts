@@ -1,4 +1,4 @@
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import type { LocalRecords } from './localRecords'
 
 const most = 500

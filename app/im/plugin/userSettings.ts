@@ -1,6 +1,6 @@
 import { UserSettingScope as Scope } from '~/model/im/constants'
 import type { WireSetting } from '~/model/im/wire'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import type { Done, PluginContext } from './context'
 import type { KeptChat } from './localRecords'
 

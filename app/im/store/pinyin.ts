@@ -1,4 +1,4 @@
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 /** How names are spelled. The tables are large: they come a while after the first names, which a weak line brings before them. */
 let spell: ((text: string, options: object) => string[]) | undefined
 const known = new Map<string, { full: string; initials: string }>()

@@ -4,7 +4,7 @@ import { byShifts, fixedHours, freeHours, publicHoliday, restDay, workday } from
 import { readMoment } from '../dates'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './ranges'
-import { settingOf } from './clockRules'
+import { settingOf } from './clockRuleDefaults'
 import { rangeBetween, spansOf, withUsualWindows } from './spans'
 import { dateRangeOn, repeatedDateOn, singleDateOn } from './specialDates'
 

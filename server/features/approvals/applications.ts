@@ -1,5 +1,5 @@
 import type { UserId } from '~/model/records/ids'
-import { kindOf, noticeParamsOf } from '~/model/rules/applications'
+import { kindOf, noticeParamsOf } from '~/model/rules/applicationForms'
 import {
   car,
   carAccess,

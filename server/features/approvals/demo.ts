@@ -1,4 +1,4 @@
-import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { formatDate } from '~/model/rules/dates'
 import { passed, rejected } from '~/model/rules/decisionStates'
 import { paramsOf } from '~/model/rules/templateFields'

@@ -1,7 +1,7 @@
 import { applicationApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
 import { leave, signedDocument } from '~/model/rules/applicationTypes'
-import { applications, fieldsOf, kindOf, rows, templateFields } from '~/model/rules/applications'
+import { applications, fieldsOf, kindOf, rows, templateFields } from '~/model/rules/applicationForms'
 import { getDate, getFormattedDate, readMoment } from '~/model/rules/dates'
 import { refusalOf } from '~/model/rules/formFields'
 import { fieldTypes, valuesOf } from '~/model/rules/templateFields'

@@ -3,7 +3,7 @@ import { absences, car, departure, leave, outing, overtime, reclock, trip } from
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
-import { settingOf } from '~/model/rules/attendance/clockRules'
+import { settingOf } from '~/model/rules/attendance/clockRuleDefaults'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/results'
 import { passed, pending } from '~/model/rules/decisionStates'

@@ -1,6 +1,6 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { kindOf, options } from '~/model/rules/applications'
+import { kindOf, options } from '~/model/rules/applicationForms'
 import { leave } from '~/model/rules/applicationTypes'
 import { freeHours } from '~/model/rules/attendance/clockTypes'
 import { attendanceResults, type DayDetail } from '~/model/rules/attendance/judgedDay'

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { applicationApi, personnelProfileApi } from '~/model/api'
-import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
 

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { addressBookApi, applicationApi, attendanceApi, noticeApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
-import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { clockRule, inside, shifts } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { fieldsOf, kindOf, rows } from '~/model/rules/applications'
+import { fieldsOf, kindOf, rows } from '~/model/rules/applicationForms'
 import { formatTimestamp } from '~/model/rules/dates'
 import { ended, pending } from '~/model/rules/decisionStates'
 import type { Field, FieldKind, Values } from '~/model/rules/formFields'

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { applicationApi, meetingApi, noticeApi } from '~/model/api'
 import type { BookingDetail, MeetingRoom } from '~/model/records/meetings'
-import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'

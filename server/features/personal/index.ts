@@ -5,7 +5,7 @@ import { versionCode, versionName } from '~/model/version'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
-import { hearFaults } from './faults'
+import { hearFaults } from './appFaults'
 
 export default (context: FeatureContext) => {
   const { app, office, serve } = context

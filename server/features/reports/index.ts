@@ -5,15 +5,8 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { type FieldKind, isFigure, ungrouped } from '~/model/rules/formFields'
 import { isJustBegun, type Period } from '~/model/rules/reportPeriods'
-import {
-  areRules,
-  performance,
-  performanceRows,
-  reportFields,
-  reportKindOf,
-  reportRefusal,
-  rulesUpon,
-} from '~/model/rules/reports'
+import { performance, performanceRows, reportFields, reportKindOf, reportRefusal } from '~/model/rules/reports'
+import { areRules, rulesUpon } from '~/model/rules/reportRules'
 import { type Param, valuesOf } from '~/model/rules/templateFields'
 import type { FeatureContext } from '../../core/featureContext'
 import { schemaOf } from '~/model/bodies/fields'

@@ -12,7 +12,7 @@ import { file } from '../../core/requests/replies'
 import { peopleAt } from '../../core/people/peopleAt'
 import { refuse } from '../../core/refusal'
 import { readInBatches } from '../../core/jobs/batches'
-import { reportArchive } from './archive'
+import { reportArchive } from './exportedSheets'
 import type { Template } from './templates'
 import type { Reports } from './reports'
 

@@ -1,7 +1,7 @@
 import { personnelProfileApi } from '~/model/api'
 import { profileBodies } from '~/model/bodies/staff'
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { options } from '~/model/rules/applications'
+import { options } from '~/model/rules/applicationForms'
 import { quotaState } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'

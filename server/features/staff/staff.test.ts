@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { quotaState } from '~/model/rules/personnelFile'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'

@@ -1,4 +1,5 @@
-import { editableFor, MessageContentType as Type, recallableFor } from '~/model/im/constants'
+import { MessageContentType as Type } from '~/model/im/constants'
+import { editableFor, recallableFor } from '~/model/im/messageTimeLimits'
 import { isServerOnly, refusal, type WireChange, type WirePayload } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import { type GroupStore, manager, owner } from '../groups/groupStore'

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
-import type { Push } from '../../core/notices/push'
+import type { Push } from '../../core/notices/pushDelivery'
 import { laterOf } from '../../core/requests/sessions'
 
 export interface ImToken {

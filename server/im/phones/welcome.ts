@@ -1,7 +1,7 @@
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import type { Question, Say, Welcome } from '~/model/im/wire'
-import type { Push } from '../../core/notices/push'
+import type { Push } from '../../core/notices/pushDelivery'
 import type { Staff } from '../../core/people/staff'
 import type { OfficeCalls } from '../calls/calls'
 import type { GroupStore } from '../groups/groupStore'

@@ -8,7 +8,7 @@ import type { FormOf } from '~/app/common/form/useForm'
 import { useSubmit } from '~/app/common/submit'
 import { toast } from '~/app/frame/dialogs'
 import { commuteRule, leaveHours, workHours } from './hours'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 /** Keeps the hours of a form's period; without a rule for their work nobody can ask for leave. */
 export const useHours = ({ values, refused, set }: FormOf, type: number, duration: Ref<Field | undefined>) => {

@@ -1,7 +1,7 @@
 import { applicationApi } from '~/model/api'
 import type { Envelope, Id, Page } from '~/model/api/service'
 import type { ApplicationRecord } from '~/model/records/applications'
-import { applications, categories } from '~/model/rules/applications'
+import { applications, categories } from '~/model/rules/applicationForms'
 import { calculateDateRange } from '~/model/rules/dates'
 import type { Option } from '~/model/rules/formFields'
 import { ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'

@@ -8,7 +8,7 @@ import { readMoment } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/results'
 import { refusalOf } from '~/app/common/errorCodes'
 import { currentCompany } from '~/app/common/currentCompany'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { dayRange } from './totals'
 
 export type Direction = 1 | 0

@@ -10,7 +10,7 @@ import { refusalOf } from '~/app/common/errorCodes'
 import { currentCompany } from '~/app/common/currentCompany'
 import { officeTime } from '~/app/common/officeTime'
 import { showRefusal } from '~/app/common/showReply'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 export type Range = Record<'startDate' | 'endDate', string>
 const faults = [

@@ -4,7 +4,7 @@ import type { Id } from '~/model/api/service'
 import type { AddressBookNode } from '~/model/records/people'
 import { refusalOf } from '~/app/common/errorCodes'
 import { usePagedList } from '~/app/common/lists/pagedList'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 /** An organization's address book: its tree, or what a search has found in it. */
 export const useBook = (organizationId: () => Id) => {

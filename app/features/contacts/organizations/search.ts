@@ -2,7 +2,7 @@ import { ref } from 'vue'
 import { userApi } from '~/model/api'
 import type { OrganizationRecord } from '~/model/records/people'
 import { toast } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 /** Organizations by name; an empty box leaves the list as it is. */
 export const useSearch = (query: object) => {

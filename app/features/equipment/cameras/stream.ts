@@ -1,5 +1,5 @@
 import { serverUrl } from '~/app/common/buildSettings'
-import { failureText, reportFault } from '~/app/frame/faults'
+import { failureText, reportFault } from '~/app/frame/appFaults'
 import { storage } from '~/app/frame/storage'
 
 type Source = typeof MediaSource

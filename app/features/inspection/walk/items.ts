@@ -4,7 +4,7 @@ import type { Field, Values } from '~/model/rules/formFields'
 import type { Id } from '~/model/api/service'
 import type { FormOf } from '~/app/common/form/useForm'
 import { toast } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { keptPoint } from './offlineTasks'
 
 const key = 'checkCategory'

@@ -4,7 +4,7 @@ import { fetchQrReader } from '~/app/common/gadgets/readQrCode'
 import { fetchColleagues } from '~/app/common/people/colleagues'
 import { members } from '~/app/common/people/pickerPages'
 import { pages } from '~/app/pages'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { keep, toKeep } from './offlineTasks'
 
 const parts = [

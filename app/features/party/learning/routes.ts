@@ -21,5 +21,5 @@ declare module '~/app/frame/pages' {
 export default {
   '/subpkg1/pages/Partybuilding/courseStudy/index': () => import('./LearnerPage.vue'),
   '/subpkg1/pages/Partybuilding/courseStudy/coursesList': () => import('./CoursesPage.vue'),
-  '/subpkg1/pages/Partybuilding/courseStudy/localCourses': () => import('./PlayerPage.vue'),
+  '/subpkg1/pages/Partybuilding/courseStudy/localCourses': () => import('./CoursePage.vue'),
 } satisfies PagesOf<Queries>

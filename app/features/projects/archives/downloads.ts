@@ -4,7 +4,7 @@ import type { PmArchiveFile } from '~/model/records/projects'
 import { savedName } from '~/app/common/documents'
 import { officeTime } from '~/app/common/officeTime'
 import { download } from '~/app/common/request'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { dropFile, keepFile } from '~/app/frame/files'
 import { storage } from '~/app/frame/storage'
 

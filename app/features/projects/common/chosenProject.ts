@@ -3,7 +3,7 @@ import type { Envelope, Id } from '~/model/api/service'
 import type { PmProject } from '~/model/records/projects'
 import type { Check, Values } from '~/model/rules/formFields'
 import { ask as question, toast } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 /** Said with one button, where the rest of the form can't help. */
 export const say = (content: string) => question({ content, cancel: '' })

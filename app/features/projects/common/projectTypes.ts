@@ -3,7 +3,7 @@ import { pmProjectApi } from '~/model/api'
 import type { ProjectEntry } from '~/model/records/projects'
 import { refusalOf } from '~/app/common/errorCodes'
 import { toast } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 /** The kinds of projects that the office knows. */
 export const useProjectTypes = () => {

@@ -5,7 +5,7 @@ import type { PmProjectMember } from '~/model/records/finance'
 import { pickOne } from '~/app/common/form/pick'
 import { optionsOf } from '~/app/common/people/person'
 import { toast } from '~/app/frame/dialogs'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { here } from '~/app/frame/here'
 
 /** Who is to deal with a risk: one of the project's people. */

@@ -1,6 +1,6 @@
 import type { ReportRule } from '~/model/records/reports'
 import type { Field, Values } from '~/model/rules/formFields'
-import { ruleValue, wayCodes } from '~/model/rules/reports'
+import { ruleValue, wayCodes } from '~/model/rules/reportRules'
 
 declare module '~/app/frame/storage' {
   interface StorageKeys {
@@ -8,7 +8,7 @@ declare module '~/app/frame/storage' {
   }
 }
 
-/** The key under which the way page hands its rules back. */
+/** The key under which the page of due dates hands its rules back. */
 export const handedBack = 'reportRule'
 
 const choice = (key: string, label: string, names: string[], first = 0): Field => ({

@@ -19,7 +19,7 @@ import {
   mostInCall,
   readCall,
 } from '~/model/im/callMembers'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import type { PluginContext } from '../context'
 import type { KnownCalls } from './knownCalls'
 import type { Devices } from './microphoneAndCamera'

@@ -7,7 +7,7 @@ import { createCurrentCall, type CurrentCall } from './currentCall'
 import { createKnownCalls, type Post } from './knownCalls'
 import { createDevices } from './microphoneAndCamera'
 import { savedSession, newSession, type Session } from './session'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 export type CallHandler = (event: { args: unknown[] }) => void
 

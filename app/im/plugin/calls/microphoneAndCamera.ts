@@ -1,5 +1,5 @@
 import type { Kind } from './peer'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 
 /** By how many take part: the camera's picture, and kbit/s for picture and sound to each of the others. */
 const sizes = [

@@ -1,5 +1,5 @@
 import { EndReason as Reason } from '~/model/im/callMembers'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import type { Connection } from '../connection'
 import { type Devices, sizeFor, sound } from './microphoneAndCamera'
 import { createPeer, type Look, type Peer, type Signal } from './peer'

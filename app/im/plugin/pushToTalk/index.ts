@@ -1,7 +1,7 @@
 import { UserSettingScope as Scope } from '~/model/im/constants'
 import { PttSoundMessageContent } from '~/model/im/textsAndMedia'
 import { type ConversationKey, refusal, type Say } from '~/model/im/wire'
-import { reportFault } from '~/app/frame/faults'
+import { reportFault } from '~/app/frame/appFaults'
 import { keepFile } from '~/app/frame/files'
 import type { Done, PluginContext } from '../context'
 import { codeOf } from '../line'

@@ -1,7 +1,7 @@
 import { faultApi } from '~/model/api'
 import { versionName } from '~/model/version'
 import { ownBuild } from '~/app/frame/appVersion'
-import { messageOf } from '~/app/frame/faults'
+import { messageOf } from '~/app/frame/appFaults'
 import { topPage } from '~/app/frame/pages'
 import { lasting } from '~/app/frame/storage'
 import { officeTime } from './officeTime'

@@ -5,7 +5,7 @@ import { summaryOf } from '~/model/im/summary'
 import type { ConversationKey } from '~/model/im/wire'
 import { inBatches } from '../../core/jobs/batches'
 import { asksSomething, type Said } from '../../core/notices/notices'
-import type { Push } from '../../core/notices/push'
+import type { Push } from '../../core/notices/pushDelivery'
 import type { Staff } from '../../core/people/staff'
 import type { Ring } from '../calls/calls'
 import type { GroupStore } from '../groups/groupStore'
@@ -50,7 +50,7 @@ const digestOf = (message: StoredMessage, { type, target, line }: ConversationKe
 }
 
 /** Pushes for people who look at none of their devices: of messages, notices and calls. */
-export const openClosedPhones = ({ push, staff, messageStore, people, groupStore, userSettings, devices }: Parts) => {
+export const openPushes = ({ push, staff, messageStore, people, groupStore, userSettings, devices }: Parts) => {
   const ids = new Map<string, number>()
   /** Nothing reaches who has allowed no notices, or is locked out. */
   const reachable = (person: string) => {

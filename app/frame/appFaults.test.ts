@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { failureText, messageOf, NoFault, reportFault, watchFaults } from './faults'
+import { failureText, messageOf, NoFault, reportFault, watchFaults } from './appFaults'
 
 afterEach(() => vi.restoreAllMocks())
 

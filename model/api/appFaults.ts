@@ -1,4 +1,4 @@
-import type { faultBodies } from '~/model/bodies/faults'
+import type { faultBodies } from '~/model/bodies/appFaults'
 import { post, service } from './service'
 
 /** What goes wrong in the app itself, for whoever keeps the office. */

@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { generateVAPIDKeys } from 'web-push'
 import { openPushService } from '~/tests/push'
 import { openStore } from '../data/database'
-import { openPush } from './push'
+import { openPush } from './pushDelivery'
 import { type Notice, openPushLine } from './pushLine'
 
 afterEach(() => void vi.useRealTimers())

@@ -1,5 +1,5 @@
 import { faultApi } from '~/model/api'
-import { faultBodies } from '~/model/bodies/faults'
+import { faultBodies } from '~/model/bodies/appFaults'
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { networkOf } from '../../core/requests/knownNetworks'

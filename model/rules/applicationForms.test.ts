@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applications, fieldsOf, linesOf, noticeLinesOf, noticeParamsOf } from './applications'
+import { applications, fieldsOf, linesOf, noticeLinesOf, noticeParamsOf } from './applicationForms'
 import type { Field } from './formFields'
 import { paramsOf } from './templateFields'
 
