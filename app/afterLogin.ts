@@ -11,6 +11,7 @@ import { fetchPictures } from './frame/photos'
 import { lasting, storage } from './frame/storage'
 import { tabBar } from './frame/TabBar.vue'
 import { fileIcons } from './im/store/format'
+import { fetchSpelling } from './im/store/pinyin'
 import { pages } from './pages'
 import { routes, tabs } from './routes'
 
@@ -32,6 +33,7 @@ const chat = '/pages/conversation/ConversationPage'
 /** Tabs and chats open without a network, too, when their code and pictures have come before. */
 const fetchAhead = async () => {
   fetchPictures(fileIcons)
+  fetchSpelling()
   for (const path of [chat, ...tabs.map(({ route }) => route)]) await fetchPage(path).catch(reportFault)
   // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
   if (storage.get('patrolTasks')?.rows.length)

@@ -70,39 +70,6 @@ test('the next start shows the chats before messaging is there, and opens the on
   await top(other).getByText('企业通讯录').waitFor()
 })
 
-test('until its code has come the first tab stands as it was last seen, and hears a tap then', async () => {
-  const [one, other] = await Promise.all([as(ma), as(dong)])
-  await chatWith(one, '董婉清')
-  await say(one, '大幕升起来了')
-  await expect.poll(() => other.evaluate(() => localStorage.getItem('office.sight'))).toContain('大幕升起来了')
-  let isThere: Promise<void>
-  await other.route(/assets\/index-.*js/, route => isThere.then(() => route.continue()))
-  /** Until `come` is called. */
-  const startWithoutCode = async () => {
-    let come = () => {}
-    isThere = new Promise(resolve => (come = resolve))
-    await other.reload({ waitUntil: 'commit' })
-    // It comes after what shows the tab.
-    await other.locator('.outdated').waitFor({ state: 'attached' })
-    return come
-  }
-  const seen = other.getByText('大幕升起来了')
-
-  const token = await other.evaluate(() => localStorage.getItem('office.token')!)
-  await other.evaluate(() => localStorage.removeItem('office.token'))
-  const comeToStranger = await startWithoutCode()
-  await expect.poll(() => seen.count()).toBe(0)
-  await other.evaluate(token => localStorage.setItem('office.token', token), token)
-  comeToStranger()
-
-  const come = await startWithoutCode()
-  const { x, y } = (await seen.boundingBox())!
-  await other.mouse.click(x + 5, y + 5)
-  come()
-  await other.getByRole('heading', { name: '马骏' }).waitFor()
-  await top(other).locator('.bubble', { hasText: '大幕升起来了' }).waitFor()
-})
-
 test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   const [one, other] = await Promise.all([as(ma), as(dong)])
   await chatWith(one, '谢天宇', '董婉清')

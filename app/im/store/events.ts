@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import {
   ConnectionStatus as Status,
   ConversationType as Kind,
@@ -20,7 +21,7 @@ import qln from '../client'
 import { groupChat, isOpen, reloadEntry, _loadConversationList } from './conversations'
 import { byPlace, isSame, arrange, reloadMessages, dropMessages, setCurrentConversationInfo } from './currentChat'
 import { getUserOnlineState, renewContacts, takeOnline } from './people'
-import { pinyinReady } from './pinyin'
+import { canSpell } from './pinyin'
 import { resetState, state } from './state'
 
 // What the message client tells, and what becomes of it on the screens.
@@ -214,7 +215,7 @@ export const init = () => {
   for (const [name, handler] of handlers) qln.eventEmitter.on(name, handler)
   if (qln.getConnectionStatus() === Status.ConnectionStatusConnected) loadDefaults()
   misc.connectionStatus = qln.getConnectionStatus()
-  void pinyinReady.then(renewContacts)
+  watch(canSpell, renewContacts, { flush: 'sync' })
   let day = new Date().toDateString()
   setInterval(() => {
     const today = new Date().toDateString()

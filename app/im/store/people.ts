@@ -44,8 +44,9 @@ export const patchUsers = (
   return sort ? shown.sort(sort) : shown
 }
 
-/** A list that was offered before names could be spelled; the starred ones stay above. */
-export const spellAgain = (users: ShownUser[]) => {
+/** A list that was offered before names could be spelled: under letters the starred ones stay above, without them everybody in their place. */
+export const spellAgain = (users: ShownUser[], byLetters: boolean) => {
+  if (!byLetters) return users.map(user => Object.assign(user, spelled(user._displayName)))
   const [starred, others] = [true, false].map(isStarred =>
     users.filter(({ _category }) => (_category !== '#') === isStarred),
   )

@@ -1,26 +1,34 @@
+import { shallowRef } from 'vue'
 import { reportFault } from '~/app/frame/appFaults'
-/** How names are spelled. The tables are large: they come a while after the first names, which a weak line brings before them. */
-let spell: ((text: string, options: object) => string[]) | undefined
+
+/** How names are spelled. The tables are large: they come with the first question, or once the phone has nothing else to do. */
+const spell = shallowRef<(text: string, options: object) => string[]>()
 const known = new Map<string, { full: string; initials: string }>()
 
-const load = async (wait: number): Promise<void> => {
-  await new Promise(resolve => setTimeout(resolve, wait))
+const load = async () => {
   const it = await import('pinyin-pro').catch(reportFault)
-  if (!it) return load(15_000)
-  spell = it.pinyin as unknown as typeof spell
+  if (!it) return void setTimeout(load, 15_000)
   known.clear()
+  spell.value = it.pinyin as unknown as typeof spell.value
 }
-let need = () => {}
-export const pinyinReady = new Promise<void>(resolve => (need = resolve)).then(() => load(1500))
-export const canSpell = () => !!spell
+let isWanted = false
+export const fetchSpelling = () => {
+  if (!isWanted) void load()
+  isWanted = true
+}
+export const canSpell = () => !!spell.value
 
 export const spelling = (name: string) => {
-  need()
+  fetchSpelling()
   let found = known.get(name)
   if (!found) {
     const parts = (pattern: string) =>
-      spell
-        ? spell(name, { toneType: 'none', type: 'array', pattern, nonZh: 'consecutive' }).join('').trim().toLowerCase()
+      spell.value
+        ? spell
+            .value(name, { toneType: 'none', type: 'array', pattern, nonZh: 'consecutive' })
+            .join('')
+            .trim()
+            .toLowerCase()
         : name.toLowerCase()
     found = { full: parts('pinyin'), initials: parts('first') }
     known.set(name, found)

@@ -1,9 +1,9 @@
-import { shallowRef } from 'vue'
+import { shallowRef, watch } from 'vue'
 import type { UserInfo } from '~/model/im'
 import { isServant } from '~/model/im/wire'
 import { openPage } from '~/app/frame/pages'
 import { type ShownUser, store } from '~/app/im/store'
-import { canSpell, pinyinReady } from '~/app/im/store/pinyin'
+import { canSpell } from '~/app/im/store/pinyin'
 import { useOpener } from '../opener'
 
 export interface PickOptions {
@@ -43,8 +43,11 @@ export const usePickOptions = () => {
   const options = shallowRef<PickOptions>()
   const opener = useOpener<PickOptions>('pickOptions', given => {
     options.value = given
-    if (given.showCategoryLabel && !canSpell())
-      void pinyinReady.then(() => (options.value = { ...given, users: store.spellAgain(given.users as ShownUser[]) }))
+  })
+  watch(canSpell, () => {
+    const given = options.value
+    if (given)
+      options.value = { ...given, users: store.spellAgain(given.users as ShownUser[], given.showCategoryLabel) }
   })
   return { opener, options }
 }
