@@ -228,6 +228,8 @@ test('shifts over midnight, a cycle of them, and who works them next week', asyn
   await expect.poll(() => cells.allInnerTexts()).toEqual(week.map(() => ''))
 
   // Nor over one that is asked for while a plan is on its way.
+  // What is said twice in half a second counts as one.
+  await page.getByRole('alert').filter({ hasText: '排班尚未加载' }).waitFor({ state: 'detached' })
   let arrive = () => {}
   const way = new Promise<void>(resolve => (arrive = resolve))
   await page.route('**/clock/shift/schedule', route => way.then(() => route.continue()))
