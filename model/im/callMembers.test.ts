@@ -7,7 +7,8 @@ import {
   CallStartMessageContent,
 } from './callContents'
 import type { MessageContent } from './content'
-import { asked, type Calls, follow, inside, isOver, ringing } from './callMembers'
+import { ringing } from './callLimits'
+import { asked, type Calls, follow, inside, isOver } from './callMembers'
 
 const group = { type: 1, target: 'g', line: 0 }
 const contents = {

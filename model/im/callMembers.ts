@@ -1,3 +1,4 @@
+import { mostInCall, ringing } from './callLimits'
 import * as contents from './callContents'
 import { MessageContentType as Type } from './constants'
 import type { MessageContent, MessagePayload } from './content'
@@ -21,11 +22,6 @@ export interface Call {
 }
 export type Calls = Map<string, Call>
 export type CallMessage = Pick<WireMessage, 'uid' | 'from' | 'conversation' | 'content' | 'time' | 'key'>
-
-/** A call rings so long. */
-export const ringing = 60_000
-/** Every phone sends to every other one. */
-export const mostInCall = 9
 
 /** How a call stands on one phone. */
 export const CallState = {

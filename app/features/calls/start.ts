@@ -1,5 +1,5 @@
 import { type Conversation, ConversationType } from '~/model/im'
-import { mostInCall } from '~/model/im/callMembers'
+import { mostInCall } from '~/model/im/callLimits'
 import { $pickUsers } from '~/app/features/chat'
 import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'

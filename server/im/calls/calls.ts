@@ -1,16 +1,7 @@
 import { CallByeMessageContent } from '~/model/im/callContents'
 import { MessageContentType as Type } from '~/model/im/constants'
-import {
-  asked,
-  type Call,
-  type Calls,
-  EndReason,
-  follow,
-  inside,
-  isOver,
-  ringing,
-  withOutcome,
-} from '~/model/im/callMembers'
+import { ringing } from '~/model/im/callLimits'
+import { asked, type Call, type Calls, EndReason, follow, inside, isOver, withOutcome } from '~/model/im/callMembers'
 import type { WirePayload } from '~/model/im/wire'
 import { groupIdOf } from '../messages/chatIds'
 import type { StoredMessage } from '../messages/messageStore'

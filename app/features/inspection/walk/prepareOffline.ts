@@ -15,7 +15,7 @@ const parts = [
   () => import('./CheckForm.vue'),
   () => import('~/app/common/form/sheets/WheelSheet.vue'),
   () => import('~/app/common/upload/Upload.vue'),
-  () => import('./FaultForm.vue'),
+  () => import('./ReportFaultForm.vue'),
   pages[members],
   fetchColleagues,
   // The largest comes last.

@@ -30,8 +30,8 @@ export default {
   '/subpkg1/pages/inspection/ordinary/patrol': () => import('./CheckForm.vue'),
   '/subpkg1/pages/inspection/ordinary/patrolRecord': () => import('./HistoryPage.vue'),
   '/subpkg1/pages/inspection/ordinary/patrolDetail': () => import('./CheckPage.vue'),
-  '/subpkg1/pages/inspection/ordinary/malfunction': () => import('./FaultForm.vue'),
-  '/subpkg1/pages/inspection/ordinary/maintenance': () => import('./RepairForm.vue'),
+  '/subpkg1/pages/inspection/ordinary/malfunction': () => import('./ReportFaultForm.vue'),
+  '/subpkg1/pages/inspection/ordinary/maintenance': () => import('./RepairDoneForm.vue'),
   '/subpkg1/pages/inspection/ordinary/pointCopyList': () => import('./RunPage.vue'),
   '/subpkg1/pages/inspection/ordinary/taskRecord': () => import('./RunPointPage.vue'),
 } satisfies PagesOf<Queries>

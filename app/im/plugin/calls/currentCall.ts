@@ -8,6 +8,7 @@ import {
   CallStartMessageContent,
 } from '~/model/im/callContents'
 import { MessageContentType as Type } from '~/model/im/constants'
+import { mostInCall } from '~/model/im/callLimits'
 import {
   asked,
   type Call,
@@ -16,7 +17,6 @@ import {
   EndReason as Reason,
   inside,
   isOver,
-  mostInCall,
   readCall,
 } from '~/model/im/callMembers'
 import { reportFault } from '~/app/frame/appFaults'

@@ -1,5 +1,6 @@
 import { MessageContentType as Type } from '~/model/im/constants'
-import { asked, type CallMessage, CallState, EndReason as Reason, isOver, mostInCall } from '~/model/im/callMembers'
+import { mostInCall } from '~/model/im/callLimits'
+import { asked, type CallMessage, CallState, EndReason as Reason, isOver } from '~/model/im/callMembers'
 import type { ConversationKey, Welcome } from '~/model/im/wire'
 import { otherWindow } from '../activeWindow'
 import type { PluginContext } from '../context'
