@@ -1,4 +1,5 @@
-import { execFileSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
 import { deflateSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -8,6 +9,7 @@ import { hugePng } from '../pictures'
 
 const { as } = phones({ kept: true })
 const owner = '13800000002'
+const run = promisify(execFile)
 
 const go = async (page: Page, name: string, body: Buffer) => {
   await page.unrouteAll()
@@ -203,13 +205,20 @@ const taken = async (page: Page, work: () => Promise<unknown>) => {
   const browser = await page.context().browser()!.newBrowserCDPSession()
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
   const renderers = processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id)
-  const used = () => {
-    const lines = execFileSync('ps', ['-o', 'rss=', '-p', renderers.join()], { encoding: 'utf8' })
-    return Math.max(...lines.trim().split('\n').map(Number)) / 1024
+  const used = async () => {
+    const { stdout } = await run('ps', ['-o', 'rss=', '-p', renderers.join()])
+    return Math.max(...stdout.trim().split('\n').map(Number)) / 1024
   }
   let most = 0
-  const look = setInterval(() => (most = Math.max(most, used())), 100)
-  await work().finally(() => clearInterval(look))
+  let isOver = false
+  // Asked while everybody waits, it would hold up the phone itself on a busy machine.
+  const looks = async () => {
+    while (!isOver) {
+      most = Math.max(most, await used())
+      await new Promise(resolve => setTimeout(resolve, 100))
+    }
+  }
+  await Promise.all([looks(), work().finally(() => (isOver = true))])
   return most
 }
 
