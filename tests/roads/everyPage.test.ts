@@ -273,9 +273,12 @@ const equippedPhone = async (zone?: string) => {
     take: (left: Record<string, string>) =>
       page.evaluate(left => (window as unknown as Window).equipped.take(left), left),
     async leave() {
-      await page.evaluate(() => (window as unknown as Window).equipped.leave())
-      // Some pages lead on by themselves.
-      if (new URL(page.url()).pathname !== home) await start()
+      const leaving = page.evaluate(() => (window as unknown as Window).equipped.leave()).then(() => true)
+      // Some pages lead on by themselves; one whose code was lost begins anew.
+      const stands = await leaving.catch((error: Error) => {
+        if (!error.message.includes('context was destroyed')) throw error
+      })
+      if (!stands || new URL(page.url()).pathname !== home) await start()
     },
   }
   return user
