@@ -1,12 +1,10 @@
 import type { GivenId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
-import type { Store } from '../data/database'
 import { kind, type Stored, type Where } from '../data/records'
-import type { Notices, Telling } from '../notices/notices'
-import type { Staff } from '../people/staff'
+import type { Telling } from '../notices/notices'
 import { codes, refuse } from '../refusal'
-import type { Renewals, Waiting } from './renewals'
+import type { DecisionParts, Waiting } from './renewals'
 import { type Chain, type Decided, openSteps, type Person, type Step } from './whoDecides'
 
 export interface Decision {
@@ -38,17 +36,7 @@ export interface Subject<T> {
 }
 
 /** Records that a chain of people decides, one after the other or all together. */
-export const openChains = ({
-  store,
-  staff,
-  notices,
-  renewals,
-}: {
-  store: Store
-  staff: Staff
-  notices: Notices
-  renewals: Renewals
-}) => {
+export const openChains = ({ store, staff, notices, renewals }: DecisionParts) => {
   const { atomic } = store
   const chains: ((userIds: UserId[], named?: UserId) => Waiting[])[] = []
   /** What waits for one of these now, or will once its turn comes for who is named in it. */

@@ -1,23 +1,15 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import type { Store } from '../data/database'
 import type { ResumableWork } from '../jobs/resumableWork'
-import type { Notices } from '../notices/notices'
-import type { Staff } from '../people/staff'
 import { openChains, type Subject } from './chains'
 import { openProposals, type Proposing } from './proposals'
 import { openQuestions } from './questions'
-import { openRenewals } from './renewals'
+import { type DecisionParts, openRenewals } from './renewals'
 
 /** What one person files and others decide. */
 export const openDecisions = ({
   resumableWork,
   ...given
-}: {
-  store: Store
-  staff: Staff
-  notices: Notices
-  resumableWork: ResumableWork
-}) => {
+}: Omit<DecisionParts, 'renewals'> & { resumableWork: ResumableWork }) => {
   const { store, staff } = given
   const renewals = openRenewals(store, resumableWork)
   const questions = openQuestions({ ...given, renewals })

@@ -1,11 +1,9 @@
 import type { GivenId, UserId } from '~/model/records/ids'
 import { type Answer, ended, passed, pending } from '~/model/rules/decisionStates'
-import type { Store } from '../data/database'
 import type { Kind, Stored, Where } from '../data/records'
-import type { Notices, Telling } from '../notices/notices'
-import type { Staff } from '../people/staff'
+import type { Telling } from '../notices/notices'
 import { codes, refuse } from '../refusal'
-import type { Renewals, Waiting } from './renewals'
+import type { DecisionParts, Waiting } from './renewals'
 
 interface Question<T> {
   /** The same that is asked again: it waits once. */
@@ -22,17 +20,7 @@ interface Question<T> {
 }
 
 /** Questions with one answer, by whoever may give it at that moment. `status` is kept in the record. */
-export const openQuestions = ({
-  store: { atomic },
-  staff,
-  notices,
-  renewals,
-}: {
-  store: Store
-  staff: Staff
-  notices: Notices
-  renewals: Renewals
-}) => {
+export const openQuestions = ({ store: { atomic }, staff, notices, renewals }: DecisionParts) => {
   const questions: (() => Waiting[])[] = []
   return {
     /** All that somebody waits for. */

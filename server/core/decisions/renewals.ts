@@ -1,6 +1,8 @@
 import type { Store } from '../data/database'
 import { nextId } from '../data/records'
 import type { ResumableWork } from '../jobs/resumableWork'
+import type { Notices } from '../notices/notices'
+import type { Staff } from '../people/staff'
 
 /** Something that waits for an answer: the name of its kind, which stands in the data, and its id. */
 export type Waiting = [name: string, id: number]
@@ -32,3 +34,11 @@ export const openRenewals = (store: Store, resumableWork: ResumableWork) => {
 }
 
 export type Renewals = ReturnType<typeof openRenewals>
+
+/** What all that somebody decides needs of the office. */
+export interface DecisionParts {
+  store: Store
+  staff: Staff
+  notices: Notices
+  renewals: Renewals
+}
