@@ -61,7 +61,12 @@ export const drawNothing = () =>
 export const openAbove = (page: Page, path: string, query: object) =>
   page.evaluate(
     async ([path, query]) => {
-      const arrived = () => new Promise(done => addEventListener('popstate', () => setTimeout(done), { once: true }))
+      const arrived = () =>
+        new Promise(done => {
+          addEventListener('popstate', () => setTimeout(done), { once: true })
+          // Nothing lies ahead when a page has closed itself meanwhile.
+          setTimeout(done, 5000)
+        })
       const { at, launch } = history.state as { at: number; launch: number }
       history.pushState({ at: at + 1, launch, page: Math.floor(Math.random() * 1e9), path, query }, '', path)
       for (const move of [() => history.back(), () => history.forward()]) {
@@ -81,9 +86,17 @@ const openInside = async (page: Page, address: string) => {
   const launch = () => page.evaluate(() => localStorage.getItem('office.token') && (history.state?.launch as number))
   const before = await launch()
   if (!before) return false
-  await openAbove(page, '/pages/login/blank', { paths: routes[pathname] && isTab ? pathname : tabs[0].route })
-  // The blank page gives way to the tab.
-  await expect.poll(launch, { interval: 10 }).not.toBe(before)
+  const isLaunched = () =>
+    expect
+      .poll(launch, { interval: 10, timeout: 5000 })
+      .not.toBe(before)
+      .then(
+        () => true,
+        () => false,
+      )
+  // The blank page gives way to the tab. A form that closes itself at this moment takes it along.
+  do await openAbove(page, '/pages/login/blank', { paths: routes[pathname] && isTab ? pathname : tabs[0].route })
+  while (!(await isLaunched()))
   if (!isTab) await openAbove(page, pathname, Object.fromEntries(searchParams))
   return true
 }

@@ -96,7 +96,8 @@ export const benchPhone = async (address, { writer, reader, newcomer, conversati
     const starts = []
     for (let run = 0; run < 3; run++) {
       starts.push(await shown(page, () => page.reload()))
-      await page.waitForTimeout(1500)
+      // What a start leaves for later would slow the next one.
+      await page.waitForTimeout(7000)
     }
 
     const openings = []

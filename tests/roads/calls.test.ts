@@ -150,6 +150,22 @@ test('calls that cross, come at a bad time, or are taken back end for everybody'
     )
   await Promise.all([call(one), call(other)])
   await Promise.all([talks(one), talks(other), hears(one), hears(other)])
+  await press(one, '挂断')
+  await isOver(one, other)
+
+  // One phone takes so long to open its microphone that it rings meanwhile.
+  await Promise.all([press(one, '更多'), press(other, '更多')])
+  await other.evaluate(() => {
+    const open = navigator.mediaDevices.getUserMedia
+    navigator.mediaDevices.getUserMedia = async wanted => {
+      navigator.mediaDevices.getUserMedia = open
+      await new Promise(resolve => setTimeout(resolve, 1500))
+      return open(wanted)
+    }
+  })
+  await call(other)
+  await call(one)
+  await Promise.all([talks(one), talks(other)])
 
   await press(third, '视频通话')
   await says(third, '对方正在通话中')

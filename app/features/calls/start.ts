@@ -1,10 +1,10 @@
 import { type Conversation, ConversationType } from '~/model/im'
 import { mostInCall } from '~/model/im/callLimits'
 import { $pickUsers } from '~/app/features/chat'
-import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'
+import { topPage } from '~/app/frame/pages'
 import { avengineKit } from '~/app/im'
-import type { CallSession } from '~/app/im/client/callEngine'
+import { type CallSession, CallState } from '~/app/im/client/callEngine'
 import { store } from '~/app/im/store'
 import { checkAVPermission } from './permission'
 import { showCall } from './screens'
@@ -18,9 +18,25 @@ const show = (session: CallSession | null) => {
   else if (isFree()) toast('网络未连接，请稍后再试')
 }
 
+type Chat = Pick<Conversation, 'type' | 'target'>
+/** Two press at the same moment: whose call comes later answers the other's, though its page has come in between. */
+const isCalledBy = ({ type, target }: Chat) => {
+  const session = avengineKit.currentCallSession()
+  return (
+    type === ConversationType.Single &&
+    session?.state === CallState.STATUS_INCOMING &&
+    !session.multiCall &&
+    session.conversation.target === target
+  )
+}
+
 /** Calls the other person of a chat, or those whom the user picks of a group. */
-export const startCall = async ({ type, target }: Pick<Conversation, 'type' | 'target'>, audioOnly: boolean) => {
-  if (!isFree() || !(await here(checkAVPermission(audioOnly)))) return
+export const startCall = async (chat: Chat, audioOnly: boolean) => {
+  const { type, target } = chat
+  if (!isCalledBy(chat) && !isFree()) return
+  const page = topPage()
+  const isAllowed = await checkAVPermission(audioOnly)
+  if (!isAllowed || (topPage() !== page && !isCalledBy(chat))) return
   if (type === ConversationType.Single) return show(avengineKit.startSingleCall(target, audioOnly))
   if (type !== ConversationType.Group) return
   $pickUsers({

@@ -137,7 +137,8 @@ export const largest = (
 ) => {
   for (let entries = 4000; ; entries = Math.floor(entries / 4)) {
     const made = make(schema as Schema, '', known, { entries, levels: 12 })
-    if (!entries || write(made).length < letters) return made
+    // Some bodies may be left out.
+    if (!entries || made === undefined || write(made).length < letters) return made
   }
 }
 

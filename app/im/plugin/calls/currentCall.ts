@@ -262,7 +262,7 @@ export const createCurrentCall = (
         if (isHere()) end(Reason.SignalError)
         return
       }
-      // Taken back meanwhile, or theirs came first.
+      // Taken back meanwhile.
       if (!isHere()) void knownCalls.leave({ callId, conversation }, Reason.Hangup)
     },
     hangUp: () =>
@@ -270,8 +270,10 @@ export const createCurrentCall = (
     /** Two call each other: the earlier call stands, and whose is later goes into it. */
     meet(call: Call) {
       const mine = roster()
-      if (mine && BigInt(mine.uid) < BigInt(call.uid)) return knownCalls.forget(call.callId)
-      if (mine) void knownCalls.leave(mine, Reason.Hangup)
+      // Only the office knows which is earlier: its answer is on the way.
+      if (!mine) return
+      if (BigInt(mine.uid) < BigInt(call.uid)) return knownCalls.forget(call.callId)
+      void knownCalls.leave(mine, Reason.Hangup)
       Object.assign(session, { callId: call.callId, initiator: call.initiator, inviter: call.initiator })
       if (call.audioOnly) toVoice()
       change(CallState.STATUS_CONNECTING)

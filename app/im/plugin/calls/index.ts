@@ -72,7 +72,7 @@ export const createCalls = (context: PluginContext, post: Post) => {
       return text()
     }
     if (session || connection.status() !== 1 || !targetIds.length || targetIds.length >= mostInCall) return ''
-    void begin(
+    const ownCall = begin(
       newSession({
         callId: crypto.randomUUID(),
         state: CallState.STATUS_OUTGOING,
@@ -81,7 +81,9 @@ export const createCalls = (context: PluginContext, post: Post) => {
         initiator: me(),
         inviter: me(),
       }),
-    ).invite(targetIds)
+    )
+    // Another call may have waited for the office's answer.
+    void ownCall.invite(targetIds).then(judge)
     return text()
   }
 
