@@ -8,15 +8,15 @@ import multipart from '@fastify/multipart'
 import files from '@fastify/static'
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify'
 import { daysAt } from './core/jobs/scheduledJobs'
-import { largest } from './core/data/files'
 import { dropFormerIndexes } from './core/data/records'
 import { bearer } from './core/requests/whoAsks'
 import { failure } from './core/requests/replies'
 import { server } from './core/requests/http'
-import { nowWorkingFor } from './core/jobs/slowWork'
+import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
 import { allowances } from './core/requests/accountLimits'
 import { openPersonQueues } from './core/requests/personQueues'
 import { isTooMuch } from '~/model/records/json'
+import { largestUpload } from '~/model/rules/uploadLimits'
 import type { Office } from './core/office'
 import { codes, Refusal, refuse } from './core/refusal'
 import type { FeatureContext } from './core/featureContext'
@@ -206,7 +206,7 @@ export const buildServer = async (office: Office) => {
   await app.register(async place => {
     uploads = place
     await place.register(multipart, {
-      limits: { fileSize: largest - 1, files: 20, fields: 20, fieldSize: 10_000, parts: 40 },
+      limits: { fileSize: largestUpload - 1, files: 20, fields: 20, fieldSize: 10_000, parts: 40 },
       throwFileSizeLimit: false,
     })
     // Handlers read it as it comes.

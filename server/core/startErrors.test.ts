@@ -15,7 +15,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openCalendar } from './publicHolidays'
 import { openStore, type Store } from './data/database'
 import { kind } from './data/records'
-import { refuseMissingData, rememberData } from './knownData'
+import { refuseMissingData, rememberData } from './missingData'
 import { readSettings } from './settings'
 
 let folder: string

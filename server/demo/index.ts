@@ -7,7 +7,7 @@ import { hashPassword } from '../core/people/passwords'
 import { superAdmin } from '../core/people/staff'
 import { foundCompanies } from '../foundCompanies'
 import { lacksOfFirm } from '../startHints'
-import { departments, fixed, organizations, people } from './people'
+import { departments, fixed, organizations, people } from './companiesAndPeople'
 
 /** As long as scenes are missing; with the names of those that have been played. */
 const underWay = ({ store }: Office) => kind<{ played: string[] }>(store, 'demo under way')

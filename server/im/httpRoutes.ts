@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path'
 import { WebSocketServer } from 'ws'
 import { z } from 'zod'
 import { largestFrame } from '~/model/im/wire'
+import { largestInChat } from '~/model/rules/uploadLimits'
 import { readJson } from '~/model/records/json'
 import { many } from '~/model/records/wire'
 import { tinyThumbnail } from '../core/data/thumbnails'
@@ -11,7 +12,6 @@ import { codes, refuse } from '../core/refusal'
 import { bearer } from '../core/requests/whoAsks'
 import { groupPortrait, namePortrait, type Tile } from './people/drawnPortraits'
 
-const largestMedia = 100 * 1024 * 1024
 /** So many are drawn into one picture. */
 const most = 9
 const longestRequest = 4000
@@ -53,7 +53,7 @@ export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
   uploads.post('/im/media', async request => {
     const token = office.im.tokens.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
     if (office.staff.accounts.get(token.userId)?.state !== 'active') refuse('账号已被禁用', codes.disabled)
-    const file = (await request.file({ limits: { fileSize: largestMedia } })) ?? refuse('请选择文件')
+    const file = (await request.file({ limits: { fileSize: largestInChat } })) ?? refuse('请选择文件')
     const saved = await office.files.receive(file.file, {
       fileName: file.filename,
       bizCode: 'im',

@@ -40,5 +40,5 @@ export default {
   '/subpkgApprove/pages/exaMine/exaMineDetail': () => import('./detail/DetailPage.vue'),
   '/subpkg1/pages/applyFor/applyFor': () => import('./apply/ApplyPage.vue'),
   '/subpkg1/pages/clockIn/applyFor': () => import('./apply/AttendanceGrid.vue'),
-  '/subpkg1/pages/applyFor/contacts': () => import('./apply/ContactsPage.vue'),
+  '/subpkg1/pages/applyFor/contacts': () => import('./apply/OldContactsLinkPage.vue'),
 } satisfies PagesOf<Queries>

@@ -28,6 +28,6 @@ export default {
   '/subpkgRoomClient/pages/resignInheritance/AllocationRecords': () => import('./inheritance/RecordsPage.vue'),
   '/subpkgRoomClient/pages/resignInheritance/InheritDetail': () => import('./inheritance/InheritedPage.vue'),
   '/subpkgRoomClient/pages/resignInheritance/SelectOrganize': () => import('./inheritance/OrganizationPage.vue'),
-  '/subpkgRoomClient/pages/datacenter/datacenter': () => import('./center/CenterPage.vue'),
-  '/subpkgRoomClient/pages/datacenter/moreData': () => import('./center/PerformancesPage.vue'),
+  '/subpkgRoomClient/pages/datacenter/datacenter': () => import('./companyFigures/CompanyFiguresPage.vue'),
+  '/subpkgRoomClient/pages/datacenter/moreData': () => import('./companyFigures/PerformancesPage.vue'),
 } satisfies PagesOf<Queries>

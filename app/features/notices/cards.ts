@@ -7,7 +7,7 @@ import { signedDocument } from '~/model/rules/applicationTypes'
 import { noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
 import type { Address, Addresses, QueryOf } from '~/app/frame/pages'
 import { entrance, projectIcon } from './categories'
-import { projectKinds, projectRows } from './projects'
+import { projectKinds, projectRows } from './projectCardRows'
 
 export type Params = Record<string, unknown>
 export type Target = [address: Address, query?: object]

@@ -97,7 +97,7 @@ export default {
   '/subpkgProject/pages/projectManagement/projectAllDetail': () => import('./project/DetailPage.vue'),
   '/subpkgProject/pages/projectManagement/projectChangeDetail': () => import('./project/ChangePage.vue'),
   '/subpkgProject/pages/schedule/schedule': () => import('./progress/ListPage.vue'),
-  '/subpkgProject/pages/schedule/scheduleFillIn': () => import('./progress/BaselinePage.vue'),
+  '/subpkgProject/pages/schedule/scheduleFillIn': () => import('./progress/StagesPage.vue'),
   '/subpkgProject/pages/schedule/scheduleReport': () => import('./progress/ReportPage.vue'),
   '/subpkgProject/pages/schedule/scheduleComparison': () => import('./progress/ComparisonPage.vue'),
   '/subpkgProject/pages/schedule/scheduleChangeDetail': () => import('./progress/ChangePage.vue'),

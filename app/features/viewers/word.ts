@@ -5,7 +5,7 @@ import { reportFault } from '~/app/frame/appFaults'
 import { countClauses } from './clauses'
 import { dotsOf, unpacked } from './limits'
 import { drawNear } from './near'
-import { withSigns } from './signs'
+import { withSigns } from './symbolFonts'
 
 const how = { ignoreWidth: true, breakPages: false, renderAltChunks: false, inWrapper: false }
 const circles = [...'①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳'].join(' ')

@@ -13,6 +13,7 @@ import {
   VideoMessageContent,
 } from '~/model/im'
 import { longestText } from '~/model/im/wire'
+import { largestInChat } from '~/model/rules/uploadLimits'
 import { toast } from '~/app/frame/dialogs'
 import { switchTab } from '~/app/frame/pages'
 import qln from '../client'
@@ -25,7 +26,6 @@ import { state } from './state'
 // What is sent, forwarded, founded and left.
 
 const { conversation: chats } = state
-const largestFile = 104_857_600
 
 export const ForwardType = { NORMAL: 0, ONE_BY_ONE: 1, COMPOSITE: 2 } as const
 
@@ -42,7 +42,7 @@ export const sendFile = async (
   file: string | PickedFile,
   duration = 0,
 ): Promise<boolean | undefined> => {
-  if (typeof file !== 'string' && file.size > largestFile && !qln.isSupportBigFilesUpload()) return true
+  if (typeof file !== 'string' && file.size > largestInChat && !qln.isSupportBigFilesUpload()) return true
   const name = typeof file === 'string' ? file.slice(file.lastIndexOf('/') + 1) : file.name
   const kind = formatUtil.getMediaType(name.slice(name.lastIndexOf('.') + 1))
   const content =

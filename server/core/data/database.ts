@@ -1,7 +1,7 @@
 import { accessSync, chmodSync, constants, existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database, { type Statement } from 'better-sqlite3'
-import { nowWorkingFor } from '../jobs/slowWork'
+import { nowWorkingFor } from '../jobs/blockedThread'
 import { dataIsDamaged, explainingErrors, holder, StartError } from '../startErrors'
 
 /** A change of the stored shape, carried out once per data folder, in the order of the list. */

@@ -10,6 +10,7 @@ import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
 import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { mostDots } from '~/model/rules/fileKinds'
+import { uploadTooLarge } from '~/model/rules/uploadLimits'
 import type { Store } from './database'
 import type { AccountLimits } from '../requests/accountLimits'
 import { companiesHolding, holding, isFileIn, isFileShown, unshownBy } from './fileLinks'
@@ -38,7 +39,6 @@ export interface Attachment {
 
 export type About = Omit<Attachment, 'key' | 'size' | 'contentType'>
 
-export const largest = 1_048_576_000
 /** Room that the smallest file takes, since thousands of empty ones are a burden, too; at work people sign thousands of papers. */
 const [smallest, smallestAtWork] = [250_000, 25_000]
 /** What one account may send at once, and after that in a millisecond: it waits, but nothing is refused. */
@@ -241,7 +241,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       const partial = join(arriving, randomBytes(18).toString('base64url'))
       try {
         await pipeline(stream, chunks => files.paced(about.userId, chunks), createWriteStream(partial, { flush: true }))
-        if (stream.truncated) refuse('文件最大支持1GB')
+        if (stream.truncated) refuse(uploadTooLarge)
         return await files.keep(partial, about)
       } catch (error) {
         drop(partial)

@@ -1,4 +1,4 @@
-import { nowWorkingFor } from './slowWork'
+import { nowWorkingFor } from './blockedThread'
 
 /**
  * For what a closed office may forget, such as pushes, which wait in memory: after so many the others have a turn. Whoever

@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
 import type { UserId } from '~/model/records/ids'
 import { isSound, openStore, type Store } from '../data/database'
-import { nowWorkingFor } from './slowWork'
+import { nowWorkingFor } from './blockedThread'
 import type { AccountLimits } from '../requests/accountLimits'
 import { Refusal } from '../refusal'
 

@@ -1,5 +1,5 @@
 import type { Store } from '../data/database'
-import { nowWorkingFor } from './slowWork'
+import { nowWorkingFor } from './blockedThread'
 
 interface Order<About> {
   about: About

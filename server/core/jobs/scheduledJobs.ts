@@ -1,7 +1,7 @@
 import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Store } from '../data/database'
 import { openOutages } from './outages'
-import { nowWorkingFor } from './slowWork'
+import { nowWorkingFor } from './blockedThread'
 
 /** From after `from` up to and with `to`, in ms. */
 export interface Span {

@@ -1,6 +1,6 @@
 import type { Say } from '~/model/im/wire'
 import type { UserId } from '~/model/records/ids'
-import { nowWorkingFor } from '../jobs/slowWork'
+import { nowWorkingFor } from '../jobs/blockedThread'
 
 const joined = 300
 const many = 500

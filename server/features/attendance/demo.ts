@@ -7,7 +7,7 @@ import { getFormattedDate } from '~/model/rules/dates'
 import { scopes } from '~/model/rules/attendance/results'
 import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { Office } from '../../core/office'
-import { fixed } from '../../demo/people'
+import { fixed } from '~/server/demo/companiesAndPeople'
 import type { Days } from './days'
 import type { Rules } from './rules'
 

@@ -10,7 +10,7 @@ import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { managers } from '../../core/people/staff'
 import { type Customer, type HandOver, openCustomers } from './customers'
-import { serveDataCenter } from './dataCenter'
+import { serveDataCenter } from './companyFigures'
 import { furnishCustomers } from './demo'
 
 export default ({ office, serve }: FeatureContext) => {

@@ -1,8 +1,8 @@
 import type { UserId } from '~/model/records/ids'
-import { diskTypes, spaceTypes } from '~/model/rules/disk'
+import { diskTypes, spaceTypes } from '~/model/rules/diskTypes'
 import type { Office } from '../../core/office'
 import { drawnAsJpeg } from '../../core/data/thumbnails'
-import { pageWith } from '../../demo/paper'
+import { pageWith } from '~/server/demo/scannedPage'
 import type { Disk } from './filesAndFolders'
 
 /** A stage in the light of the evening: as many colours as there are pictures. */

@@ -1,5 +1,5 @@
 import type { UserId } from '~/model/records/ids'
-import { spaceTypes } from '~/model/rules/disk'
+import { spaceTypes } from '~/model/rules/diskTypes'
 
 /** 0 nothing, 1 read, 2 add inside, 3 own. Whoever reads a file may also take a copy and send it on. */
 export type Right = 0 | 1 | 2 | 3

@@ -5,8 +5,9 @@ import { pipeline } from 'node:stream/promises'
 import { z } from 'zod'
 import type { UserId } from '~/model/records/ids'
 import { id, maybeId, text } from '~/model/records/wire'
+import { largestUpload, uploadTooLarge } from '~/model/rules/uploadLimits'
 import type { FeatureContext } from '../../core/featureContext'
-import { type About, type Attachment, largest } from '../../core/data/files'
+import type { About, Attachment } from '../../core/data/files'
 import { explain } from '../../core/requests/replies'
 import { whoAsks } from '../../core/requests/whoAsks'
 import type { Stored } from '../../core/data/records'
@@ -16,7 +17,7 @@ const begun = z.object({
   /** Tells the file from others of the same phone: name, size, time of its last change. */
   mark: text(1000, '请选择文件'),
   fileName: text(1000),
-  size: id.refine(size => size > 0, '请选择文件').refine(size => size < largest, '文件最大支持1GB'),
+  size: id.refine(size => size > 0, '请选择文件').refine(size => size < largestUpload, uploadTooLarge),
   bizCode: text(40),
   organizationId: maybeId,
 })

@@ -11,7 +11,7 @@ import type {
 } from '~/model/records/inspection'
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { checkItemsOf, findings } from '~/model/rules/inspection'
-import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrolRounds'
+import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrolCheckIns'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { done } from '../../core/requests/replies'
 import { partOf, type Stored } from '../../core/data/records'

@@ -15,7 +15,7 @@ import {
   statusOf,
   type Visit,
   withVisit,
-} from '~/model/rules/patrolRounds'
+} from '~/model/rules/patrolCheckIns'
 import type { Taken } from '~/model/records/files'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openTestOffice } from '~/tests/office'
-import { slowWork } from '../../core/jobs/slowWork'
+import { slowWork } from '~/server/core/jobs/blockedThread'
 import { networkOf } from '../../core/requests/knownNetworks'
 import { loginTries } from './loginTries'
 

@@ -4,7 +4,7 @@ import { joined, mostSpans, type Span } from '~/model/rules/learning'
 import type { Store } from '../../core/data/database'
 import { kind, type Stored } from '../../core/data/records'
 import type { ResumableWork } from '../../core/jobs/resumableWork'
-import { openMembers } from './members'
+import { openMembers } from './participants'
 import { peopleAt } from '../../core/people/peopleAt'
 
 /** For whom it was made, and by whom; what is removed stays readable for those who have learned from it. */

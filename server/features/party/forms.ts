@@ -12,7 +12,7 @@ import { done } from '../../core/requests/replies'
 import { kind, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { first, guard } from './branches'
-import { openMembers } from './members'
+import { openMembers } from './participants'
 import { peopleAt } from '../../core/people/peopleAt'
 
 export interface Template {

@@ -5,7 +5,7 @@ import { answered, type FormQuestion } from '~/model/rules/templateFields'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/data/records'
 import type { Filled, Template } from './forms'
-import type { Members } from './members'
+import type { Members } from './participants'
 
 type Asked = [type: number, title: string, options?: string[]]
 const questionsOf = (asked: Asked[]) =>

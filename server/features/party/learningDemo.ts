@@ -1,7 +1,7 @@
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { drawnAsJpeg } from '../../core/data/thumbnails'
-import { pageWith } from '../../demo/paper'
+import { pageWith } from '~/server/demo/scannedPage'
 import type { Courses } from './courses'
 
 const coverOf = (title: string, hue: number) =>

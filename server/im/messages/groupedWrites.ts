@@ -1,5 +1,5 @@
 import type { Store } from '../../core/data/database'
-import { nowWorkingFor } from '../../core/jobs/slowWork'
+import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
 
 /** So much of one person goes into one write, for hundreds may have to hear of each; and after so many ms the rest waits for the next. */
 const [most, longest] = [50, 15]

@@ -3,7 +3,7 @@ import { gzipSync } from 'node:zlib'
 import type { WebSocket } from 'ws'
 import type { Say } from '~/model/im/wire'
 import type { UserId } from '~/model/records/ids'
-import { nowWorkingFor } from '../../core/jobs/slowWork'
+import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
 import { openPresence } from './presence'
 
 /** One connected device. */

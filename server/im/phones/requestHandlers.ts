@@ -1,5 +1,5 @@
 import { type Answer, type AskName, type Question, refusal } from '~/model/im/wire'
-import { nowWorkingFor } from '../../core/jobs/slowWork'
+import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
 import type { AccountLimits } from '../../core/requests/accountLimits'
 import { openPersonQueues } from '../../core/requests/personQueues'
 import type { GroupedWrites } from '../messages/groupedWrites'

@@ -1,4 +1,4 @@
-import { nowWorkingFor } from '../../core/jobs/slowWork'
+import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
 
 /** Collects what happens within a second, so that many changes at once are told together. */
 export const tellTogether = (tell: (all: Set<string>) => void) => {

@@ -10,5 +10,5 @@ declare module '~/app/frame/pages' {
 
 export default {
   '/pages/EquipmentIntegration/components/videobox/index/index': () => import('./CameraPage.vue'),
-  '/pages/EquipmentIntegration/components/videobox/videobox': () => import('./ForwardPage.vue'),
+  '/pages/EquipmentIntegration/components/videobox/videobox': () => import('./OldPlayerLinkPage.vue'),
 } satisfies PagesOf<Queries>

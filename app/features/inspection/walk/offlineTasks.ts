@@ -1,7 +1,7 @@
 import type { Id } from '~/model/api/service'
 import type { InspectionTask, PatrolState, TaskPoint, TaskPoints } from '~/model/records/inspection'
 import { timestampToDateTimeString as said } from '~/model/rules/dates'
-import { after, hintFor, type Patrol, runFor, type Visit } from '~/model/rules/patrolRounds'
+import { after, hintFor, type Patrol, runFor, type Visit } from '~/model/rules/patrolCheckIns'
 import { offlineOutbox, type Waiting } from '~/app/common/offlineOutbox'
 import { officeTime } from '~/app/common/officeTime'
 import { storage } from '~/app/frame/storage'

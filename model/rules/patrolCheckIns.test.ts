@@ -12,7 +12,7 @@ import {
   type Run,
   runFor,
   statusOf,
-} from './patrolRounds'
+} from './patrolCheckIns'
 
 const day = { startDate: '2026-11-02', startTime: '08:00', endTime: '18:00', duration: 40 }
 const night = { startDate: '2026-11-02', startTime: '22:00', endTime: '06:00', duration: 40 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { nowWorkingFor } from './slowWork'
+import { nowWorkingFor } from './blockedThread'
 
 test('who holds the thread for more than half a second is named once, the others are not', async () => {
   let now = 0

@@ -4,7 +4,7 @@ import { kind } from '../../core/data/records'
 import { openResumableWork } from '../../core/jobs/resumableWork'
 import { openStaff } from '../../core/people/staff'
 import { openCourses } from './courses'
-import { openMembers } from './members'
+import { openMembers } from './participants'
 
 test('an earlier office keeps its learners, and what they have learned of each course', () => {
   const store = openStore(':memory:')
