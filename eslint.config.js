@@ -1,6 +1,6 @@
 import vue from 'eslint-plugin-vue'
 import ts from 'typescript-eslint'
-import { afterWaits } from '~/scripts/lintAfterAwait.js'
+import { afterWaits } from './scripts/lintAfterAwait.js'
 
 const rooms = (files, forbidden, message) => ({
   files,

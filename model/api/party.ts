@@ -9,7 +9,7 @@ import type {
   TrainingDetail,
   TrainingUserStat,
 } from '~/model/records/learning'
-import type { Span } from '~/model/rules/learning'
+import type { Span } from '~/model/rules/learnedLessons'
 import { get, type Page, post, put, remove, service } from './service'
 
 interface Replies {

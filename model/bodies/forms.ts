@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { count, files, id, ids, json, many, maybeId, text } from '~/model/records/wire'
-import { isChoice, kinds } from '~/model/rules/formDesign'
+import { isChoice, kinds } from '~/model/rules/questionnaireDesign'
 import { fieldTypes } from '~/model/rules/templateFields'
 
 /** A branch of the party, and 1 a form to collect with, 2 one that belongs to courses. */

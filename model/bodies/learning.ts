@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { mostSpans } from '~/model/rules/learning'
+import { mostSpans } from '~/model/rules/learnedLessons'
 import { longestWait } from '~/model/rules/offline'
 import { count, figure, files, flag, id, many, maybeId, moment, people, text } from '~/model/records/wire'
 

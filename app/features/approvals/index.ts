@@ -1,1 +1,1 @@
-export { default as AttendanceGrid } from './apply/AttendanceGrid.vue'
+export { default as AttendanceTypesGrid } from './apply/AttendanceTypesGrid.vue'

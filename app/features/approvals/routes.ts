@@ -3,7 +3,7 @@ import type { ApplicationTemplate } from '~/model/records/applications'
 import type { MeetingRoom } from '~/model/records/meetings'
 import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf, Tool } from '~/app/pages'
-import type { AbnormalDay } from './apply/form'
+import type { AbnormalDay } from './apply/openForm'
 
 interface Application {
   applicationId: Id
@@ -36,9 +36,9 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkgApprove/pages/exaMine/exaMine': () => import('./home/HomePage.vue'),
-  '/subpkgApprove/pages/exaMine/exaMineDetail': () => import('./detail/DetailPage.vue'),
-  '/subpkg1/pages/applyFor/applyFor': () => import('./apply/ApplyPage.vue'),
-  '/subpkg1/pages/clockIn/applyFor': () => import('./apply/AttendanceGrid.vue'),
+  '/subpkgApprove/pages/exaMine/exaMine': () => import('./home/ApprovalsPage.vue'),
+  '/subpkgApprove/pages/exaMine/exaMineDetail': () => import('./detail/ApplicationPage.vue'),
+  '/subpkg1/pages/applyFor/applyFor': () => import('./apply/ApplicationForm.vue'),
+  '/subpkg1/pages/clockIn/applyFor': () => import('./apply/AttendanceTypesGrid.vue'),
   '/subpkg1/pages/applyFor/contacts': () => import('./apply/OldContactsLinkPage.vue'),
 } satisfies PagesOf<Queries>

@@ -1,1 +1,1 @@
-export { default as Management } from './Management.vue'
+export { default as ManagementTab } from './ManagementTab.vue'

@@ -3,7 +3,7 @@ import type { ClockShiftCycle, SpecialDate } from '~/model/records/attendance'
 import type { Interval, Shift } from '~/model/rules/attendance/workTimes'
 import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf } from '~/app/pages'
-import type { RuleQuery } from './draft'
+import type { RuleQuery } from './ruleDraft'
 
 interface Shifts extends RuleQuery {
   list?: Shift[]
@@ -47,14 +47,14 @@ declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}
 }
 
-const set = () => import('./times/SetPage.vue')
-const sets = () => import('./times/SetsPage.vue')
+const set = () => import('./times/ShiftOrWorkTimesForm.vue')
+const sets = () => import('./times/ShiftsAndWorkTimesPage.vue')
 const windows = () => import('./times/ClockWindowsPage.vue')
 
 export default {
-  '/subpkg1/pages/clockIn/management': () => import('./Management.vue'),
-  '/subpkg1/pages/clockRule/clockRule': () => import('./RulePage.vue'),
-  '/subpkg1/pages/clockRule/setclockRule': () => import('./editor/EditorPage.vue'),
+  '/subpkg1/pages/clockIn/management': () => import('./ManagementTab.vue'),
+  '/subpkg1/pages/clockRule/clockRule': () => import('./OwnRulePage.vue'),
+  '/subpkg1/pages/clockRule/setclockRule': () => import('./editor/RuleEditorPage.vue'),
   '/subpkg2/pages/clock/ruleList': () => import('./RulesPage.vue'),
   '/subpkg2/pages/clock/timeList': sets,
   '/subpkg2/pages/clock/timeDetail': set,
@@ -62,11 +62,11 @@ export default {
   '/subpkg2/pages/clock/selectWork': () => import('./settings/WorkdaysPage.vue'),
   '/subpkg2/pages/clock/Holidays': () => import('./settings/SpecialDatesPage.vue'),
   '/subpkg2/pages/clock/addHolidays': () => import('./settings/SpecialDatePage.vue'),
-  '/subpkg2/pages/clock/location': () => import('./settings/PlacesPage.vue'),
+  '/subpkg2/pages/clock/location': () => import('./settings/ClockPlacesPage.vue'),
   '/subpkg2/pages/clock/overtime': () => import('./settings/OvertimePage.vue'),
   '/subpkg2/pages/clock/leave': () => import('./settings/ReclockPage.vue'),
-  '/subpkg2/pages/clock/manySet': () => import('./settings/MorePage.vue'),
-  '/subpkg2/pages/clock/gout/gout': () => import('./settings/OutsidePage.vue'),
+  '/subpkg2/pages/clock/manySet': () => import('./settings/MoreSettingsPage.vue'),
+  '/subpkg2/pages/clock/gout/gout': () => import('./settings/OutsideClockingPage.vue'),
   '/subpkg2/pages/clock/shift/index': () => import('./shifts/ShiftSettingsPage.vue'),
   '/subpkg2/pages/clock/shift/shiftList': sets,
   '/subpkg2/pages/clock/shift/setShift': set,
@@ -74,6 +74,6 @@ export default {
   '/subpkg2/pages/clock/shift/shiftCycleList': () => import('./shifts/CyclesPage.vue'),
   '/subpkg2/pages/clock/shift/setCycle': () => import('./shifts/CyclePage.vue'),
   '/subpkg2/pages/clock/shift/shiftArrangement': () => import('./shifts/SchedulePage.vue'),
-  '/subpkg2/pages/clock/working': () => import('./samples/WorkingPage.vue'),
-  '/subpkg2/pages/clock/workingPeriod': () => import('./samples/PeriodPage.vue'),
+  '/subpkg2/pages/clock/working': () => import('./samples/ShiftSettingsSamplePage.vue'),
+  '/subpkg2/pages/clock/workingPeriod': () => import('./samples/CycleSamplePage.vue'),
 } satisfies PagesOf<Queries>

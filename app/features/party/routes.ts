@@ -1,5 +1,5 @@
 import type { PagesOf, Tool } from '~/app/pages'
-import type { Branch } from './place'
+import type { Branch } from './branch'
 
 interface Queries {
   '/subpkg1/pages/Partybuilding/index': Tool & { type?: number }
@@ -14,10 +14,10 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/Partybuilding/index': () => import('./PortalPage.vue'),
+  '/subpkg1/pages/Partybuilding/index': () => import('./BranchPage.vue'),
   '/subpkg1/pages/Partybuilding/laborUnion/index': () => import('./EmptyPage.vue'),
   '/subpkg1/pages/Partybuilding/disciplineInspection/index': () => import('./EmptyPage.vue'),
   '/subpkg1/pages/Partybuilding/curriculumManagement/index': () => import('./EmptyPage.vue'),
-  '/subpkg1/pages/Partybuilding/curriculumSystem/index': () => import('./SystemPage.vue'),
-  '/subpkg1/pages/Partybuilding/curriculumSystem/detail': () => import('./SystemDetailPage.vue'),
+  '/subpkg1/pages/Partybuilding/curriculumSystem/index': () => import('./samples/CourseSystemPage.vue'),
+  '/subpkg1/pages/Partybuilding/curriculumSystem/detail': () => import('./samples/CourseSystemForm.vue'),
 } satisfies PagesOf<Queries>

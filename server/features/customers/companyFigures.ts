@@ -9,7 +9,7 @@ import { performanceFigures, salesFigures } from '../reports'
 const overseers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER', superAdmin]
 
 /** Figures of companies, for those who manage them. */
-export const serveDataCenter = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>) => {
+export const serveCompanyFigures = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>) => {
   const { staff } = office
 
   const managed = (userId: UserId) =>

@@ -10,7 +10,7 @@ import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { managers } from '../../core/people/staff'
 import { type Customer, type HandOver, openCustomers } from './customers'
-import { serveDataCenter } from './companyFigures'
+import { serveCompanyFigures } from './companyFigures'
 import { furnishCustomers } from './demo'
 
 export default ({ office, serve }: FeatureContext) => {
@@ -122,6 +122,6 @@ export default ({ office, serve }: FeatureContext) => {
     queryowninheritquantity: ({ user, here }) => handOvers.count({ inheritUserId: user.id, organizationId: here() }),
   })
 
-  serveDataCenter({ office, serve })
+  serveCompanyFigures({ office, serve })
   office.demo.scenes.customers = () => furnishCustomers(office, book)
 }

@@ -1,10 +1,10 @@
 import type { OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import type { CourseResource, TrainingUserStat } from '~/model/records/learning'
-import { joined, mostSpans, type Span } from '~/model/rules/learning'
+import { joined, mostSpans, type Span } from '~/model/rules/learnedLessons'
 import type { Store } from '../../core/data/database'
 import { kind, type Stored } from '../../core/data/records'
 import type { ResumableWork } from '../../core/jobs/resumableWork'
-import { openMembers } from './participants'
+import { openParticipants } from './participants'
 import { peopleAt } from '../../core/people/peopleAt'
 
 /** For whom it was made, and by whom; what is removed stays readable for those who have learned from it. */
@@ -64,7 +64,7 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0],
       run: () => resources.find({ removed: 1 }).forEach(({ id }) => resources.remove(id)),
     },
   ])
-  const learners = openMembers(store, trainings, 'training', { before: 'users', resumableWork })
+  const learners = openParticipants(store, trainings, 'training', { before: 'users', resumableWork })
 
   const countOf = (courseIds: number[]) => courseIds.reduce((sum, courseId) => sum + sections.count({ courseId }), 0)
   const sectionsOf = (courseId: number) =>

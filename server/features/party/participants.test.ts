@@ -4,7 +4,7 @@ import { kind } from '../../core/data/records'
 import { openResumableWork } from '../../core/jobs/resumableWork'
 import { openStaff } from '../../core/people/staff'
 import { openCourses } from './courses'
-import { openMembers } from './participants'
+import { openParticipants } from './participants'
 
 test('an earlier office keeps its learners, and what they have learned of each course', () => {
   const store = openStore(':memory:')
@@ -33,7 +33,7 @@ test('an earlier office keeps its learners, and what they have learned of each c
 test('thousands are entered in parts, and all of them count at once, whatever changes meanwhile', async () => {
   const store = openStore(':memory:')
   const resumableWork = openResumableWork(store, store.atomic)
-  const members = openMembers(store, kind(store, 'training'), 'training', { before: 'users', resumableWork })
+  const members = openParticipants(store, kind(store, 'training'), 'training', { before: 'users', resumableWork })
   const people = Array.from({ length: 1800 }, (_, at) => at + 1)
   const entered = () => store.query<number>('SELECT count(*) FROM asked').pluck().get()
   expect(members.set(1, people).came).toHaveLength(1800)

@@ -7,7 +7,7 @@ import type { ResumableWork } from '../../core/jobs/resumableWork'
  * Whom forms and trainings ask. It may be the whole company, so they stand beside the record: lists are read without them.
  * `before` names the field that once held them in the record.
  */
-export const openMembers = (
+export const openParticipants = (
   store: Store,
   { table }: Pick<Kind<object>, 'table'>,
   name: string,
@@ -72,4 +72,4 @@ export const openMembers = (
   }
   return members
 }
-export type Members = ReturnType<typeof openMembers>
+export type Members = ReturnType<typeof openParticipants>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { AbnormalDay } from './form'
+import type { AbnormalDay } from './openForm'
 import { absenceOf, repairOf } from './reclock'
 
 const day: AbnormalDay = {

@@ -1,8 +1,8 @@
 import { dayAfter, minutesOf } from '~/model/rules/dayMinutes'
 import type { Values } from '~/model/rules/formFields'
 import { dayFaults } from '~/model/rules/attendance/results'
-import type { AbnormalDay } from './form'
-import type { Hours } from './hours'
+import type { AbnormalDay } from './openForm'
+import type { Hours } from './leaveHours'
 
 /** Its day stands beside it anyway. */
 const timeOf = (punch = '') => punch.match(/\d\d:\d\d/)?.[0]

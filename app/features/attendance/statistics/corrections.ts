@@ -12,7 +12,7 @@ import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'
 import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
-import { type Direction, paramOf } from './day'
+import { type Direction, paramOf } from './attendanceDay'
 
 const whole = { pageSize: -1 }
 /** What a wrong day is mended by; a re-clock only as far as the rule allows. */

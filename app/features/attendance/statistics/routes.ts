@@ -2,7 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { AttendanceDetail, PersonRow } from '~/model/records/attendance'
 import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf } from '~/app/pages'
-import type { Direction } from './day'
+import type { Direction } from './attendanceDay'
 
 /** A day or month of one category: everybody's, one's own, or somebody's to look at. */
 interface CategoryQuery {
@@ -37,12 +37,12 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/clockIn/statistics': () => import('./Statistics.vue'),
-  '/subpkg1/pages/monthlyReport/monthlyReport': () => import('./MonthlyReport.vue'),
-  '/subpkg1/pages/monthlyReport/myReport': () => import('./MyReport.vue'),
+  '/subpkg1/pages/clockIn/statistics': () => import('./StatisticsTab.vue'),
+  '/subpkg1/pages/monthlyReport/monthlyReport': () => import('./MonthlyReportPage.vue'),
+  '/subpkg1/pages/monthlyReport/myReport': () => import('./OwnMonthlyReport.vue'),
   '/subpkg1/pages/statisticsExl/index': () => import('./ExportPage.vue'),
-  '/subpkg3/pages/statistics/statistics': () => import('./CategoryPage.vue'),
-  '/subpkg3/pages/statistics/statisticsDay': () => import('./DayPage.vue'),
-  '/subpkg3/pages/statistics/statisticsMonth': () => import('./MonthPage.vue'),
-  '/subpkg3/pages/statistics/clockDetail': () => import('./ClockDetail.vue'),
+  '/subpkg3/pages/statistics/statistics': () => import('./StatisticsListPage.vue'),
+  '/subpkg3/pages/statistics/statisticsDay': () => import('./PersonDayPage.vue'),
+  '/subpkg3/pages/statistics/statisticsMonth': () => import('./PersonMonthPage.vue'),
+  '/subpkg3/pages/statistics/clockDetail': () => import('./ClockDetailPage.vue'),
 } satisfies PagesOf<Queries>

@@ -1,6 +1,6 @@
 import type { Course, CourseResource, CourseSectionLink, Training } from '~/model/records/learning'
 import type { PagesOf } from '~/app/pages'
-import type { Branch } from '../place'
+import type { Branch } from '../branch'
 
 interface ResourceQuery {
   partyBuildingType: number | string
@@ -41,5 +41,5 @@ export default {
   '/subpkg1/pages/Partybuilding/establishCourse/addChapter': () => import('./SectionForm.vue'),
   '/subpkg1/pages/Partybuilding/establishTraining/index': () => import('./TrainingsPage.vue'),
   '/subpkg1/pages/Partybuilding/establishTraining/addestablishTraining': () => import('./TrainingForm.vue'),
-  '/subpkg1/pages/Partybuilding/establishTraining/statistics': () => import('./StatisticsPage.vue'),
+  '/subpkg1/pages/Partybuilding/establishTraining/statistics': () => import('./TrainingStatisticsPage.vue'),
 } satisfies PagesOf<Queries>

@@ -1,6 +1,6 @@
 import type { Chapter, Section, Training, TrainingCourse } from '~/model/records/learning'
 import type { PagesOf } from '~/app/pages'
-import type { Branch } from '../place'
+import type { Branch } from '../branch'
 
 interface Lesson {
   taskobj: Training
@@ -19,7 +19,7 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/Partybuilding/courseStudy/index': () => import('./LearnerPage.vue'),
-  '/subpkg1/pages/Partybuilding/courseStudy/coursesList': () => import('./CoursesPage.vue'),
+  '/subpkg1/pages/Partybuilding/courseStudy/index': () => import('./OwnTrainingsPage.vue'),
+  '/subpkg1/pages/Partybuilding/courseStudy/coursesList': () => import('./TrainingCoursesPage.vue'),
   '/subpkg1/pages/Partybuilding/courseStudy/localCourses': () => import('./CoursePage.vue'),
 } satisfies PagesOf<Queries>

@@ -1,6 +1,6 @@
 import { partyCourseApi } from '~/model/api'
 import type { Section, Training } from '~/model/records/learning'
-import { mostSpans, type Span } from '~/model/rules/learning'
+import { mostSpans, type Span } from '~/model/rules/learnedLessons'
 import { reportFault } from '~/app/frame/appFaults'
 import { seenFilms } from '~/app/common/session'
 import { lasting, storage } from '~/app/frame/storage'

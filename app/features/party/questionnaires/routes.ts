@@ -1,0 +1,40 @@
+import type { Id } from '~/model/api/service'
+import type { FormRecord, FormTemplate } from '~/model/records/forms'
+import type { PagesOf } from '~/app/pages'
+import type { Branch } from '../branch'
+
+interface FormPlace {
+  /** 1 to collect with, 2 those of courses. */
+  formType?: number
+  partyBuildingType: number | string
+}
+interface FormQuery extends FormPlace {
+  data: FormTemplate
+}
+
+interface Queries {
+  '/subpkg1/pages/Partybuilding/partyCommittee/index': Branch
+  '/subpkg1/pages/Partybuilding/courseStudy/linkCourses': Branch & { name?: string }
+  '/subpkg1/pages/Partybuilding/partyCommittee/addForm': FormPlace
+  '/subpkg1/pages/Partybuilding/partyCommittee/putForm': FormQuery
+  '/subpkg1/pages/Partybuilding/partyCommittee/permissionManagement': { id: Id }
+  '/subpkg1/pages/Partybuilding/partyCommittee/FillinForm': FormQuery
+  '/subpkg1/pages/Partybuilding/partyCommittee/statisticsDetail': FormQuery
+  '/subpkg1/pages/Partybuilding/partyCommittee/formRecordList': FormQuery & { userId?: number; name?: string }
+  '/subpkg1/pages/Partybuilding/partyCommittee/formRecordDetail': { data: FormRecord }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
+
+export default {
+  '/subpkg1/pages/Partybuilding/partyCommittee/index': () => import('./PartyDuesPage.vue'),
+  '/subpkg1/pages/Partybuilding/courseStudy/linkCourses': () => import('./CourseQuestionnairesPage.vue'),
+  '/subpkg1/pages/Partybuilding/partyCommittee/addForm': () => import('./NewQuestionnairePage.vue'),
+  '/subpkg1/pages/Partybuilding/partyCommittee/putForm': () => import('./ChangeQuestionnairePage.vue'),
+  '/subpkg1/pages/Partybuilding/partyCommittee/permissionManagement': () => import('./WhoFillsInPage.vue'),
+  '/subpkg1/pages/Partybuilding/partyCommittee/FillinForm': () => import('./FillPage.vue'),
+  '/subpkg1/pages/Partybuilding/partyCommittee/statisticsDetail': () => import('./StatisticsPage.vue'),
+  '/subpkg1/pages/Partybuilding/partyCommittee/formRecordList': () => import('./FilledInListPage.vue'),
+  '/subpkg1/pages/Partybuilding/partyCommittee/formRecordDetail': () => import('./FilledInPage.vue'),
+} satisfies PagesOf<Queries>
