@@ -121,7 +121,7 @@ export default ts.config(
       '**/*.test.ts',
       'app/features/calls/useCall.ts',
       'app/features/chat/MessageMenu.vue',
-      'app/features/inspection/walk/offlineTasks.ts',
+      'app/features/inspection/patrol/offlineTasks.ts',
       'app/features/login/LoginPage.vue',
     ],
     rules: {

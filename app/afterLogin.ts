@@ -37,7 +37,7 @@ const fetchAhead = async () => {
   for (const path of [chat, ...tabs.map(({ route }) => route)]) await fetchPage(path).catch(reportFault)
   // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
   if (storage.get('patrolTasks')?.rows.length)
-    await import('./features/inspection/walk/prepareOffline').then(it => it.fetchParts()).catch(reportFault)
+    await import('./features/inspection/patrol/prepareOffline').then(it => it.fetchParts()).catch(reportFault)
 }
 watch(
   () => stack[0]?.route.isTabBar,
@@ -47,7 +47,7 @@ watch(
 
 /** Without these nothing connects, no call shows, and nobody on another tab learns of a message. */
 const attendMessages = () =>
-  void Promise.all([import('./im/unreadBadge'), import('./features/calls/screens')]).then(connectMessages, error => {
+  void Promise.all([import('./im/unreadBadge'), import('./features/calls/callPages')]).then(connectMessages, error => {
     reportFault(error)
     setTimeout(attendMessages, 5000)
   })

@@ -1,5 +1,5 @@
 import { openPage, relaunch, replacePage, switchTab, usePageQuery } from '~/app/frame/pages'
-import { to } from '~/app/features/notices/cards'
+import { to } from '~/app/features/notices/noticeCards'
 
 /** Never run: the compiler must refuse each line under its mark, or the types check fails. */
 export const refused = () => {

@@ -1,4 +1,4 @@
-import { readBook } from '~/app/features/viewers/workbook'
+import { readBook } from '~/app/features/viewers/spreadsheet'
 
 /** The lines of a sheet as office programs show them, each with its cells by the names of their columns. */
 export const linesOf = (bytes: Uint8Array): Record<string, string>[] => {

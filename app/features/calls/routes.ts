@@ -9,6 +9,6 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/voip/Single': () => import('./SinglePage.vue'),
-  '/pages/voip/Multi': () => import('./GroupPage.vue'),
+  '/pages/voip/Single': () => import('./SingleCallPage.vue'),
+  '/pages/voip/Multi': () => import('./GroupCallPage.vue'),
 } satisfies PagesOf<Queries>

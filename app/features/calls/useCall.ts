@@ -5,7 +5,7 @@ import { backPages, topPage, usePage } from '~/app/frame/pages'
 import { avengineKit } from '~/app/im'
 import type { CallSession, ParticipantProfile } from '~/app/im/client/callEngine'
 import { store } from '~/app/im/store'
-import { askForPermission } from './permission'
+import { askForPermission } from './callPermission'
 
 const two = (value: number) => String(value).padStart(2, '0')
 /** Minutes and seconds; hours once there are any. */

@@ -45,6 +45,6 @@ export default {
   '/pages/pick/PickUserPage': () => import('./pick/PickUsersPage.vue'),
   '/pages/pick/PickSingleUserPage': () => import('./pick/PickUserPage.vue'),
   '/pages/search/SearchPortalPage': () => import('./search/SearchPage.vue'),
-  '/pages/search/SearchConversationMessagePage': () => import('./search/MessageHitsPage.vue'),
+  '/pages/search/SearchConversationMessagePage': () => import('./search/FoundMessagesPage.vue'),
   '/pages/conversation/message/forward/ForwardMessagePage': () => import('./forward/ForwardPage.vue'),
 } satisfies PagesOf<Queries>

@@ -20,14 +20,15 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkgRoomClient/pages/customerContact/customerContact': () => import('./own/OverviewPage.vue'),
-  '/subpkgRoomClient/pages/customerContact/myclient': () => import('./own/MinePage.vue'),
-  '/subpkgRoomClient/pages/customerContact/addclient': () => import('./own/CustomerForm.vue'),
-  '/subpkgRoomClient/pages/resignInheritance/resignInheritance': () => import('./inheritance/HomePage.vue'),
-  '/subpkgRoomClient/pages/resignInheritance/ClientAssignment': () => import('./inheritance/AssignmentPage.vue'),
-  '/subpkgRoomClient/pages/resignInheritance/AllocationRecords': () => import('./inheritance/RecordsPage.vue'),
-  '/subpkgRoomClient/pages/resignInheritance/InheritDetail': () => import('./inheritance/InheritedPage.vue'),
-  '/subpkgRoomClient/pages/resignInheritance/SelectOrganize': () => import('./inheritance/OrganizationPage.vue'),
+  '/subpkgRoomClient/pages/customerContact/customerContact': () => import('./CustomersOverviewPage.vue'),
+  '/subpkgRoomClient/pages/customerContact/myclient': () => import('./OwnCustomersPage.vue'),
+  '/subpkgRoomClient/pages/customerContact/addclient': () => import('./CustomerForm.vue'),
+  '/subpkgRoomClient/pages/resignInheritance/resignInheritance': () =>
+    import('./leaversCustomers/LeaversCustomersPage.vue'),
+  '/subpkgRoomClient/pages/resignInheritance/ClientAssignment': () => import('./leaversCustomers/HandOverPage.vue'),
+  '/subpkgRoomClient/pages/resignInheritance/AllocationRecords': () => import('./leaversCustomers/HandedOverPage.vue'),
+  '/subpkgRoomClient/pages/resignInheritance/InheritDetail': () => import('./leaversCustomers/TakenOverPage.vue'),
+  '/subpkgRoomClient/pages/resignInheritance/SelectOrganize': () => import('./leaversCustomers/ChooseCompanyPage.vue'),
   '/subpkgRoomClient/pages/datacenter/datacenter': () => import('./companyFigures/CompanyFiguresPage.vue'),
   '/subpkgRoomClient/pages/datacenter/moreData': () => import('./companyFigures/PerformancesPage.vue'),
 } satisfies PagesOf<Queries>

@@ -1,7 +1,7 @@
 import type { Id } from '~/model/api/service'
 import type { CloudDisk, CloudDiskShare } from '~/model/records/disk'
 import type { PagesOf, Tool } from '~/app/pages'
-import type { Folder } from './browsers'
+import type { Folder } from './folderKinds'
 
 /** Names folders, files, spaces and albums, or brings files into a folder. */
 interface Upload {
@@ -36,16 +36,16 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/microdisk/index': () => import('./portal/PortalPage.vue'),
+  '/subpkg1/pages/microdisk/index': () => import('./home/DiskHomePage.vue'),
   '/subpkg1/pages/microdisk/micSearch': () => import('./SearchPage.vue'),
   '/subpkg1/pages/microdisk/micSpaceSearch': () => import('./SearchPage.vue'),
-  '/subpkg1/pages/microdisk/micDetail': () => import('./SpacePage.vue'),
-  '/subpkg1/pages/microdisk/shareDetail': () => import('./SharePage.vue'),
+  '/subpkg1/pages/microdisk/micDetail': () => import('./SpaceInfoPage.vue'),
+  '/subpkg1/pages/microdisk/shareDetail': () => import('./SharedFilePage.vue'),
   '/subpkg1/pages/microdisk/imgaeLibrary': () => import('./album/AlbumPage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/index': () => import('./SharedPage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/mySpace': () => import('./MinePage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/partyBuildingFile': () => import('./PartyPage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/childFile': () => import('./SamplePage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/uploadFile': () => import('./UploadPage.vue'),
+  '/subpkg1/pages/Partybuilding/fileStorage/index': () => import('./SharedSpacePage.vue'),
+  '/subpkg1/pages/Partybuilding/fileStorage/mySpace': () => import('./OwnSpacePage.vue'),
+  '/subpkg1/pages/Partybuilding/fileStorage/partyBuildingFile': () => import('./PartyFilesPage.vue'),
+  '/subpkg1/pages/Partybuilding/fileStorage/childFile': () => import('./FolderSamplePage.vue'),
+  '/subpkg1/pages/Partybuilding/fileStorage/uploadFile': () => import('./UploadOrRenamePage.vue'),
   '/subpkg1/pages/Partybuilding/fileStorage/permissionManagement': () => import('./RightsPage.vue'),
 } satisfies PagesOf<Queries>

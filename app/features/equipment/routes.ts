@@ -22,11 +22,11 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/EquipmentIntegration/LayOut': () => import('./setup/SetupPage.vue'),
-  '/pages/EquipmentIntegration/ReviseGear': () => import('./setup/ChangePage.vue'),
+  '/pages/EquipmentIntegration/LayOut': () => import('./setup/NewDevicesAndAreasPage.vue'),
+  '/pages/EquipmentIntegration/ReviseGear': () => import('./setup/ChangeDevicePage.vue'),
   '/pages/EquipmentIntegration/AddRule': () => import('./setup/AlarmLimitsPage.vue'),
   '/pages/EquipmentIntegration/AddArea': () => import('./areas/AreaForm.vue'),
-  '/pages/EquipmentIntegration/AddPlant': () => import('./areas/JoinPage.vue'),
+  '/pages/EquipmentIntegration/AddPlant': () => import('./areas/AddDevicesPage.vue'),
   '/pages/EquipmentIntegration/areaList': () => import('./areas/AreaPage.vue'),
   '/pages/EquipmentIntegration/PlantList': () => import('./areas/AreaPage.vue'),
   '/pages/EquipmentIntegration/plantdetail': () => import('./history/DevicePage.vue'),

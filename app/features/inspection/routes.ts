@@ -32,15 +32,15 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/inspection/index': () => import('./admin/PortalPage.vue'),
+  '/subpkg1/pages/inspection/index': () => import('./admin/InspectionHomePage.vue'),
   '/subpkg1/pages/inspection/pointManagement/index': () => import('./admin/PointsPage.vue'),
   '/subpkg1/pages/inspection/pointManagement/addpoint': () => import('./admin/PointForm.vue'),
   '/subpkg1/pages/inspection/lineManagement/index': () => import('./admin/RoutesPage.vue'),
   '/subpkg1/pages/inspection/lineManagement/addline': () => import('./admin/RouteForm.vue'),
   '/subpkg1/pages/inspection/inspectionTask/index': () => import('./admin/TasksPage.vue'),
   '/subpkg1/pages/inspection/inspectionTask/addtask': () => import('./admin/TaskForm.vue'),
-  '/subpkg1/pages/inspection/inspectionRecord/index': () => import('./admin/RecordsPage.vue'),
-  '/subpkg1/pages/inspection/malfunctionrRepair/index': () => import('./faults/ListPage.vue'),
+  '/subpkg1/pages/inspection/inspectionRecord/index': () => import('./admin/ReportedPatrolsPage.vue'),
+  '/subpkg1/pages/inspection/malfunctionrRepair/index': () => import('./faults/FaultsPage.vue'),
   '/subpkg1/pages/inspection/malfunctionrRepair/malfunctionDetail': () => import('./faults/FaultPage.vue'),
   '/subpkg1/pages/inspection/malfunctionrRepair/maintenanceDetail': () => import('./faults/RepairPage.vue'),
 } satisfies PagesOf<Queries>

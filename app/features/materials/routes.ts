@@ -19,13 +19,13 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkgApprove/pages/writeOff/index': () => import('./MinePage.vue'),
-  '/subpkgApprove/pages/writeOff/detail': () => import('./DetailPage.vue'),
-  '/subpkgApprove/pages/writeOff/administratorIndex': () => import('./AdminPage.vue'),
-  '/subpkgApprove/pages/writeOff/administratorDetail': () => import('./RedeemPage.vue'),
+  '/subpkgApprove/pages/writeOff/index': () => import('./ToCollectPage.vue'),
+  '/subpkgApprove/pages/writeOff/detail': () => import('./CollectionCodePage.vue'),
+  '/subpkgApprove/pages/writeOff/administratorIndex': () => import('./WarehousePage.vue'),
+  '/subpkgApprove/pages/writeOff/administratorDetail': () => import('./HandOverPage.vue'),
   '/subpkgApprove/pages/writeOff/addMaterials': () => import('./MaterialForm.vue'),
   '/subpkgApprove/pages/writeOff/putMaterials': () => import('./MaterialForm.vue'),
   '/subpkgApprove/pages/writeOff/distribution': () => import('./DistributionPage.vue'),
-  '/subpkgApprove/pages/writeOff/recordList': () => import('./RecordsPage.vue'),
+  '/subpkgApprove/pages/writeOff/recordList': () => import('./StockRecordsPage.vue'),
   '/subpkgApprove/pages/writeOff/InboundAndOutbound': () => import('./StockInPage.vue'),
 } satisfies PagesOf<Queries>

@@ -7,7 +7,7 @@ import { codes } from '~/app/features/projects'
 import { here } from '~/app/frame/here'
 import { toast } from '~/app/frame/dialogs'
 import { openFromOutside } from '~/app/frame/pages'
-import { type Params, readParams, type Target, to } from './cards'
+import { type Params, readParams, type Target, to } from './noticeCards'
 
 /** The first way whose facts fit is taken; one without a page leads nowhere. */
 type Way = [facts: Params, lead?: (notice: NoticeRecord, params: Params) => Target | void | Promise<Target | void>]

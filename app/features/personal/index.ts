@@ -1,1 +1,1 @@
-export { checkVersion } from './update'
+export { checkVersion } from './newVersion'

@@ -16,7 +16,7 @@ declare module '~/app/frame/pages' {
 export default {
   '/pages/my/my': () => import('./MyPage.vue'),
   '/subpkg/pages/adminset/adminset': () => import('./SettingsPage.vue'),
-  '/subpkg/pages/manage/manage': () => import('./ManagePage.vue'),
+  '/subpkg/pages/manage/manage': () => import('./LogOutPage.vue'),
   '/subpkg3/pages/agreement/agreement': () => import('./agreement/AgreementPage.vue'),
   '/pages/misc/UpdatePage': () => import('./UpdatePage.vue'),
 } satisfies PagesOf<Queries>

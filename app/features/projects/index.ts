@@ -1,1 +1,1 @@
-export { codes } from './openedFor'
+export { codes } from './pagePurposes'

@@ -25,12 +25,12 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkgApprove/pages/report/report': () => import('./HomePage.vue'),
-  '/subpkgApprove/pages/report/reportWrite': () => import('./WritePage.vue'),
-  '/subpkgApprove/pages/report/reportDetail': () => import('./DetailPage.vue'),
+  '/subpkgApprove/pages/report/report': () => import('./ReportsPage.vue'),
+  '/subpkgApprove/pages/report/reportWrite': () => import('./ReportForm.vue'),
+  '/subpkgApprove/pages/report/reportDetail': () => import('./ReportPage.vue'),
   '/subpkgApprove/pages/report/reportRule': () => import('./rules/RulePage.vue'),
   '/subpkgApprove/pages/report/reportWay': () => import('./rules/DueDatesPage.vue'),
   '/subpkgApprove/pages/report/statisticsList': () => import('./statistics/PeriodsPage.vue'),
-  '/subpkgApprove/pages/report/statisticsDetail': () => import('./statistics/PeoplePage.vue'),
-  '/subpkgApprove/pages/report/repetition': () => import('./statistics/RepeatsPage.vue'),
+  '/subpkgApprove/pages/report/statisticsDetail': () => import('./statistics/WhoWrotePage.vue'),
+  '/subpkgApprove/pages/report/repetition': () => import('./statistics/WroteTwicePage.vue'),
 } satisfies PagesOf<Queries>

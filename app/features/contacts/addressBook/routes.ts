@@ -41,9 +41,9 @@ export default {
   '/pages/addressList/addressList': () => import('./AddressBookPage.vue'),
   '/subpkg/pages/addressBook/addressBook': () => import('./DepartmentPage.vue'),
   '/subpkg/pages/addressBook/InviteMembers': () => import('./InvitePage.vue'),
-  '/subpkg/pages/addressBook/setRespon': () => import('./HeadPage.vue'),
-  '/subpkg/pages/addressBook/crossInstitution': () => import('./CrossBookPage.vue'),
+  '/subpkg/pages/addressBook/setRespon': () => import('./DepartmentHeadPage.vue'),
+  '/subpkg/pages/addressBook/crossInstitution': () => import('./OtherCompanyPage.vue'),
   '/subpkg2/pages/addressBook/peopleDetail': () => import('./PersonPage.vue'),
-  '/subpkg2/pages/addressBook/addpeople': () => import('./QrPage.vue'),
-  '/subpkg2/pages/addressBook/deldepartment': () => import('./DeletePage.vue'),
+  '/subpkg2/pages/addressBook/addpeople': () => import('./AppQrCodePage.vue'),
+  '/subpkg2/pages/addressBook/deldepartment': () => import('./DeleteDepartmentPage.vue'),
 } satisfies PagesOf<Queries>

@@ -20,11 +20,11 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg/pages/institutional/selectCompany': () => import('./ChoicePage.vue'),
-  '/subpkg/pages/setup/setup': () => import('./SwitchPage.vue'),
-  '/subpkg/pages/institutional/institutional': () => import('./JoinPage.vue'),
-  '/subpkg/pages/adminset/list': () => import('./ListPage.vue'),
-  '/subpkg/pages/adminset/addinstitutional': () => import('./EditPage.vue'),
+  '/subpkg/pages/institutional/selectCompany': () => import('./ChooseCompanyPage.vue'),
+  '/subpkg/pages/setup/setup': () => import('./SwitchCompanyPage.vue'),
+  '/subpkg/pages/institutional/institutional': () => import('./JoinCompanyPage.vue'),
+  '/subpkg/pages/adminset/list': () => import('./OrganizationsPage.vue'),
+  '/subpkg/pages/adminset/addinstitutional': () => import('./OrganizationForm.vue'),
   '/subpkg/pages/uploadCard/uploadCard': () => import('./realName/RealNamePage.vue'),
   '/subpkgRoomClient/pages/managerIdcard/IdcardList': () => import('./audits/RealNameList.vue'),
   '/subpkgRoomClient/pages/managerIdcard/IdcardDetail': () => import('./audits/RealNameDetail.vue'),

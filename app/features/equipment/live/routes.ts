@@ -9,6 +9,6 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/EquipmentIntegration/index': () => import('./HomePage.vue'),
-  '/pages/EquipmentIntegration/sameTypeList': () => import('./TypePage.vue'),
+  '/pages/EquipmentIntegration/index': () => import('./EquipmentPage.vue'),
+  '/pages/EquipmentIntegration/sameTypeList': () => import('./DeviceListPage.vue'),
 } satisfies PagesOf<Queries>

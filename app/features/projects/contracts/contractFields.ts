@@ -1,7 +1,7 @@
 import type { ProjectEntry } from '~/model/records/projects'
 import type { Check, Field } from '~/model/rules/formFields'
 import { contractStates } from '~/model/rules/projects'
-import { projectFiles } from '../common/fields'
+import { projectFiles } from '../common/commonFields'
 
 export const path = '/subpkgProject2/pages/ContractManagement/'
 

@@ -8,7 +8,7 @@ import { nodeTypes } from '~/model/rules/nodeTypes'
 import { currentCompany } from '~/app/common/currentCompany'
 import type { Picked } from '~/app/common/people/pickerPages'
 import { useReply } from '~/app/common/useReply'
-import { fact, projectFiles } from '../common/fields'
+import { fact, projectFiles } from '../common/commonFields'
 
 /** The lists that a project's form chooses from; `responsibilities` are all but the manager. */
 export const useReferences = () => {

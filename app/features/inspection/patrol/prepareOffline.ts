@@ -1,0 +1,34 @@
+import { inspectionApi } from '~/model/api'
+import type { InspectionTask } from '~/model/records/inspection'
+import { fetchQrReader } from '~/app/common/gadgets/readQrCode'
+import { fetchColleagues } from '~/app/common/people/colleagues'
+import { members } from '~/app/common/people/pickerPages'
+import { pages } from '~/app/pages'
+import { reportFault } from '~/app/frame/appFaults'
+import { keep, toKeep } from './offlineTasks'
+
+const parts = [
+  () => import('./OwnTasksPage.vue'),
+  () => import('./PointsPage.vue'),
+  () => import('~/app/common/gadgets/Scanner.vue'),
+  () => import('./PointPage.vue'),
+  () => import('./CheckInForm.vue'),
+  () => import('~/app/common/form/sheets/WheelSheet.vue'),
+  () => import('~/app/common/upload/Upload.vue'),
+  () => import('./ReportFaultForm.vue'),
+  pages[members],
+  fetchColleagues,
+  // The largest comes last.
+  fetchQrReader,
+]
+export const fetchParts = async () => {
+  for (const part of parts) await part().catch(reportFault)
+}
+const fetchPoints = async (tasks: InspectionTask[]) => {
+  for (const task of tasks) {
+    const reply = await inspectionApi.getTasksPoints(task.id).catch(reportFault)
+    if (reply?.code === 0) keep(task.id, toKeep(task, reply.data))
+  }
+}
+/** All that a walk needs comes while there still is a network. */
+export const fetchWalks = (tasks: InspectionTask[]) => Promise.all([fetchParts(), fetchPoints(tasks)])

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import type { NoticeRecord } from '~/model/records/notices'
+import { officeTime } from '~/app/common/officeTime'
+import { cardOf, type Params, readParams } from './noticeCards'
+
+const notice = (typeCode: string, params: Params, more: Partial<NoticeRecord> = {}): NoticeRecord => ({
+  id: 1,
+  linkId: 2,
+  typeCode,
+  name: '甲',
+  createTime: '2027-01-04 08:00:00',
+  paramsJSON: JSON.stringify(params),
+  approvalType: null,
+  targetType: null,
+  operateType: null,
+  ifInvite: 0,
+  ifUrging: 0,
+  projectId: 1,
+  organizationId: 1,
+  ...more,
+})
+
+test('an application is answered where it may be, and a document on its own page', () => {
+  for (const [approvalType, params, more, offers] of [
+    [12, { personType: 1, status: 0 }, {}, { action: 'answer' }],
+    [12, { personType: 2, status: 1 }, {}, { details: '查看详情' }],
+    [12, { personType: 1, status: 0 }, { ifUrging: 1 }, {}],
+    [18, { personType: 1, status: 3 }, {}, { task: ['前往确认', false] }],
+    [18, { personType: 1, status: 2 }, {}, { task: ['已确认', true] }],
+    [18, { personType: 1, status: 4 }, {}, {}],
+  ] as const) {
+    const given = notice('APPROVAL', params, { approvalType, ...more })
+    const { rows, ...rest } = cardOf(given, readParams(given))
+    expect(rows).toHaveLength(3)
+    expect(JSON.parse(JSON.stringify(rest)), `${approvalType} ${JSON.stringify(params)}`).toEqual(offers)
+  }
+})
+
+test('the card of a project no longer waits for somebody who has decided', () => {
+  const card = (params: Params) =>
+    cardOf(notice('PROJECTAPPROVAL', params, { targetType: 1, name: '巡演等待您的审批' }), params)
+  expect(card({ name: '巡演' })).toMatchObject({ details: '查看详情' })
+  expect(card({ name: '巡演', state: '审批通过' })).toMatchObject({ title: '巡演', task: ['审批通过', true] })
+})
+
+test('what waits in a project is told in three lines, with codes in words', () => {
+  const day = new Date(2027, 0, 4, 9).getTime()
+  for (const [typeCode, params, more, lines] of [
+    [
+      'RISKAPPROVAL',
+      { ifAssign: 1, ifApproval: 0, name: '异响', assignUserName: '乙', pmUrgencyLevel: 0 },
+      {},
+      ['异响', '乙', '特急'],
+    ],
+    [
+      'FINANCIALAPPROVAL',
+      { name: '预算', changeUserName: '乙', changeCreateTime: day },
+      { targetType: 2 },
+      ['预算', '乙', '2027-01-04'],
+    ],
+    [
+      'ARCHIVESAPPROVAL',
+      { creatorUserName: '乙', attachmentCount: 0 },
+      { targetType: 1, operateType: 1 },
+      ['乙', '-', '-'],
+    ],
+    ['CONTRACTAPPROVAL', { name: '合同' }, { targetType: 4 }, []],
+  ] as const) {
+    const given = notice(typeCode, params, more)
+    expect(
+      cardOf(given, readParams(given)).rows?.map(([, value]) => value),
+      typeCode,
+    ).toEqual(lines)
+  }
+})
+
+test('an invitation bears the time of the office on a phone that lives in another zone', () => {
+  const startTime = new Date(2027, 0, 4, 9).getTime()
+  const invited = notice('MEETINGINVITATION', { meetingName: '周会', startTime })
+  const hear = (hoursAhead: number) =>
+    officeTime.hear(`${startTime} ${hoursAhead * 60 - new Date(startTime).getTimezoneOffset()}`, startTime, startTime)
+  hear(2)
+  expect(cardOf(invited, readParams(invited)).rows).toContainEqual(['开始时间', '1月4日 周一 11:00'])
+  hear(0)
+})

@@ -1,4 +1,0 @@
-import { readBook } from './workbook'
-
-onmessage = ({ data }: MessageEvent<ArrayBuffer>) => postMessage(readBook(new Uint8Array(data)))
-postMessage('ready')
