@@ -34,11 +34,8 @@ if (given.length) {
   await step('tests', 'vitest', 'run', ...given)
 } else {
   const logic = tests('logic')
-  // These need no build, and keep one core busy each.
-  for (const lane of ['1/2', '2/2']) {
-    process.env.YEARS_LANE = lane
-    checks.push(tests('years'))
-  }
+  // They need no build, and keep one core busy.
+  checks.push(tests('years'))
   build()
   checks.push(tests('apart'))
   if (browser && wantWebkit()) checks.push(tests('webkit'))

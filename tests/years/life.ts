@@ -129,7 +129,8 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 }
     },
   )
   const found = await fc.check(property, { seed, numRuns: 1, unbiased: true })
-  if (!found.failed || !last) return
+  if (!found.failed) return
+  if (!last) throw found.errorInstance
   const { told, error } = last as { told: string[]; error: Error }
   error.message = `${told.slice(-400).join('\n')}\n\n${error.message}\n`
   throw error

@@ -16,15 +16,11 @@ const lives = Object.fromEntries(
 /** All of them in one office: what meets there meets in real ones. */
 const together = 'everything'
 
-const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY, YEARS_LANE = '1/1' } = process.env
-/** Several processes share them, each takes one after the other. */
-const [lane, lanes] = YEARS_LANE.split('/').map(Number)
+const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY } = process.env
 const chosen = [
   ...Object.entries(lives).map(([name, life]): [string, object[]] => [name, [life]]),
   [together, Object.values(lives)] as const,
-]
-  .filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
-  .filter((_, at) => at % lanes === lane - 1)
+].filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
 const first = Number(YEARS_SEED || 1)
 const until = performance.now() + Number(YEARS_MINUTES || 0) * 60_000
 let lived = 0
