@@ -27,6 +27,9 @@ export type Movement = Omit<StockMovement, 'id' | 'creatorName'> & {
 }
 export type Wanted = { materialId: number; quantity: number }
 
+/** Who looks after the warehouse. */
+export const manager = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
+
 /** Nobody guesses a code that hands out things. */
 export const newCode = (start: string) => `${start}${randomBytes(9).toString('hex').toUpperCase()}`
 

@@ -1,0 +1,35 @@
+import type { ApplicationRecord } from '~/model/records/applications'
+import { signedDocument } from '~/model/rules/applicationTypes'
+import type { Step } from '../../core/decisions/whoDecides'
+import type { Filed } from '../../core/decisions/applicationEffects'
+import type { Asked } from '../../core/requests/http'
+import type { Stored } from '../../core/data/records'
+import { codes, refuse } from '../../core/refusal'
+import type { GivenId, UserId } from '~/model/records/ids'
+import type { Office } from '../../core/office'
+import type { Applications } from './applications'
+
+/** An application as its readers have it. */
+export const openShownApplications = ({ staff }: Pick<Office, 'staff'>, chain: Applications) => {
+  const shown = (record: Stored<Filed>, userId: UserId): ApplicationRecord => {
+    const { turn: _, acted: __, copied: ___, steps, auditProcessId: ____, isSequence: _____, ...fields } = record
+    const applicant = staff.accounts.get(record.userId)
+    const own = steps.findLast((step: Step) => step.userId === userId && !step.isCopy)
+    return {
+      ...fields,
+      organizationId: record.organizationId ?? 0,
+      creatorName: applicant?.name ?? '',
+      creatorAvatar: applicant?.avatar ?? '',
+      auditProcess: chain.trail(record, userId),
+      ...(record.applicationType === signedDocument ? { ifSign: !!own?.proof } : {}),
+    }
+  }
+
+  const open = ({ user }: Pick<Asked, 'user'>, id: GivenId) => {
+    const record = chain.records.get(id) ?? refuse('申请不存在', codes.notFound)
+    return chain.maySee(record, user.id) ? record : refuse('权限不足', codes.noRight)
+  }
+
+  return { shown, open }
+}
+export type ShownApplications = ReturnType<typeof openShownApplications>

@@ -1,0 +1,113 @@
+import { applicationApi } from '~/model/api'
+import { leave, signedDocument } from '~/model/rules/applicationTypes'
+import { applications, kindOf, templateFields } from '~/model/rules/applicationForms'
+import { getDate, getFormattedDate } from '~/model/rules/dates'
+import type { FeatureContext } from '../../core/featureContext'
+import type { Filed } from '../../core/decisions/applicationEffects'
+import type { Asked } from '../../core/requests/http'
+import { done } from '../../core/requests/replies'
+import type { Stored } from '../../core/data/records'
+import { refuse } from '../../core/refusal'
+import { applicationBodies } from '~/model/bodies/applications'
+import { passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
+import type { Applications } from './applications'
+import type { ShownApplications } from './shownApplication'
+import { checkFiles, checkForm } from './checkForm'
+
+/** How applications are filed, read, decided, withdrawn and urged. */
+export const serveDecisions = (
+  { office, serve }: FeatureContext,
+  chain: Applications,
+  { shown, open }: ShownApplications,
+) => {
+  const { files, notices, applicationEffects } = office
+  const { records } = chain
+  const recallOf = (record: Stored<Filed>) =>
+    record.status === passed ? office.applicationEffects.recall(record) : undefined
+
+  /** Numbers count anew each day. */
+  const nextCode = () => {
+    const today = getFormattedDate()
+    return `${today.replaceAll('-', '')}${String(records.count({ createTime: { from: `${today} 00:00:00` } }) + 1).padStart(4, '0')}`
+  }
+
+  const decide =
+    (status: typeof passed | typeof rejected) =>
+    ({ body, user }: Asked<{ applicationId: number; auditId?: number; auditOpinion: string }>) => {
+      chain.decide(user.id, body.applicationId, status, {
+        auditProcessId: body.auditId,
+        auditOpinion: body.auditOpinion,
+      })
+      return done(status === passed ? '审批通过' : '审批驳回')
+    }
+
+  serve(applicationApi, applicationBodies, {
+    getTemplate: ({ query }) =>
+      applications
+        .filter(
+          kind =>
+            (!query.applicationType || kind.type === query.applicationType) &&
+            (!query.jobCategory || kind.category === query.jobCategory),
+        )
+        .map(kind => ({
+          name: kind.name,
+          url: `/static/${kind.picture}.png`,
+          jobCategory: kind.category,
+          applicationType: kind.type,
+          isSequence: kind.type === signedDocument ? 0 : 1,
+          params: templateFields(kind),
+        })),
+
+    submit({ body, user, here, belongs }) {
+      const { applicationType, auditUser, copyUser, attchments, organizationId, meetingRoomId, clockTimeIntervalId } =
+        body
+      const kind = kindOf(applicationType) ?? refuse('申请类型不存在')
+      const details = checkForm(kind, body)
+      if (!auditUser.length) refuse('审批人不能为空')
+      const attachments = files.taken(attchments, user.id)
+      checkFiles(files, kind, attachments)
+      const application = applicationEffects.fill({
+        name: kind.name,
+        code: nextCode(),
+        applicationType,
+        jobCategory: kind.category,
+        projectId: body.projectId ?? 1,
+        createTime: getDate(),
+        // Titles are the template's: approvers read them.
+        params: body.params.map(param => ({ ...param, name: kind.fields.find(([code]) => code === param.code)![2] })),
+        attachments,
+        ...details,
+        ...(meetingRoomId ? { meetingRoomId } : {}),
+        ...(clockTimeIntervalId ? { clockTimeIntervalId } : {}),
+        userId: user.id,
+        organizationId: organizationId ? belongs(organizationId) : here(),
+      })
+      chain.file(application, { approvers: auditUser, copies: copyUser, together: applicationType === signedDocument })
+      return done('提交成功')
+    },
+
+    auditDetail({ query, user }) {
+      const record = open({ user }, query.applicationId)
+      // Leave is often filed before its shifts are planned: its hours are those of the plan by now.
+      const isCounted = record.applicationType === leave && [pending, passed].includes(record.status)
+      const now = isCounted ? applicationEffects.fill(record) : {}
+      return {
+        ...shown({ ...record, ...now }, user.id),
+        ...(record.userId === user.id && recallOf(record) ? { mayRecall: true } : {}),
+      }
+    },
+    auditPass: decide(passed),
+    auditReject: decide(rejected),
+    applicationRevoke({ params, user }) {
+      const record = records.get(params.id)
+      const recall = record?.userId === user.id ? recallOf(record) : undefined
+      if (record && recall) {
+        recall()
+        records.change(record.id, { status: withdrawn })
+        notices.touch(record.id, user.id)
+      } else chain.withdraw(user.id, params.id)
+      return done('撤回成功')
+    },
+    expedite: ({ params, user }) => (chain.urge(user.id, params.id), done('催办成功')),
+  })
+}

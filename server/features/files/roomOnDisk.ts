@@ -1,0 +1,49 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { noticeTypes } from '~/model/rules/noticeTypes'
+import type { FeatureContext } from '../../core/featureContext'
+import { daysAt } from '../../core/jobs/scheduledJobs'
+import { superAdmin } from '../../core/people/staff'
+
+const week = 7 * 86_400_000
+
+/** Files that nothing shows any more go; whoever runs the company hears of a full disk, and of missing backups. */
+export const keepRoom = ({ uploads, office }: FeatureContext) => {
+  const { staff, notices } = office
+  let isClosing = false
+  let tidied: Promise<void> | undefined
+  const tidy = () => void (tidied = office.files.tidy(() => isClosing).catch(error => console.error('files:', error)))
+  // The data close after it.
+  uploads.addHook('onClose', () => {
+    isClosing = true
+    return tidied
+  })
+  office.scheduledJobs.at('unused files', {
+    ends: true,
+    run: span => void (daysAt('03:00', span).length && office.after(tidy)),
+  })
+
+  const told = new Map<string, number>()
+  /** What the operator has to mend, once a week as long as it lasts. */
+  const warn = (about: string, name: string) => {
+    if (Date.now() < (told.get(about) ?? -Infinity) + week) return
+    told.set(about, Date.now())
+    notices.send(staff.holders(undefined, superAdmin, 'ROLE_ORGANIZATION_MANAGER'), {
+      typeCode: 'NOTICE',
+      approvalType: noticeTypes.news,
+      name,
+      params: { createTime: Date.now() },
+    })
+  }
+  const look = () => {
+    const free = office.files.freeShare()
+    if (free <= 0.15) warn('room', `服务器存储空间仅剩${Math.floor(free * 100)}%，请联系运维人员扩容或清理`)
+    // Written by each backup that has arrived; whoever makes none has none to miss.
+    const backup = statSync(join(office.settings.data, 'backup.json'), { throwIfNoEntry: false })
+    const days = backup && Math.floor((Date.now() - backup.mtimeMs) / 86_400_000)
+    if (days && days >= 3) warn('backup', `服务器数据已${days}天没有备份，请联系运维人员处理`)
+  }
+  office.scheduledJobs.at('room on the disk', {
+    run: span => void (daysAt('09:00', span).length && office.after(look)),
+  })
+}

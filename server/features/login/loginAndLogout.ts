@@ -1,0 +1,131 @@
+import { loginApi } from '~/model/api'
+import { loginBodies } from '~/model/bodies/login'
+import type { UserId } from '~/model/records/ids'
+import type { FeatureContext } from '../../core/featureContext'
+import { done } from '../../core/requests/replies'
+import { networkOf } from '../../core/requests/knownNetworks'
+import { codes, refuse } from '../../core/refusal'
+import type { Stored } from '../../core/data/records'
+import { isPassword } from '../../core/people/passwords'
+import type { Account } from '../../core/people/staff'
+import { loginTries } from './loginTries'
+import type { SmsCodes } from './smsCodes'
+
+/** Logging in by code or password, going on for another company, and logging out. */
+export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: SmsCodes) => {
+  const { accounts, organizationsOf } = office.staff
+  const { use } = office.rateLimits
+  const { knownNetworks } = office
+  /** On a full disk people still get in: somebody has to make room. */
+  const unlessFull = <T>(write: () => T, otherwise: () => T): T => {
+    try {
+      return office.atomic(write)
+    } catch (error) {
+      if ((error as { code?: string }).code !== 'SQLITE_FULL') throw error
+      return otherwise()
+    }
+  }
+  const passesWord = async (
+    mobile: string,
+    word: string,
+    { from, account }: { from: string; account: Stored<Account> | undefined },
+  ) => {
+    // A guest in the building's network locks out nobody who is at home there.
+    const others = knownNetworks.isKnown(account?.id, from) ? [] : [loginTries.wrongPasswordsFrom(from)]
+    const forgive = use(...others, loginTries.wrongPasswords(mobile, from))
+    if (!(await isPassword(word, account?.password, from))) refuse('账号或密码错误')
+    forgive()
+  }
+  const imToken = (
+    userId: UserId,
+    clientId?: string | null,
+    platform?: number | null,
+    { since }: { since?: number } = {},
+  ) =>
+    unlessFull(
+      () => office.im.tokens.issue(userId, clientId ?? '', platform ?? 0, { since }),
+      () => office.im.tokens.issueUnwritten(userId, clientId ?? '', platform ?? 0),
+    )
+
+  serve(loginApi, loginBodies, {
+    getToken: {
+      open: true,
+      slow: true,
+      run: async ({ body, address }) => {
+        const { mobile, code, ticket } = body
+        const from = networkOf(address)
+        let account = accounts.first({ mobile })
+        if (ticket) passesTicket(ticket, mobile, code, { from })
+        else await passesWord(mobile, code, { from, account })
+        // Whoever proves a new number by SMS gets an account, still without an organization.
+        account ??= office.atomic(() => office.staff.addAccount({ mobile }))
+        if (account.state === 'disabled') refuse('账号已被禁用', codes.disabled)
+
+        const session = { userId: account.id, organizationId: null, deviceToken: null, clientId: body.clientId ?? null }
+        const token = unlessFull(
+          () => {
+            knownNetworks.came(account.id, from)
+            return office.sessions.open(session)
+          },
+          () => office.sessions.openUnwritten(session),
+        )
+        return done('登录成功', {
+          token,
+          roles: office.staff.rolesOf(account.id),
+          userId: account.id,
+          isRealName: account.isRealName,
+          ifBelongToEnterprise: organizationsOf(account.id).length > 0,
+          imLoginResponse: { userId: account.imId, token: imToken(account.id, body.clientId, body.platform) },
+        })
+      },
+    },
+
+    refreshToken: {
+      slow: true,
+      run({ token, user, query, session, belongs }) {
+        const organizationId = query.organizationId ? belongs(query.organizationId) : session.organizationId
+        const notice = query.joinMessageId ? office.notices.get(user.id, query.joinMessageId) : undefined
+        if (notice)
+          unlessFull(
+            () => office.notices.amend(notice, { ifJoinOrganization: 1 }),
+            () => {},
+          )
+        const deviceToken = query.deviceToken ?? session.deviceToken
+        // Asked again for its roles alone, a phone keeps its token: other requests of it may be on their way.
+        const isSame = organizationId === session.organizationId && deviceToken === session.deviceToken
+        return {
+          // Requests name their organization themselves.
+          token: isSame
+            ? token
+            : unlessFull(
+                () => office.sessions.renew(token, { organizationId, deviceToken }),
+                () => token,
+              ),
+          roles: office.staff.rolesOf(user.id, organizationId ?? undefined),
+          userId: user.id,
+          // It may have another name by now.
+          organization: office.staff.organizations.get(organizationId),
+        }
+      },
+    },
+
+    quitlogin({ token, session }) {
+      office.sessions.end(token)
+      office.after(() => office.im.end(session.userId, session.clientId ?? ''))
+      return done('退出成功')
+    },
+
+    getImtoken: {
+      slow: true,
+      run({ user, query, token, session }) {
+        const clientId = session.clientId ?? query.clientId ?? ''
+        if (session.clientId === null)
+          unlessFull(
+            () => office.sessions.bind(token, clientId),
+            () => {},
+          )
+        return { token: imToken(user.id, clientId, Number(query.platform) || 0, { since: session.since }) }
+      },
+    },
+  })
+}

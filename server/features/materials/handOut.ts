@@ -1,0 +1,144 @@
+import { materialApi } from '~/model/api'
+import { materialBodies } from '~/model/bodies/materials'
+import type { MaterialDistribution } from '~/model/records/materials'
+import { requisition } from '~/model/rules/applicationTypes'
+import { getDate } from '~/model/rules/dates'
+import { noticeTypes } from '~/model/rules/noticeTypes'
+import type { FeatureContext } from '../../core/featureContext'
+import { done } from '../../core/requests/replies'
+import type { Stored } from '../../core/data/records'
+import { codes, refuse } from '../../core/refusal'
+import { type Distribution, type Wanted, manager, type Warehouse } from './warehouse'
+
+/** Things that people are given or have applied for, each collected once by its code. */
+export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Warehouse) => {
+  const { staff, applicationEffects, notices } = office
+  const { materials, distributions, material, reserve, handOut, takeBack, move } = warehouse
+  const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
+  const shown = (record: Stored<Distribution>): MaterialDistribution => {
+    const { ownerId, userId, organizationId: _, words: __, ...more } = record
+    const owner = staff.accounts.get(ownerId)
+    return { ...more, ownerName: owner?.name ?? '', ownerAvatar: owner?.avatar ?? '', creatorName: nameOf(userId) }
+  }
+  const merged = (wanted: Wanted[]) => {
+    const found = new Map<number, number>()
+    for (const { materialId, quantity } of wanted) found.set(materialId, (found.get(materialId) ?? 0) + quantity)
+    return [...found].map(([materialId, quantity]) => ({ materialId, quantity }))
+  }
+
+  serve(materialApi, materialBodies, {
+    addDistribute: {
+      role: manager,
+      run(asked) {
+        const organizationId = asked.here()
+        const { employees, distributeDetails } = asked.body
+        if (employees.some(id => !staff.membership(id, organizationId) || !staff.isActive(id)))
+          refuse('所选领取人已不在组织机构中，请重新选择')
+        const details = reserve(merged(distributeDetails), employees.length, organizationId)
+        for (const id of employees) {
+          const { id: linkId, content } = handOut(asked.user.id, organizationId, {
+            ownerId: id,
+            distributeType: 1,
+            materialDistributeDetails: details,
+          })
+          notices.send([id], {
+            typeCode: 'NOTICE',
+            approvalType: noticeTypes.goods,
+            name: `您有物资待领取：${content}`,
+            linkId,
+            organizationId,
+            params: { createTime: Date.now() },
+          })
+        }
+        return done('分发成功')
+      },
+    },
+    delDistribute: {
+      role: manager,
+      run(asked) {
+        const organizationId = asked.here()
+        const found = distributions.get(asked.params.id)
+        if (found?.organizationId !== organizationId) return refuse('分发记录不存在', codes.notFound)
+        if (found.status) refuse('该物资已领取，不能取消')
+        takeBack(found)
+        notices.send([found.ownerId], {
+          typeCode: 'NOTICE',
+          approvalType: noticeTypes.news,
+          name: `您的物资领取已取消：${found.content}`,
+          organizationId,
+          params: { createTime: Date.now() },
+        })
+        return done('取消成功')
+      },
+    },
+    getDistributeList: {
+      role: manager,
+      run(asked) {
+        const { name, code, distributeType } = asked.query
+        const { records, total } = distributions.page(
+          asked.query,
+          {
+            organizationId: asked.here(),
+            code: code || undefined,
+            distributeType: distributeType || undefined,
+            words: { like: name },
+          },
+          '-id',
+        )
+        return { records: records.map(shown), total }
+      },
+    },
+    getDistributeOwnerList({ query, user, here }) {
+      const { records, total } = distributions.page(
+        query,
+        { organizationId: here(), ownerId: user.id, status: query.status },
+        '-id',
+      )
+      return { records: records.map(shown), total }
+    },
+    /** Once: the second scanner is told so. */
+    getDistributeWriteOff: {
+      role: manager,
+      run(asked) {
+        const organizationId = asked.here()
+        const found = asked.query.code ? distributions.first({ organizationId, code: asked.query.code }) : undefined
+        if (!found) return refuse('分发记录不存在', codes.notFound)
+        if (found.status) refuse('该物资已核销')
+        distributions.change(found.id, { status: 1, updateTime: getDate() })
+        notices.touch(found.id)
+        for (const { materialId, quantity } of found.materialDistributeDetails) {
+          const item = materials.get(materialId)!
+          materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })
+          move(asked.user.id, organizationId, item, { quantity, stockType: 0 })
+        }
+        return done('核销成功')
+      },
+    },
+  })
+
+  const wantedIn = (details: Record<string, unknown>[] = []) =>
+    merged(details.map(({ materialId, quantity }) => ({ materialId: Number(materialId), quantity: Number(quantity) })))
+  applicationEffects.on(requisition, {
+    fill: ({ itemDetails, organizationId }) => ({
+      itemDetails: wantedIn(itemDetails).map(({ materialId, quantity }) => {
+        const { name, url, stockQuantity } = material(organizationId ?? 0, materialId)
+        return { materialId, name, quantity, url, stockQuantity }
+      }),
+    }),
+    check({ itemDetails, organizationId }) {
+      for (const { materialId, quantity } of wantedIn(itemDetails)) {
+        const found = material(organizationId ?? 0, materialId)
+        if (!Number.isInteger(quantity) || quantity < 1) refuse('请输入合法的物品数量')
+        if (quantity > found.stockQuantity) refuse(`${found.name}库存不足`)
+      }
+    },
+    apply(record, by) {
+      if (record.organizationId)
+        handOut(by, record.organizationId, {
+          ownerId: record.userId,
+          distributeType: 2,
+          materialDistributeDetails: reserve(wantedIn(record.itemDetails), 1, record.organizationId),
+        })
+    },
+  })
+}

@@ -1,0 +1,134 @@
+import { meetingApi } from '~/model/api'
+import { meetingBodies } from '~/model/bodies/meetings'
+import type { GivenId, UserId } from '~/model/records/ids'
+import type { BookingDetail, BookingRecord } from '~/model/records/meetings'
+import type { FeatureContext } from '../../core/featureContext'
+import type { Asked } from '../../core/requests/http'
+import { done } from '../../core/requests/replies'
+import { workplaces } from '../../core/people/peopleAt'
+import { pageOf, type Stored } from '../../core/data/records'
+import { codes, refuse } from '../../core/refusal'
+import { accepted, type Booking, declined, undecided, type Bookings } from './bookings'
+
+/** Who has booked a room changes that, and whoever is to come says whether they do. */
+export const serveBookings = ({ office: { staff, files }, serve }: FeatureContext, plan: Bookings) => {
+  const { rooms, bookings } = plan
+  const shown = (booking: Stored<Booking>, userId: UserId): BookingRecord => ({
+    id: booking.id,
+    title: booking.title,
+    meetingStartTime: booking.meetingStartTime,
+    meetingEndTime: booking.meetingEndTime,
+    roomName: rooms.get(booking.roomId)?.name ?? '',
+    ifSelfCreate: booking.userId === userId ? 1 : 0,
+  })
+  const known = (userId: UserId, id: GivenId) => {
+    const booking = bookings.get(id)
+    return booking && plan.concerns(booking, userId) ? booking : undefined
+  }
+  const open = ({ params, user }: Asked) => known(user.id, params.id) ?? refuse('该日程已删除！')
+  const own = (asked: Asked) => {
+    const booking = open(asked)
+    return booking.userId === asked.user.id ? booking : refuse('只有组织人可以修改', codes.noRight)
+  }
+  const people = (booking: Booking) => {
+    const company = staff.organizations.get(booking.organizationId)?.name ?? ''
+    const placeOf = workplaces(
+      staff,
+      booking.organizationId,
+      booking.participants.map(({ userId }) => userId),
+    )
+    return booking.participants.map(({ userId, status }) => ({
+      userId,
+      name: plan.nameOf(userId),
+      avatar: staff.accounts.get(userId)?.avatar ?? '',
+      organizationName: company,
+      ...placeOf(userId),
+      status,
+      ifOrganizer: userId === booking.userId ? 1 : 0,
+    }))
+  }
+
+  /** Files of one's own, and what hangs on the booking already. */
+  const attached = (booking: Booking, wanted: { id: number; name?: string }[], userId: UserId) =>
+    wanted.map(({ id, name }) => {
+      const before = booking.annex.find(file => file.id === id)
+      if (before) return { ...before, fileName: name ?? before.fileName }
+      const file = files.attachments.get(id)
+      if (!file || file.userId !== userId || file.secret) return refuse('附件不存在，请重新上传')
+      return {
+        id,
+        fileName: name ?? file.fileName,
+        url: files.address(file),
+        contentType: file.contentType,
+        size: file.size,
+      }
+    })
+
+  const answer = (status: number, msg: string) => (asked: Asked) => {
+    plan.answer(open(asked), asked.user.id, status)
+    return done(msg)
+  }
+
+  serve(meetingApi, meetingBodies, {
+    /** One's own, and those that one takes part in: what comes next, then what is over, the latest first. */
+    queryschedule({ query, user }) {
+      const found = plan
+        .of(user.id, { organizationId: query.organizationId })
+        .sort((one, other) => other.meetingStartTime.localeCompare(one.meetingStartTime))
+      const { records, total } = pageOf(
+        [...found.filter(it => !plan.isOver(it)).reverse(), ...found.filter(plan.isOver)],
+        query,
+      )
+      return { records: records.map(booking => shown(booking, user.id)), total }
+    },
+    scheduledetail({ params, user }): BookingDetail | null {
+      const booking = known(user.id, params.id)
+      if (!booking) return null
+      const { location, description, annex, participants } = booking
+      return {
+        ...shown(booking, user.id),
+        location,
+        description,
+        annex,
+        organizerName: plan.nameOf(booking.userId),
+        partakeName: JSON.stringify(people(booking)),
+        status: participants.find(it => it.userId === user.id)?.status ?? null,
+      }
+    },
+    putschedule(asked) {
+      const { body, user } = asked
+      const booking = own(asked as Asked)
+      const { title, location = booking.location, description = booking.description, annexs } = body
+      if (!body.partakeUserIds.length) refuse('请选择参会人员')
+      const now = booking.participants.map(it => it.userId)
+      // Who has said meanwhile that they don't come isn't asked again.
+      const { partakeUserIds = now } = asked.changes({ ...booking, partakeUserIds: now })
+      const annex = annexs ? attached(booking, annexs, user.id) : booking.annex
+      plan.invite(booking, partakeUserIds, {
+        title,
+        location,
+        description,
+        annex,
+        ...plan.moved(booking, body.meetingStartTime, body.meetingEndTime),
+      })
+      return done('修改会议成功！')
+    },
+    delschedule(asked) {
+      plan.cancel(own(asked))
+      return done('取消预定成功！', true)
+    },
+
+    queryscheduleuser: asked => people(open(asked)),
+    putscheduleuser(asked) {
+      plan.invite(own(asked as Asked), asked.body)
+      return done('修改参会人成功！')
+    },
+    acceptschedule: answer(accepted, '已接受'),
+    pendschedule: answer(undecided, '待定'),
+    refuseschedule: answer(declined, '已拒绝'),
+    deluserschedule(asked) {
+      plan.leave(open(asked), asked.user.id)
+      return done('删除成功！')
+    },
+  })
+}

@@ -1,0 +1,91 @@
+import { reportApi } from '~/model/api'
+import { reportBodies } from '~/model/bodies/reports'
+import type { UserId } from '~/model/records/ids'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { getFormattedDate } from '~/model/rules/dates'
+import { isJustBegun, type Period } from '~/model/rules/reportPeriods'
+import { areRules, rulesUpon } from '~/model/rules/reportRules'
+import type { FeatureContext } from '../../core/featureContext'
+import { done } from '../../core/requests/replies'
+import { pageOf, type Stored } from '../../core/data/records'
+import { codes, refuse } from '../../core/refusal'
+import type { Template } from './templates'
+import { type Report, editors, type Reports } from './reports'
+
+/** Which kinds of reports there are, who writes them, by which rules, and for which periods. */
+export const serveReportRules = (
+  { office: { calendar }, serve }: FeatureContext,
+  { templates, reports, shownTemplate, openTemplate, writtenFor, isOn }: Reports,
+) => {
+  /** What somebody can write for: the period that runs, or the day off, those that they still owe, and those of which they wrote since yesterday, to put it right. */
+  const openPeriods = (template: Stored<Template>, userId: UserId) => {
+    const now = Date.now()
+    const today = getFormattedDate()
+    const running = templates.periodAt(template)
+    const lastOff = templates.dayOffAt(template, now - 86_400_000)
+    const [current, ...before] = [
+      templates.dayOffAt(template) ?? running,
+      ...(lastOff ? [lastOff] : []),
+      ...templates.periodsIn(template, dayAfter(today, -366), today, { most: 45 }),
+    ]
+    const mayBeLate = isOn(template, 'allowRepairResult')
+    const owing = templates.owing(template, userId)
+    const isFirst = ({ to }: Period) => to === running.from && isJustBegun(running, now, calendar)
+    const writtenOf = (period: Period) => reports.first({ ...writtenFor(template, period), userId }, '-id')
+    const offered = (period: Period, last?: Stored<Report>) => ({
+      reportDate: period.text,
+      period: period.from,
+      ...(last ? { written: last.id } : {}),
+    })
+    const others = before.flatMap(period => {
+      if (period.from >= current.from || (!mayBeLate && now > period.deadline)) return []
+      const last = writtenOf(period)
+      if (last) return last.reportDate >= dayAfter(today, -1) ? offered(period, last) : []
+      return period !== lastOff && owing(period).length
+        ? { ...offered(period), ...(isFirst(period) ? { isFirst: true } : {}) }
+        : []
+    })
+    return [offered(current, writtenOf(current)), ...others]
+  }
+
+  serve(reportApi, reportBodies, {
+    getReportList: ({ user, here }) =>
+      templates
+        .of(here())
+        .filter(template => templates.asks(template)(user.id))
+        .map(template => shownTemplate(template, false)),
+    getReportListAll: {
+      role: editors,
+      run({ query, here }) {
+        return pageOf(
+          templates.of(here()).map(template => shownTemplate(template, false)),
+          query.pageSize ? query : { pageSize: -1 },
+        )
+      },
+    },
+    /** Who writes or reads a report needs no list of everybody; a reader in another company needs its fields alone. */
+    getTemplate(asked) {
+      const template = templates.get(asked.params.id) ?? refuse('汇报模板不存在', codes.notFound)
+      if (template.organizationId !== asked.here()) return { ...shownTemplate(template, false), templateRules: [] }
+      return {
+        ...shownTemplate(template, !asked.query.brief && asked.roles.some(role => editors.includes(role))),
+        periods: openPeriods(template, asked.user.id),
+      }
+    },
+    putReportRule: {
+      role: editors,
+      run(asked) {
+        const template = openTemplate(asked, asked.params.id)
+        const { reportTemplateRules, members, known, knownRules } = asked.body
+        if (!areRules(reportTemplateRules)) refuse('汇报规则填写有误')
+        const [asks, now, before] = [templates.asks(template), new Set(members), new Set(known)]
+        templates.change(
+          template,
+          knownRules ? rulesUpon(templates.rules(template), knownRules, reportTemplateRules) : reportTemplateRules,
+          id => (known && now.has(id) === before.has(id) ? asks(id) : now.has(id)),
+        )
+        return done('修改成功')
+      },
+    },
+  })
+}

@@ -1,0 +1,114 @@
+import { reportApi } from '~/model/api'
+import { reportBodies } from '~/model/bodies/reports'
+import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { type FieldKind, isFigure, ungrouped } from '~/model/rules/formFields'
+import { performance, performanceRows, reportFields, reportKindOf, reportRefusal } from '~/model/rules/reports'
+import { type Param, valuesOf } from '~/model/rules/templateFields'
+import type { FeatureContext } from '../../core/featureContext'
+import { schemaOf } from '~/model/bodies/fields'
+import { noticeTypes } from '~/model/rules/noticeTypes'
+import { done } from '../../core/requests/replies'
+import { refuse } from '../../core/refusal'
+import type { Report, Reports } from './reports'
+
+/** Days and moments travel in ms. */
+const shapes: Partial<Record<FieldKind, RegExp>> = {
+  digits: /^\d{1,12}(\.\d+)?$/,
+  moment: /^\d{9,14}$/,
+  phone: /^\d{1,11}$/,
+}
+
+/** What somebody fills in for a period, and sends to their readers. */
+export const serveWriting = (
+  { office, serve }: FeatureContext,
+  { templates, reports, openTemplate, writtenFor, isOn, periodFor }: Reports,
+) => {
+  const { staff, notices, files } = office
+  serve(reportApi, reportBodies, {
+    reportSumbit(asked) {
+      const { body, user } = asked
+      const template = openTemplate(asked, body.reportTemplateId)
+      const { organizationId, reportType } = template
+      if (!templates.asks(template)(user.id)) refuse('您无需填写该汇报')
+      const isColleague = staff.colleagues(user.id)
+      const receivers = body.recipientUsers
+      if (!receivers.length) refuse('汇报给不能为空')
+      const gone = receivers.find(id => !isColleague(id))
+      if (gone !== undefined) refuse(`${staff.accounts.get(gone)?.name ?? '所选人员'}已离职，请重新选择`)
+      const own = reportKindOf(reportType)!
+      const isPerformance = reportType === performance
+      let performDetails: Report['performDetails'] = []
+      let reportParams: Param[] = []
+      if (isPerformance) {
+        const read = schemaOf([performanceRows]).safeParse({ performDetails: body.performDetails })
+        if (!read.success) refuse('汇报明细不能为空')
+        performDetails = read.data!.performDetails as Report['performDetails']
+      } else {
+        const fields = reportFields(own.fields)
+        const values = valuesOf(fields, body.reportParams)
+        const refused = reportRefusal(fields, values)
+        if (refused) refuse(refused.text)
+        // Cards read them by position.
+        reportParams = fields.flatMap(({ key, kind, label, options }) => {
+          const typed = body.reportParams.find(({ code }) => code === key)?.value
+          if (!typed) return []
+          const value = isFigure(kind) ? ungrouped(typed) : typed
+          const isOff = options
+            ? (kind === 'several' ? value.split(',') : [value]).some(one => !options.some(({ code }) => code === one))
+            : shapes[kind] && !shapes[kind].test(value)
+          return isOff ? refuse(`${label}填写有误`) : [{ code: key, value, name: label }]
+        })
+      }
+      const now = Date.now()
+      const period = periodFor(template, body.period)
+      if (body.replaces) {
+        const last =
+          reports.first({ ...writtenFor(template, period), userId: user.id, id: body.replaces }) ??
+          refuse('上一份汇报已有变化，请再次点击提交')
+        reports.change(last.id, { period: '' })
+      }
+      if (
+        !isOn(template, 'allowMutilpeSubmission') &&
+        reports.count({ ...writtenFor(template, period), userId: user.id })
+      )
+        refuse('本周期已提交汇报')
+      const made = reports.add({
+        organizationId,
+        reportTemplateId: template.id,
+        reportType,
+        userId: user.id,
+        createTime: getDate(),
+        reportDate: getFormattedDate(),
+        period: timestampToDateTimeString(period.from),
+        reportDateInterval: period.text,
+        reportParams,
+        performDetails,
+        reportAttachments: files.taken(body.attchments, user.id),
+        receivers,
+        unread: receivers,
+        readTimes: {},
+      })
+      if (isOn(template, 'ReceiveReportNotifyRecipientimmediately'))
+        for (const isHere of [true, false])
+          notices.send(
+            receivers.filter(id => !!staff.membership(id, organizationId) === isHere),
+            {
+              typeCode: 'NOTICE',
+              approvalType: noticeTypes.report,
+              name: `${user.name}提交了${own.name}`,
+              linkId: made.id,
+              organizationId: isHere ? organizationId : null,
+              params: {
+                reportId: made.id,
+                organizationId,
+                projectId: 1,
+                reportTemplateId: template.id,
+                reportTime: period.text,
+                createTime: now,
+              },
+            },
+          )
+      return done('提交成功', { id: made.id })
+    },
+  })
+}
