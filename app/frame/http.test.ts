@@ -15,7 +15,7 @@ class Request {
   abort() {}
   send() {
     sent.push(this.url)
-    if (sent.filter(url => url === this.url).length > 1) this.onload?.()
+    if (this.url !== 'stuck' && sent.filter(url => url === this.url).length > 1) this.onload?.()
   }
 }
 beforeEach(() => {
@@ -48,4 +48,18 @@ test('the office answers beside it: what stays silent goes out once more, unless
   void sendBody('report', {})
   await vi.advanceTimersByTimeAsync(10_000)
   expect(sent).toEqual(['page', 'order', 'page', 'report'])
+})
+
+test('an office that is too busy for everybody is asked again less and less often', async () => {
+  vi.useFakeTimers()
+  vi.resetModules()
+  const http = await import('./http')
+  const line = { check: (patience: number) => !!setTimeout(http.cutOff, patience), alive() {} }
+  http.watchLine(line)
+  void http.sendBody('stuck', {})
+  const after = async (seconds: number) => {
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    return sent.length
+  }
+  expect([await after(6), await after(8), await after(14), await after(14)]).toEqual([2, 3, 4, 5])
 })

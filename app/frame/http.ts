@@ -50,15 +50,25 @@ interface Transfer {
 const underWay = new Set<Transfer>()
 /** Code on its way, by when it was asked for: nobody hears how far it has come. */
 const codes = new Set<{ begun: number }>()
+/** An office that is busy for everybody would never recover from phones that ask again and again: each time they wait twice as long. */
+const shortest = 3000
+let caution = shortest
+let calm: ReturnType<typeof setTimeout>
+const beMorePatient = () => {
+  caution = Math.min(caution * 2, 4 * shortest)
+  clearTimeout(calm)
+  calm = setTimeout(() => (caution = shortest), 60_000)
+}
 const doubt = () =>
   setTimeout(() => {
-    const patience = Math.max(3000, ...[...underWay].map(it => it.patience))
+    const patience = Math.max(caution, ...[...underWay].map(it => it.patience))
     if (!line.check(patience)) void look(patience)
   }, quiet)
 let deadLines = 0
 /** What goes out again does so over another connection. */
 const renew = (those: Iterable<Transfer>) => {
   deadLines++
+  beMorePatient()
   for (const { end } of [...those]) end()
 }
 /** What the browser has opened beside a line that died is as dead, and would take minutes to say so: all begins anew, and nothing waits for one of the others. */

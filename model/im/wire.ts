@@ -139,8 +139,9 @@ export interface Welcome {
   groups: WireGroup[]
   /** All members of each group whose members changed; of many groups the rest follow. */
   members: Record<string, WireMember[]>
-  /** The whole lists, they are short. */
-  friends: string[]
+  /** The whole list; absent where a device that keeps it knows it already. */
+  friends?: string[]
+  /** All of them, they are few. */
   settings: WireSetting[]
   reads: WireRead[]
   /** For a new device, or one that was away too long to catch up by batches: all conversations come anew, in `chats`. */
@@ -174,6 +175,8 @@ export interface Asks {
       rest?: Rest
       /** Takes large frames packed with gzip, as binary ones. */
       unpacks?: boolean
+      /** Goes on with the friends that it knows. */
+      keepsFriends?: boolean
       deviceToken?: string
     },
     Welcome

@@ -11,12 +11,19 @@ beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 
 /** A bare device of this account, new unless it names a position. */
-const device = async (mobile: string, { clientId = mobile, platform = 2, position = 0, records = 0 } = {}) => {
+const device = async (
+  mobile: string,
+  {
+    clientId = mobile,
+    platform = 2,
+    ...known
+  }: { clientId?: string; platform?: number; records?: number; keepsFriends?: boolean; position?: number } = {},
+) => {
   const { id, imId } = office.account(mobile)
   const said: Say[] = []
   const token = office.office.im.tokens.issue(id, clientId, platform)
   const line = await openLine(office.address, it => said.push(it))
-  const greet = () => line.ask('hello', { token, clientId, platform, position, records })
+  const greet = () => line.ask('hello', { token, clientId, platform, position: 0, records: 0, ...known })
   return { ...line, id: imId, said, token, greet, welcome: await greet() }
 }
 const words = (searchableContent: string) => ({ type: 1, searchableContent })
@@ -275,6 +282,11 @@ test('colleagues know of each other; a stranger learns no number and sees nobody
   staff.changed(id)
   await expect.poll(() => heard(a)).toContain(imId)
   expect(heard(stranger)).toContain(a.id)
+
+  const friendsSince = async (records: number) =>
+    (await device('13800000003', { position: records * 1000, records, keepsFriends: true })).welcome.friends
+  expect(await friendsSince(a.welcome.serverTime)).toContain(imId)
+  expect(await friendsSince(Date.now())).toBeUndefined()
 })
 
 test('a phone that was away learns that a later login has replaced it', async () => {

@@ -90,11 +90,11 @@ export const createConnection = ({
     for (const go of waiting) go()
     waiting.clear()
   }
-  const hangUp = (next: number) => {
+  const hangUp = (next: number, spread?: number) => {
     greetings++
     line.close()
     report(next)
-    later()
+    later(spread)
   }
 
   const line = createLine(() => `${origin().replace(/^http/, 'ws')}/im`, {
@@ -110,8 +110,8 @@ export const createConnection = ({
       if (status === 2 && (frame.say === 'chats' || (frame.say === 'batch' && !frame.more))) complete()
     },
     lost(isSilent) {
-      hangUp(-1)
-      // An office that hangs up needs a moment; a dead line has taken its time already.
+      hangUp(-1, Math.random() * 2000)
+      // An office that hangs up needs a moment, and isn't to meet all phones in the same one; a dead line has taken its time already.
       if (!isSilent || !hasWorked) return
       retry()
       replaceOthers()
@@ -165,6 +165,7 @@ export const createConnection = ({
         records,
         rest,
         unpacks: 'DecompressionStream' in globalThis,
+        keepsFriends: true,
         deviceToken,
       })
       goOn()
@@ -193,9 +194,10 @@ export const createConnection = ({
   const retry = () => {
     if (isWanted && token && line.isClosed()) void greet()
   }
-  const later = () => {
+  const later = (spread = 0) => {
     clearTimeout(timer)
-    if (isWanted && !otherWindow.isActive) timer = setTimeout(attempt, Math.min(1000 * 2 ** tries.value, longestWait))
+    if (isWanted && !otherWindow.isActive)
+      timer = setTimeout(attempt, Math.min(1000 * 2 ** tries.value, longestWait) + spread)
   }
   const attempt = async () => {
     if (!line.isClosed()) return

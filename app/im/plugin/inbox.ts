@@ -168,7 +168,7 @@ export const createInbox = (local: LocalRecords, emit: (name: string, ...values:
       welcome.users.forEach(local.putUser)
       welcome.groups.forEach(local.putGroup)
       for (const [id, members] of Object.entries(welcome.members)) local.putMembers(id, members)
-      putFriends(welcome.friends)
+      if (welcome.friends) putFriends(welcome.friends)
       // The list is whole: what it lacks was taken back on another device.
       const said = new Set(welcome.settings.map(settingId))
       takeSettings(

@@ -195,6 +195,9 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
     shownTo: (person: string, user: WireUser): WireUser =>
       isColleague(person) || person === user.uid ? user : { ...user, name: '', mobile: '', extra: '' },
 
+    /** Whether anybody came, left, or bears another name since then. */
+    haveChanged: (time: number): boolean => !!query('SELECT 1 FROM im_person WHERE changed > ? LIMIT 1').get(time),
+
     /** A new device knows nobody, nor does who has just come to the office. Of many changes the same list for everybody is quicker told. */
     isNew: (person: string, time: number): boolean =>
       isColleague(person) &&

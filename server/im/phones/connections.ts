@@ -62,6 +62,17 @@ const watchForNoise = (socket: WebSocket, line: Duplex, isKnown: () => boolean) 
 export const openConnections = ({ tokens, accountLimits, devices, welcomes, answer }: Parts) => {
   const sendingLimit = openSendingLimit()
 
+  /** Once the office opens again all phones come back at the same moment: whoever asks for something isn't kept behind them. */
+  const arrivals: (() => void)[] = []
+  const greetNext = () => {
+    nowWorkingFor('a phone that connects')
+    arrivals.shift()!()
+    if (arrivals.length) setImmediate(greetNext)
+  }
+  const greetInTurn = (greet: () => void) => {
+    if (arrivals.push(greet) === 1) setImmediate(greetNext)
+  }
+
   return (socket: WebSocket, line: Duplex) => {
     let device: Device | undefined
     const unknown = setTimeout(() => {
@@ -102,6 +113,15 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
       for (const data of unread.splice(0)) take(data)
     }
 
+    /** A full disk, say: that ends one line, not the office. */
+    const guarded = (work: () => void) => {
+      try {
+        work()
+      } catch (error) {
+        console.error('im', error)
+        socket.close()
+      }
+    }
     const hear = (data: Buffer) => {
       const frame = readJson(data) as { n: number; ask: AskName } | null | undefined
       if (!frame) return socket.close()
@@ -125,20 +145,21 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
       nowWorkingFor(`the message service's "${ask}"`)
       const question = requestSchemas[ask].safeParse(frame)
       if (!question.success) return reply({ error: refusal.badRequest })
-      if (ask === 'hello') return hello(question.data as Question<'hello'>, reply)
+      if (ask === 'hello') {
+        clearTimeout(unknown)
+        // What little comes behind it waits until they are known.
+        readOn ??= () => {}
+        return greetInTurn(() => {
+          if (socket.readyState === 1) guarded(() => hello(question.data as Question<'hello'>, reply))
+        })
+      }
       if (!device) return socket.close()
       if (ask === 'goodbye') return goodbye(device, question.data as Question<'goodbye'>)
       answer(ask, question.data, device, reply)
     }
     const take = (data: Buffer) => {
-      if (readOn) return unread.push(data)
-      try {
-        hear(data)
-      } catch (error) {
-        // A full disk, say: that ends one line, not the office.
-        console.error('im', error)
-        socket.close()
-      }
+      if (readOn) unread.push(data)
+      else guarded(() => hear(data))
     }
     socket.on('message', (data: Buffer) => {
       if (device) noise.heardSomething()

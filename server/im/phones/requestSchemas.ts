@@ -40,6 +40,7 @@ export const requestSchemas: { [Name in AskName]: z.ZodType<Question<Name>> } = 
     records: z.number().min(0),
     rest: unset(z.object({ upTo: z.number(), before: z.number() })),
     unpacks: unset(z.boolean()),
+    keepsFriends: unset(z.boolean()),
     deviceToken: words,
   }),
   send: z.object({ key: id, conversation, content, to: unset(ids) }),

@@ -86,7 +86,12 @@ export const openWelcomes = ({
       users: people.since(person, asked.records),
       groups: changed,
       members,
-      friends: isNew ? [] : people.friends(person),
+      // Thousands of ids, and each phone connects many times a day.
+      friends: isNew
+        ? []
+        : asked.keepsFriends && !people.haveChanged(asked.records)
+          ? undefined
+          : people.friends(person),
       settings: userSettings.of(person),
       reads: anew && !since ? [] : messageStore.reads(person, since),
       rest: anew ? firstLoad.all() : asked.rest,
