@@ -6,9 +6,9 @@ import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
-import { pictures } from './scripts/icons.ts'
+import { pictures } from './scripts/drawnPictures.ts'
 import { licencesPage } from './scripts/licences.ts'
-import { lastRelease } from './scripts/release.ts'
+import { lastRelease } from './scripts/keepLastRelease.ts'
 
 const root = fileURLToPath(new URL('.', import.meta.url))
 /** Turns `12rpx` into `calc(12 * var(--rpx))`: 750 rpx span the layout width, which ends at 375 px. */
@@ -30,7 +30,7 @@ const weightlessScopes = {
     /\.vue\?.*type=style/.test(id) ? { code: code.replace(/\[data-v-[\w-]+\]/g, ':where($&)'), map: null } : undefined,
 }
 
-/** `scripts/prepare.mjs` puts it in the place of `dist` when it is whole. */
+/** `scripts/installAndStart.mjs` puts it in the place of `dist` when it is whole. */
 const built = join(root, 'dist.next/app')
 
 /** Ready-made compressed copies beside the built files, so that the server never compresses. */

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { savedDataReady } from './common/savedDataReady'
 import './common/currentUser'
-import NotThere from './common/NotThere.vue'
+import PageNotThere from './common/PageNotThere.vue'
 import './common/otherWindows'
 import { connectMessages, isLoggedIn } from './common/session'
 import { reportFault } from './frame/appFaults'
@@ -24,7 +24,7 @@ const contents = Object.entries(pages).map(([path, load]): [string, typeof load]
     ? async () => (await Promise.all([load(), savedDataReady().catch(reportFault)]))[0]
     : load,
 ])
-describePages(routes, Object.fromEntries(contents), { notThere: NotThere })
+describePages(routes, Object.fromEntries(contents), { notThere: PageNotThere })
 
 tabBar.tabs = tabs
 

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { drawings } from '../scripts/icons'
+import { drawings } from '../scripts/drawnPictures'
 import { emojiStickerList } from './features/chat/stickers'
 
 const isThere = (path: string) => drawings.has(path.replace(/\.\w+$/, '')) || existsSync(`app/public/static/${path}`)

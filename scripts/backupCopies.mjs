@@ -19,7 +19,7 @@ import {
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join, resolve, sep } from 'node:path'
-import { become, data, readSettings, stop } from './prepare.mjs'
+import { become, data, readSettings, stop } from './installAndStart.mjs'
 
 const refuse = text => {
   throw new Error(text)

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { build, install } from './prepare.mjs'
+import { build, install } from './installAndStart.mjs'
 
 install()
 // `npm run bench thread` does this part alone, with a build of its own; one more word chooses requests.

@@ -1,3 +1,3 @@
 import './node.mjs'
 
-import('./prepare.mjs').then(({ update }) => update())
+import('./installAndStart.mjs').then(({ update }) => update())

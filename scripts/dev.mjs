@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { build, install, readSettings } from './prepare.mjs'
+import { build, install, readSettings } from './installAndStart.mjs'
 
 readSettings()
 install()

@@ -1,3 +1,3 @@
 import './node.mjs'
 
-import('./prepare.mjs').then(({ start }) => start())
+import('./installAndStart.mjs').then(({ start }) => start())

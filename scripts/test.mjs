@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
-import { noBrowser, wantBrowser, wantFfmpeg, wantShell, wantWebkit } from './browser.mjs'
-import { build, install } from './prepare.mjs'
+import { noBrowser, wantBrowser, wantFfmpeg, wantShell, wantWebkit } from './testBrowsers.mjs'
+import { build, install } from './installAndStart.mjs'
 
 install()
 const browser = wantBrowser()

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { availableParallelism } from 'node:os'
 import { parseArgs } from 'node:util'
-import { install } from './prepare.mjs'
+import { install } from './installAndStart.mjs'
 
 install()
 const { values } = parseArgs({

@@ -1,7 +1,7 @@
 import type { Asker } from '~/server/core/requests/whoAsks'
 import type { Staff } from '~/server/core/people/staff'
-import type { Days } from '~/server/features/attendance/days'
-import type { Rules } from '~/server/features/attendance/rules'
+import type { Days } from '~/server/features/attendance/judgeDays'
+import type { Rules } from '~/server/features/attendance/storedRules'
 
 /** Never run: the compiler must refuse each line under its mark, or the types check fails. */
 export const refused = ({ user, here, organizationId = here() }: Asker, staff: Staff, days: Days, rules: Rules) => {

@@ -26,7 +26,7 @@ const furnish = () => {
   write(
     'vite.config.ts',
     `
-    import { lastRelease } from '${resolve('scripts/release.ts')}'
+    import { lastRelease } from '${resolve('scripts/keepLastRelease.ts')}'
     export default { root: 'app', logLevel: 'error', plugins: [lastRelease('${place}')], build: { outDir: '../dist.next/app', emptyOutDir: true } }`,
   )
   write(
@@ -40,7 +40,11 @@ const furnish = () => {
 const run = (call: string) =>
   execFileSync(
     process.execPath,
-    ['--input-type=module', '-e', `import { build, readSettings } from '${resolve('scripts/prepare.mjs')}'; ${call}`],
+    [
+      '--input-type=module',
+      '-e',
+      `import { build, readSettings } from '${resolve('scripts/installAndStart.mjs')}'; ${call}`,
+    ],
     { cwd: place, encoding: 'utf8' },
   )
 const release = (text: string) => write('app/page.js', `export const text = '${text}'`)

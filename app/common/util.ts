@@ -1,11 +1,11 @@
-import { checkCurrentTimeStatus } from '~/model/rules/attendance/clockWindow'
+import { checkCurrentTimeStatus } from '~/model/rules/attendance/currentTimeStatus'
 import * as coordinates from '~/model/rules/coordinates'
 import * as dates from '~/model/rules/dates'
 import { queryText } from '~/model/rules/queryText'
 import * as tree from '~/model/rules/departmentTree'
 import { appProjectId, isOA, pictureUrl, serverUrl } from './buildSettings'
 import { refreshToken } from './refreshToken'
-import { hasRole } from './roles'
+import { hasRole } from './hasRole'
 import * as utilDates from './utilDates'
 
 /** For code from outside, which finds all of this under these names; the app itself imports each from its place. */

@@ -2,7 +2,7 @@ import { attendanceApi } from '~/model/api'
 import type { CalendarDay, ClockRule, ClockShift, Duty } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { byShifts } from '~/model/rules/attendance/clockTypes'
-import { dutyOf } from '~/model/rules/attendance/duty'
+import { dutyOf } from '~/model/rules/attendance/requiredWork'
 import { showRefusal } from './showReply'
 
 interface Schedule {

@@ -1,7 +1,7 @@
 import { type Component, inject, type InjectionKey, markRaw, reactive, shallowReactive } from 'vue'
 import { pressBackKey } from './backKey'
 import { isOutdated, ownBuild, servedBuild } from './appVersion'
-import { type Channel, channelPair } from './channel'
+import { type Channel, channelPair } from './lineToOpener'
 import { failureText } from './appFaults'
 import { insist } from './http'
 import * as browser from './history'

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { areInOrder } from '~/model/rules/attendance/workTimes'
+import { areInOrder } from '~/model/rules/attendance/workTimesEditor'
 import {
   count,
   day,

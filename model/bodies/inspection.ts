@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { count, day, figure, files, id, json, many, maybeId, people, text } from '~/model/records/wire'
-import { longestWait } from '~/model/rules/offline'
+import { longestWait } from '~/model/rules/offlineDays'
 
 const place = { organizationId: maybeId, projectId: maybeId }
 const list = z.object(place)

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { mostSpans } from '~/model/rules/learnedLessons'
-import { longestWait } from '~/model/rules/offline'
+import { longestWait } from '~/model/rules/offlineDays'
 import { count, figure, files, flag, id, many, maybeId, moment, people, text } from '~/model/records/wire'
 
 const branch = { organizationId: maybeId, projectId: maybeId, partyBuildingType: count(1, 3) }

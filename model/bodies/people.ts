@@ -2,8 +2,8 @@ import { z } from 'zod'
 import { many } from '~/model/records/wire'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { Field, Values } from '~/model/rules/formFields'
-import { employmentFields, personFields, type SectionName, sections } from '~/model/rules/personnelFile'
-import { functions } from '~/model/rules/staffFunctions'
+import { employmentFields, personFields, type SectionName, sections } from '~/model/rules/personnelFileFields'
+import { functions } from '~/model/rules/staffRoles'
 import { schemaOf } from './fields'
 
 const number = z.coerce.number<number | string>()

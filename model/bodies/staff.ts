@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { count, figure, files, flag, id, ids, many, maybeId, text } from '~/model/records/wire'
 import { options } from '~/model/rules/applicationForms'
 import type { Values } from '~/model/rules/formFields'
-import { wageFields } from '~/model/rules/payslip'
+import { wageFields } from '~/model/rules/payslipFields'
 import { schemaOf } from './fields'
 
 const number = z.coerce.number<number | string>().int()

@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { DateType } from '~/model/rules/attendance/clockTypes'
-import type { Range } from '~/model/rules/attendance/ranges'
+import type { Range } from '~/model/rules/attendance/minuteRanges'
 
 export type Flag = number | boolean
 

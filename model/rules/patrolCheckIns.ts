@@ -1,6 +1,6 @@
 import { dayAfter, minutesOf, momentAt, wholeDay } from './dayMinutes'
 import { formatDate, timestampToDateTimeString } from './dates'
-import { runStates, units } from './inspection'
+import { runStates, units } from './patrolCodes'
 
 /** Which round of a patrol task a check-in belongs to, and what the task asks at a moment. Times are in ms. */
 

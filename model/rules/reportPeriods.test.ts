@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ReportRule } from '~/model/records/reports'
 import { formatDate, readMoment } from './dates'
 import { isJustBegun, periodAt, periodsIn, plannedAt, reminderAt, replanned } from './reportPeriods'
-import { reportKinds } from './reports'
+import { reportKinds } from './reportForms'
 import { getTime, rulesOf } from './reportRules'
 
 const rules = (

@@ -2,7 +2,7 @@ import type { CalendarDay } from '~/model/records/attendance'
 import type { ReportRule } from '~/model/records/reports'
 import { dayAfter } from './dayMinutes'
 import { formatDate, readMoment } from './dates'
-import { cycles } from './reports'
+import { cycles } from './reportForms'
 import { isOn, ruleValue } from './reportRules'
 
 /** When the periods of work reports begin and end: server and timer read them here. */

@@ -1,5 +1,5 @@
 import type { ReportRule } from '~/model/records/reports'
-import { cycles, type ReportKind } from './reports'
+import { cycles, type ReportKind } from './reportForms'
 
 /** By which rules reports are owed. */
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { checkCurrentTimeStatus } from './attendance/clockWindow'
+import { checkCurrentTimeStatus } from './attendance/currentTimeStatus'
 import { wgs84tobd09 } from './coordinates'
 import * as days from './dates'
 import { queryText } from './queryText'

@@ -1,5 +1,5 @@
 import { chromium } from 'playwright-core'
-import { needBrowser } from '../browser.mjs'
+import { needBrowser } from '../testBrowsers.mjs'
 import { openSlowLine } from './slowLine.mjs'
 
 const password = 'halvo-demo'

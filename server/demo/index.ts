@@ -1,6 +1,6 @@
 import type { OrganizationId } from '~/model/records/ids'
-import { functions } from '~/model/rules/staffFunctions'
-import { fullTime, permanent } from '~/model/rules/personnelFile'
+import { functions } from '~/model/rules/staffRoles'
+import { fullTime, permanent } from '~/model/rules/personnelFileFields'
 import type { Office } from '../core/office'
 import { kind } from '../core/data/records'
 import { hashPassword } from '../core/people/passwords'

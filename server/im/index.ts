@@ -1,6 +1,6 @@
 import { createHmac } from 'node:crypto'
 import type { Store } from '../core/data/database'
-import type { Files } from '../core/data/files'
+import type { Files } from '../core/data/uploadedFiles'
 import type { ReadThread } from '../core/jobs/readThread'
 import type { Push } from '../core/notices/pushDelivery'
 import type { Staff } from '../core/people/staff'

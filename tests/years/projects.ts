@@ -12,7 +12,7 @@ import {
   pmRiskApi,
 } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
-import { payTwice } from '~/model/rules/projects'
+import { payTwice } from '~/model/rules/projectStages'
 import type { Dice, Life } from './life'
 import type { Company, Town } from './town'
 import type { Person } from './world'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { actionsOf } from './actions'
-import { compare } from './compare'
-import { type AuditProcess, mayAct, ownStep } from './trail'
+import { actionsOf } from './projectRowActions'
+import { compare } from './compareVersions'
+import { type AuditProcess, mayAct, ownStep } from './ownStep'
 
 test('what a row offers: by role, state and project', () => {
   const applicant = { isApplicationUser: true, isAuditUser: false }

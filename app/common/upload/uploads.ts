@@ -9,7 +9,7 @@ import { toast } from '~/app/frame/dialogs'
 import { onPageClose } from '~/app/frame/pageEvents'
 import { pageKey } from '~/app/frame/pages'
 import { makeSmaller, scaledDown } from '~/app/frame/photos'
-import { sendAttachment } from './sender'
+import { sendAttachment } from './sendAttachment'
 
 /** In the order of choosing; without an `id` it is on its way. */
 export interface UploadItem extends AttachmentRecord {

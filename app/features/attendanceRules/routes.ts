@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { ClockShiftCycle, SpecialDate } from '~/model/records/attendance'
-import type { Interval, Shift } from '~/model/rules/attendance/workTimes'
+import type { Interval, Shift } from '~/model/rules/attendance/workTimesEditor'
 import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf } from '~/app/pages'
 import type { RuleQuery } from './ruleDraft'

@@ -1,6 +1,6 @@
 import { usePagedList } from '~/app/common/lists/pagedList'
 import { showReply } from '~/app/common/showReply'
-import { useSubmit } from '~/app/common/submit'
+import { useSubmit } from '~/app/common/useSubmit'
 import { onPageShow } from '~/app/frame/pageEvents'
 import type { Part } from './ruleDraft'
 

@@ -1,6 +1,6 @@
 import { type CallStartMessageContent, MessageContentType as Type } from '~/model/im'
 import type { ShownMessage } from '~/app/im/store'
-import { t } from '~/app/im/texts'
+import { t } from '~/app/im/chatTexts'
 
 /** How a call went, for the side that reads it. */
 export const outcomeOf = ({ messageContent, direction }: ShownMessage) => {

@@ -1,5 +1,5 @@
 import { Conversation } from '~/model/im'
-import { isWebAddress, openDocument, saveFile } from '~/app/common/documents'
+import { isWebAddress, openDocument, saveFile } from '~/app/common/openDocuments'
 import { here } from '~/app/frame/here'
 import { showLoading, toast } from '~/app/frame/dialogs'
 import { openFromOutside, topPage } from '~/app/frame/pages'

@@ -1,6 +1,6 @@
 import { cloudDiskApi } from '~/model/api'
 import type { CloudDisk, CloudDiskFile } from '~/model/records/disk'
-import { saveToPhone } from '~/app/common/documents'
+import { saveToPhone } from '~/app/common/openDocuments'
 import { members } from '~/app/common/people/pickerPages'
 import { showReply } from '~/app/common/showReply'
 import { ask, choose } from '~/app/frame/dialogs'

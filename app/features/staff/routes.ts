@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { EmployeeLeaveQuotas } from '~/model/records/staff'
-import type { SectionName } from '~/model/rules/personnelFile'
+import type { SectionName } from '~/model/rules/personnelFileFields'
 import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf, Tool } from '~/app/pages'
 

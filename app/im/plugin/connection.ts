@@ -8,7 +8,7 @@ import { lasting, ownId } from '~/app/frame/storage'
 import { createActiveWindow, otherWindow } from './activeWindow'
 import { unsubscribe } from './deviceNotices'
 import type { Inbox } from './inbox'
-import { codeOf, createLine, LineError } from './line'
+import { codeOf, createLine, LineError } from './socketLine'
 import type { LocalDatabase } from './localDatabase'
 import type { LocalRecords } from './localRecords'
 

@@ -1,7 +1,7 @@
 import { MessageStatus } from '~/model/im/constants'
 import type { ConversationKey, WireMessage, WirePayload } from '~/model/im/wire'
 import type { Done, PluginContext } from './context'
-import { codeOf } from './line'
+import { codeOf } from './socketLine'
 import { type KeptMessage, order } from './localRecords'
 
 type Test = (kept: KeptMessage) => boolean

@@ -10,7 +10,7 @@ import { otherWindow } from './activeWindow'
 import { createConcurrencyLimit } from './concurrencyLimit'
 import type { Done, PluginContext } from './context'
 import { isCall } from './inbox'
-import { codeOf, LineError } from './line'
+import { codeOf, LineError } from './socketLine'
 import { type KeptMessage, order } from './localRecords'
 import { prepareMedia } from './mediaPreview'
 

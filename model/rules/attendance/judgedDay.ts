@@ -2,9 +2,9 @@ import type { Duty, Span } from '~/model/records/attendance'
 import type { Id } from '~/model/api/service'
 import { absences, away, reclock } from '../applicationTypes'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
-import { type Range, minus, lengthOf } from './ranges'
-import { dayFaults, dayStates, punched, scopes } from './results'
-import { closesAt } from './duty'
+import { type Range, minus, lengthOf } from './minuteRanges'
+import { dayFaults, dayStates, punched, scopes } from './punchResults'
+import { closesAt } from './requiredWork'
 
 /** What the punches of a person make of their day. The caller brings the clock. */
 

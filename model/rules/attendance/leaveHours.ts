@@ -2,7 +2,7 @@ import type { Duty } from '~/model/records/attendance'
 import { freeHours } from './clockTypes'
 import { officeClock } from '../dates'
 import { minuteIn } from '../dayMinutes'
-import { overlap } from './ranges'
+import { overlap } from './minuteRanges'
 
 /** How long applications last. */
 

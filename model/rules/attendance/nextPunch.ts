@@ -1,8 +1,8 @@
 import type { Duty, Span } from '~/model/records/attendance'
 import { formatDate } from '../dates'
 import { momentAt, minuteIn } from '../dayMinutes'
-import type { Range } from './ranges'
-import { extraSpan } from './duty'
+import type { Range } from './minuteRanges'
+import { extraSpan } from './requiredWork'
 import { type Day, judge, type Punch } from './judgedDay'
 
 /** Which punch comes next. */

@@ -2,8 +2,8 @@ import type { Duty, OvertimeRule } from '~/model/records/attendance'
 import { leave, overtime } from '../applicationTypes'
 import { wholeDay, minuteIn } from '../dayMinutes'
 import { byApproval, byPunches, type DateType, workday } from './clockTypes'
-import { type Range, minus, lengthOf, common } from './ranges'
-import { rangeBetween } from './spans'
+import { type Range, minus, lengthOf, common } from './minuteRanges'
+import { rangeBetween } from './clockWindows'
 import { type Punch, type Excuse, type Day } from './judgedDay'
 
 /** Overtime, as its rule measures it. */

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openTestOffice } from '~/tests/office'
 import { openStore } from './database'
-import { holding, isFileShown } from './fileLinks'
+import { holding, isFileShown } from './whatShowsFiles'
 import { kind, pageOf } from './records'
 
 interface Task {

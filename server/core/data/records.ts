@@ -1,7 +1,7 @@
 import type { GivenId } from '~/model/records/ids'
 import { mostOfPage } from '~/model/rules/listLimits'
 import type { Step, Store } from './database'
-import { filesIn, heldFiles, heldFilesStep, heldIn, shownFiles } from './fileLinks'
+import { filesIn, heldFiles, heldFilesStep, heldIn, shownFiles } from './whatShowsFiles'
 import { recordCache, shortOf } from './recordCache'
 
 /** Every office record has an id out of one sequence: ids of different kinds meet in selections and caches. */

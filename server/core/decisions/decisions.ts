@@ -1,9 +1,9 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { ResumableWork } from '../jobs/resumableWork'
-import { openChains, type Subject } from './chains'
-import { openProposals, type Proposing } from './proposals'
-import { openQuestions } from './questions'
-import { type DecisionParts, openRenewals } from './renewals'
+import { openChains, type Subject } from './approvalChains'
+import { openProposals, type Proposing } from './changeProposals'
+import { openQuestions } from './oneAnswerRequests'
+import { type DecisionParts, openRenewals } from './askNewDeciders'
 
 /** What one person files and others decide. */
 export const openDecisions = ({

@@ -1,5 +1,5 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { fullTime, permanent } from '~/model/rules/personnelFile'
+import { fullTime, permanent } from '~/model/rules/personnelFileFields'
 import type { Employee, Staff } from './staff'
 
 export interface Named {

@@ -1,6 +1,6 @@
 import type { DepartmentId, Given, GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { functions } from '~/model/rules/staffFunctions'
-import { fullTime, permanent } from '~/model/rules/personnelFile'
+import { functions } from '~/model/rules/staffRoles'
+import { fullTime, permanent } from '~/model/rules/personnelFileFields'
 import type { Store } from '../data/database'
 import { derivedCache } from '../data/derivedCache'
 import { kind, type Stored } from '../data/records'

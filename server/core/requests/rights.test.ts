@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { wageFields } from '~/model/rules/payslip'
+import { wageFields } from '~/model/rules/payslipFields'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../data/records'
 import { codes } from '../refusal'

@@ -8,7 +8,7 @@ import type { Where } from '../../core/data/records'
 import { applicationBodies } from '~/model/bodies/applications'
 import type { UserId } from '~/model/records/ids'
 import { inTurn, pending } from '~/model/rules/decisionStates'
-import type { Applications } from './applications'
+import type { Applications } from './applicationChains'
 import type { ShownApplications } from './shownApplication'
 
 /** What somebody has filed, has to decide, has decided, or reads along. */

@@ -5,7 +5,7 @@ import { type Application, paramOf } from '../../core/decisions/applicationEffec
 import { schemaOf } from '~/model/bodies/fields'
 import { explain } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
-import type { Files } from '../../core/data/files'
+import type { Files } from '../../core/data/uploadedFiles'
 
 /** What fields of a type hold: people or copies, amounts, days and moments, hours. */
 const shapes: Record<number, RegExp> = {

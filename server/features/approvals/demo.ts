@@ -6,7 +6,7 @@ import type { Values } from '~/model/rules/formFields'
 import type { Application } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 
-import type { Applications } from './applications'
+import type { Applications } from './applicationChains'
 
 /** Applications in every state, as a theatre company has them. */
 export const furnishApplications = ({ staff }: Office, chain: Applications) => {

@@ -1,7 +1,7 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { pending } from '~/model/rules/decisionStates'
 import { furnishApplications } from './demo'
-import { openApplications } from './applications'
+import { openApplications } from './applicationChains'
 import { serveApplicationLists } from './applicationLists'
 import { serveDecisions } from './submitAndDecide'
 import { serveSignatures } from './signatures'

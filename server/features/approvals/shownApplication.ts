@@ -7,7 +7,7 @@ import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { GivenId, UserId } from '~/model/records/ids'
 import type { Office } from '../../core/office'
-import type { Applications } from './applications'
+import type { Applications } from './applicationChains'
 
 /** An application as its readers have it. */
 export const openShownApplications = ({ staff }: Pick<Office, 'staff'>, chain: Applications) => {

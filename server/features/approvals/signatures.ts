@@ -3,7 +3,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { refuse } from '../../core/refusal'
 import { receiveOne } from '../files'
 import { applicationBodies } from '~/model/bodies/applications'
-import type { Applications } from './applications'
+import type { Applications } from './applicationChains'
 import type { ShownApplications } from './shownApplication'
 
 /** A signed document is decided with a signature. */

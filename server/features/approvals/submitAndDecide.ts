@@ -10,7 +10,7 @@ import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { applicationBodies } from '~/model/bodies/applications'
 import { passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
-import type { Applications } from './applications'
+import type { Applications } from './applicationChains'
 import type { ShownApplications } from './shownApplication'
 import { checkFiles, checkForm } from './checkForm'
 

@@ -4,12 +4,12 @@ import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { byApproval, byPunches, byShifts, fixedHours, outOfOffice, workday } from '~/model/rules/attendance/clockTypes'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleDefaults'
 import { getFormattedDate } from '~/model/rules/dates'
-import { scopes } from '~/model/rules/attendance/results'
+import { scopes } from '~/model/rules/attendance/punchResults'
 import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { Office } from '../../core/office'
 import { fixed } from '~/server/demo/companiesAndPeople'
-import type { Days } from './days'
-import type { Rules } from './rules'
+import type { Days } from './judgeDays'
+import type { Rules } from './storedRules'
 
 const weeks = 9
 const interval = (clockInTime: string, clockOutTime: string, inWindow: string[], outWindow: string[], nextDay = 0) => ({

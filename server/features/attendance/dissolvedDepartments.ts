@@ -2,7 +2,7 @@ import { isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
 import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { Office } from '../../core/office'
 import { byPlace, type Member } from './ruleMembers'
-import type { Rules } from './rules'
+import type { Rules } from './storedRules'
 
 interface Heirs {
   bound: Member[]

@@ -4,7 +4,7 @@ import type { LeaveQuota } from '~/model/records/staff'
 import { leave } from '~/model/rules/applicationTypes'
 import { options } from '~/model/rules/applicationForms'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
-import { extraSpan } from '~/model/rules/attendance/duty'
+import { extraSpan } from '~/model/rules/attendance/requiredWork'
 import { workBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate } from '~/model/rules/dates'
 import { passed, pending } from '~/model/rules/decisionStates'
@@ -12,7 +12,7 @@ import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { type Kind, kind } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Days } from './days'
+import type { Days } from './judgeDays'
 
 type Quota = LeaveQuota & { userId: UserId; organizationId: OrganizationId; year: number; leaveType: number }
 const freeDay = 480

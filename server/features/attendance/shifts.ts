@@ -2,13 +2,13 @@ import type { CycleBody, ShiftBody } from '~/model/bodies/attendance'
 import type { ClockInterval, ClockRule, ClockShift, ClockShiftCycle } from '~/model/records/attendance'
 import type { GivenId, OrganizationId } from '~/model/records/ids'
 import { byShifts, fixedHours, freeHours } from '~/model/rules/attendance/clockTypes'
-import { beginsBefore } from '~/model/rules/attendance/spans'
-import { areInOrder, daysOf } from '~/model/rules/attendance/workTimes'
+import { beginsBefore } from '~/model/rules/attendance/clockWindows'
+import { areInOrder, daysOf } from '~/model/rules/attendance/workTimesEditor'
 import { minutesOf } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
 import { type Kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { openSchedule } from './schedule'
+import type { openSchedule } from './shiftSchedule'
 
 interface OwnedRule extends ClockRule {
   id: number

@@ -1,7 +1,7 @@
 import type { DepartmentId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { joinTypes, noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
-import { fullTime, onTrial } from '~/model/rules/personnelFile'
+import { fullTime, onTrial } from '~/model/rules/personnelFileFields'
 import type { FeatureContext } from '../../core/featureContext'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'

@@ -1,7 +1,7 @@
 import { roleManagerApi } from '~/model/api'
 import type { OrganizationId } from '~/model/records/ids'
 import { roleBodies } from '~/model/bodies/people'
-import { functions } from '~/model/rules/staffFunctions'
+import { functions } from '~/model/rules/staffRoles'
 import { nodeTypes } from '~/model/rules/nodeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'

@@ -2,7 +2,7 @@ import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/
 import { getDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { spaceTypes } from '~/model/rules/diskTypes'
-import { type Attachment, typeOf } from '../../core/data/files'
+import { type Attachment, typeOf } from '../../core/data/uploadedFiles'
 import type { Office } from '../../core/office'
 import { kind, type Asked, partOf, type Stored, type Where } from '../../core/data/records'
 import { refuse } from '../../core/refusal'

@@ -18,7 +18,7 @@ import { allowances } from '../../core/requests/accountLimits'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'
 import { type Alarm, type Devices, limitsOf, type StoredDevice } from './devices'
-import type { State } from './live'
+import type { State } from './deviceReadings'
 
 const manager = 'ROLE_OPERATION_MANAGER'
 /** Kinds whose alarms name no measure: each has one that matters. */

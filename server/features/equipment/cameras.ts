@@ -10,7 +10,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { encryptionWith } from '../../core/data/encryption'
 import type { Cameras } from '../../core/settings'
 import type { Devices, StoredDevice } from './devices'
-import { type Fragment, openFragments, typeOf } from './fragments'
+import { type Fragment, openFragments, typeOf } from './filmFragments'
 
 /** So long a camera may show nothing. */
 const patience = 20_000

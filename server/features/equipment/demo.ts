@@ -17,9 +17,9 @@ import {
 } from '~/model/rules/devices'
 import type { Office } from '../../core/office'
 import { encryptionWith } from '../../core/data/encryption'
-import type { Averages } from './averages'
+import type { Averages } from './measuredAverages'
 import type { Devices } from './devices'
-import { figureAt, measuresOf } from './simulator'
+import { figureAt, measuresOf } from './simulatedDevices'
 
 const day = 86_400_000
 

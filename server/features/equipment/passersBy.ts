@@ -1,5 +1,5 @@
 import type { Store } from '../../core/data/database'
-import { figureIn } from './live'
+import { figureIn } from './deviceReadings'
 
 const slot = 10 * 60_000
 const slotOf = (time: number) => Math.floor(time / slot) * slot

@@ -10,7 +10,7 @@ import type {
   TaskPoint,
 } from '~/model/records/inspection'
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
-import { checkItemsOf, findings } from '~/model/rules/inspection'
+import { checkItemsOf, findings } from '~/model/rules/patrolCodes'
 import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrolCheckIns'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { done } from '../../core/requests/replies'

@@ -20,7 +20,7 @@ import type { Taken } from '~/model/records/files'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import { noticeTypes } from '~/model/rules/noticeTypes'
-import { runStates } from '~/model/rules/inspection'
+import { runStates } from '~/model/rules/patrolCodes'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 

@@ -1,8 +1,8 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { serveQuestionnaires } from './questionnaires'
 import { furnishQuestionnaires } from './questionnairesDemo'
-import { serveLearning } from './learning'
-import { furnishLearning } from './learningDemo'
+import { serveLearning } from './coursesAndTrainings'
+import { furnishLearning } from './trainingsDemo'
 
 /** Forms, courses and trainings of the party's branches. */
 export default (context: FeatureContext) => {

@@ -3,14 +3,14 @@ import { archiveBodies } from '~/model/bodies/projects'
 import type { Taken } from '~/model/records/files'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { passed, rejected } from '~/model/rules/decisionStates'
-import { archiveTypes, roles } from '~/model/rules/projects'
+import { archiveTypes, roles } from '~/model/rules/projectOptions'
 import { operateTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { nextId, pageOf } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { type Kept, managed } from './managed'
-import { decideWith, type KeptProject, type Projects, type Proposal } from './project'
+import { type Kept, managed } from './projectRecords'
+import { decideWith, type KeptProject, type Projects, type Proposal } from './projectLeaders'
 
 interface Document extends Taken {
   rowId: number

@@ -3,12 +3,12 @@ import { contractBodies } from '~/model/bodies/finance'
 import type { PmContract } from '~/model/records/finance'
 import type { UserId } from '~/model/records/ids'
 import { passed, rejected } from '~/model/rules/decisionStates'
-import { contractTypes, roles } from '~/model/rules/projects'
+import { contractTypes, roles } from '~/model/rules/projectOptions'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
-import { type Kept, managed } from './managed'
-import { asMs, decideWith, midnight, type Projects } from './project'
+import { type Kept, managed } from './projectRecords'
+import { asMs, decideWith, midnight, type Projects } from './projectLeaders'
 
 interface Contract extends Pick<
   PmContract,

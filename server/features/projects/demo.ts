@@ -1,18 +1,18 @@
 import type { UserId } from '~/model/records/ids'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { passed } from '~/model/rules/decisionStates'
-import { roles, states } from '~/model/rules/projects'
+import { roles, states } from '~/model/rules/projectOptions'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/data/records'
 import { pageWith } from '~/server/demo/scannedPage'
 import type { serveArchives } from './archives'
 import type { serveContracts } from './contracts'
 import type { serveFinance } from './finance'
-import type { serveLogs } from './logs'
+import type { serveLogs } from './dailyLogs'
 import type { serveMembers } from './members'
 import type { serveProgress } from './progress'
 import type { serveRisks } from './risks'
-import type { Projects } from './project'
+import type { Projects } from './projectLeaders'
 
 interface Kinds {
   progress: ReturnType<typeof serveProgress>

@@ -3,11 +3,11 @@ import { furnishProjects } from './demo'
 import { serveArchives } from './archives'
 import { serveContracts } from './contracts'
 import { serveFinance } from './finance'
-import { serveLogs } from './logs'
+import { serveLogs } from './dailyLogs'
 import { serveMembers } from './members'
 import { serveProgress } from './progress'
 import { serveRisks } from './risks'
-import { openProjects } from './project'
+import { openProjects } from './projectLeaders'
 import { serveProjects } from './projects'
 
 /** Projects and all that belongs to them. */

@@ -1,5 +1,5 @@
 import type { PmPerformDetail } from '~/model/records/finance'
-import { businessTypes, performTypes } from '~/model/rules/projects'
+import { businessTypes, performTypes } from '~/model/rules/projectOptions'
 
 export type Performance = Omit<PmPerformDetail, 'id'>
 

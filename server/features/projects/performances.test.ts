@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openStore } from '../../core/data/database'
 import { kind } from '../../core/data/records'
-import type { Log } from './logs'
+import type { Log } from './dailyLogs'
 import { openPerformances } from './performances'
 
 test('performances of earlier versions are found by their day, but for those of refused logs', () => {

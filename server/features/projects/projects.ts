@@ -4,7 +4,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { PmProject } from '~/model/records/projects'
 import { getDate } from '~/model/rules/dates'
 import { passed, rejected } from '~/model/rules/decisionStates'
-import { managerTypes, performanceType, projectTypes, roles, states } from '~/model/rules/projects'
+import { managerTypes, performanceType, projectTypes, roles, states } from '~/model/rules/projectOptions'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -18,8 +18,8 @@ import {
   type Proposal,
   wantedResults,
   type Projects,
-} from './project'
-import type { Somebody } from './team'
+} from './projectLeaders'
+import type { Somebody } from './whoTakesPart'
 
 type Sent = (typeof projectBodies)['addProject']['_output']
 

@@ -1,10 +1,10 @@
 import type { UserId } from '~/model/records/ids'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
-import { reportKindOf } from '~/model/rules/reports'
+import { reportKindOf } from '~/model/rules/reportForms'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/data/records'
 import type { Report } from './reports'
-import type { Templates } from './templates'
+import type { Templates } from './reportKinds'
 
 const work = [
   '整理舞台设备台账，完成灯光回路检查',

@@ -1,7 +1,7 @@
 import { zipSync } from 'fflate'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { type Field, isFigure, textOf, ungrouped } from '~/model/rules/formFields'
-import { performance, reportFields, reportKindOf } from '~/model/rules/reports'
+import { performance, reportFields, reportKindOf } from '~/model/rules/reportForms'
 import { valuesOf } from '~/model/rules/templateFields'
 import { largeRead } from '../../core/jobs/readThread'
 import { peopleAt } from '../../core/people/peopleAt'

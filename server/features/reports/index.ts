@@ -1,9 +1,9 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { furnishReports } from './demo'
 import { openReports } from './reports'
-import { serveLists } from './serveLists'
-import { serveStatistics } from './serveStatistics'
-import { serveReminders } from './reminders'
+import { serveLists } from './reportLists'
+import { serveStatistics } from './reportStatistics'
+import { serveReminders } from './reportReminders'
 import { serveReportRules } from './reportRules'
 import { serveWriting } from './writeReport'
 

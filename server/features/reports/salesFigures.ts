@@ -1,12 +1,12 @@
 import type { DataCenterPerformance, DataCenterReport } from '~/model/records/customers'
 import type { OrganizationId } from '~/model/records/ids'
 import { readMoment, timestampToDateTimeString } from '~/model/rules/dates'
-import { performance, reportKindOf } from '~/model/rules/reports'
+import { performance, reportKindOf } from '~/model/rules/reportForms'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 import { kind } from '../../core/data/records'
 import type { Report } from './reports'
-import type { Template } from './templates'
+import type { Template } from './reportKinds'
 
 const boxOffice = 10
 /** Reports keep what was filled in by its place in the form; people group their thousands. */

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
-import { quotaState } from '~/model/rules/personnelFile'
+import { quotaState } from '~/model/rules/personnelFileFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'

@@ -1,7 +1,7 @@
 import { flagOf, PersistFlag, UserSettingScope } from '~/model/im/constants'
 import type { Rest, WireChange, WireConversation, WireMessage, WirePayload, WireRead } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
-import { showsFiles } from '../../core/data/fileLinks'
+import { showsFiles } from '../../core/data/whatShowsFiles'
 import { conversationOf } from './chatIds'
 
 /**

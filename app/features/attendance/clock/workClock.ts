@@ -4,7 +4,7 @@ import { type Day, endOf, type Side } from '~/model/rules/attendance/judgedDay'
 import { momentAt, timeText, wholeDay } from '~/model/rules/dayMinutes'
 import type { Place } from '~/model/rules/attendance/nextPunch'
 import { readMoment } from '~/model/rules/dates'
-import { dayStates } from '~/model/rules/attendance/results'
+import { dayStates } from '~/model/rules/attendance/punchResults'
 import { passed } from '~/model/rules/decisionStates'
 import { paramOf } from '../statistics/attendanceDay'
 

@@ -5,7 +5,7 @@ import type { AttendanceDay, AttendanceDetail, ClockRecord, DayApplication } fro
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { attendanceResults } from '~/model/rules/attendance/judgedDay'
 import { readMoment } from '~/model/rules/dates'
-import { punched } from '~/model/rules/attendance/results'
+import { punched } from '~/model/rules/attendance/punchResults'
 import { refusalOf } from '~/app/common/errorCodes'
 import { currentCompany } from '~/app/common/currentCompany'
 import { reportFault } from '~/app/frame/appFaults'

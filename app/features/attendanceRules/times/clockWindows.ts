@@ -1,4 +1,4 @@
-import type { Interval } from '~/model/rules/attendance/workTimes'
+import type { Interval } from '~/model/rules/attendance/workTimesEditor'
 import { storage } from '~/app/frame/storage'
 
 declare module '~/app/frame/storage' {

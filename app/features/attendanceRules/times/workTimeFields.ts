@@ -1,5 +1,5 @@
 import type { Field, Values } from '~/model/rules/formFields'
-import { type Interval, isTooEarly } from '~/model/rules/attendance/workTimes'
+import { type Interval, isTooEarly } from '~/model/rules/attendance/workTimesEditor'
 
 const minutes = Array.from({ length: 73 }, (_, at) => ({ code: String(at * 5), name: `${at * 5}分钟` }))
 const ways: Record<string, string> = { 1: '允许早到早走、晚到晚走', 2: '允许迟到早退' }

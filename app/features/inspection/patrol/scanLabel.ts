@@ -1,4 +1,4 @@
-import { readLabel } from '~/model/rules/inspection'
+import { readLabel } from '~/model/rules/patrolCodes'
 import { scanQrCode } from '~/app/common/gadgets/scanQrCode'
 import { toast } from '~/app/frame/dialogs'
 

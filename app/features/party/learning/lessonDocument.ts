@@ -1,5 +1,5 @@
 import type { Section, Training } from '~/model/records/learning'
-import { checkFile } from '~/app/common/documents'
+import { checkFile } from '~/app/common/openDocuments'
 import { toast } from '~/app/frame/dialogs'
 
 /** Opens the document of a section. */

@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import type { Id } from '~/model/api/service'
 import type { PmArchiveFile } from '~/model/records/projects'
-import { savedName } from '~/app/common/documents'
+import { savedName } from '~/app/common/openDocuments'
 import { officeTime } from '~/app/common/officeTime'
 import { download } from '~/app/common/request'
 import { reportFault } from '~/app/frame/appFaults'

@@ -1,6 +1,6 @@
 import type { Taken } from '~/model/records/files'
 import type { Field } from '~/model/rules/formFields'
-import { projectTypes } from '~/model/rules/projects'
+import { projectTypes } from '~/model/rules/projectOptions'
 
 export const nameOfType = (type: number) => projectTypes.find(({ value }) => value === type)?.name ?? ''
 

@@ -1,7 +1,7 @@
 import { computed, shallowReactive } from 'vue'
 import type { Id } from '~/model/api/service'
 import type { ProjectEntry } from '~/model/records/projects'
-import { contractStates, projectStates, riskLevels } from '~/model/rules/projects'
+import { contractStates, projectStates, riskLevels } from '~/model/rules/projectOptions'
 
 /** What narrows a list of projects' records. A keyword and the panel take turns. */
 export interface Filter {

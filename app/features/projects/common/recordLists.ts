@@ -2,8 +2,8 @@ import { pmContractApi } from '~/model/api'
 import type { Envelope, Id, Page, Query } from '~/model/api/service'
 import type { Audited } from '~/model/records/projects'
 import { pending } from '~/model/rules/decisionStates'
-import { actionsOf, type RowFacts } from '~/app/common/decisions/actions'
-import { pickOne } from '~/app/common/form/pick'
+import { actionsOf, type RowFacts } from '~/app/common/decisions/projectRowActions'
+import { pickOne } from '~/app/common/form/pickValue'
 import { toast } from '~/app/frame/dialogs'
 
 export interface ListRow extends Pick<RowFacts, 'isApplicationUser' | 'isAuditUser' | 'auditResult'> {

@@ -1,9 +1,9 @@
 import type { Envelope } from '~/model/api/service'
 import type { PmChangeRecord } from '~/model/records/projects'
-import { versionName } from '~/app/common/decisions/compare'
-import { pickOne } from '~/app/common/form/pick'
+import { versionName } from '~/app/common/decisions/compareVersions'
+import { pickOne } from '~/app/common/form/pickValue'
 import { showRefusal } from '~/app/common/showReply'
-import { useSubmit } from '~/app/common/submit'
+import { useSubmit } from '~/app/common/useSubmit'
 import { toast } from '~/app/frame/dialogs'
 import { here } from '~/app/frame/here'
 

@@ -1,6 +1,6 @@
 import type { ProjectEntry } from '~/model/records/projects'
 import type { Check, Field } from '~/model/rules/formFields'
-import { contractStates } from '~/model/rules/projects'
+import { contractStates } from '~/model/rules/projectOptions'
 import { projectFiles } from '../common/commonFields'
 
 export const path = '/subpkgProject2/pages/ContractManagement/'

@@ -1,6 +1,6 @@
 import type { PmPerformDetail } from '~/model/records/finance'
 import type { Field } from '~/model/rules/formFields'
-import { businessTypes, performTypes } from '~/model/rules/projects'
+import { businessTypes, performTypes } from '~/model/rules/projectOptions'
 
 export const path = '/subpkgProject2/pages/LogManagement/'
 declare module '~/app/frame/storage' {

@@ -2,7 +2,7 @@ import type { PmFinancial } from '~/model/records/finance'
 import type { PmStage } from '~/model/records/projects'
 import type { Id } from '~/model/api/service'
 import { type Check, type Field, ungrouped, type Values } from '~/model/rules/formFields'
-import { areStagesInOrder, finished, stageLabel, type StageOf, stageStates } from '~/model/rules/projects'
+import { areStagesInOrder, finished, stageLabel, type StageOf, stageStates } from '~/model/rules/projectStages'
 import { projectFiles } from '../common/commonFields'
 
 export const path = '/subpkgProject2/pages/FinanceManagement/'

@@ -1,6 +1,6 @@
 import type { PmProgress, PmProject, PmStage } from '~/model/records/projects'
 import type { Check, Field, Values } from '~/model/rules/formFields'
-import { areDone, stageStates } from '~/model/rules/projects'
+import { areDone, stageStates } from '~/model/rules/projectStages'
 
 const isKnown = (row: Values) => !!row.id
 /** The stages of a baseline; those that are done can't be changed any more. */

@@ -1,7 +1,7 @@
 import { userApi } from '~/model/api'
 import type { StaffEntry } from '~/model/api/people'
 import type { Envelope, Id } from '~/model/api/service'
-import { type SectionName, sections } from '~/model/rules/personnelFile'
+import { type SectionName, sections } from '~/model/rules/personnelFileFields'
 
 type Call = (...given: unknown[]) => Promise<Envelope<never>>
 

@@ -24,7 +24,7 @@ import type { PluginContext } from '../context'
 import type { KnownCalls } from './knownCalls'
 import type { Devices } from './microphoneAndCamera'
 import { createPeers } from './peers'
-import { savedSession, goneAfter, type Session } from './session'
+import { savedSession, goneAfter, type Session } from './savedCall'
 
 interface Parts {
   context: PluginContext

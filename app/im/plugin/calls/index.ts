@@ -7,7 +7,7 @@ import type { PluginContext } from '../context'
 import { createCurrentCall, type CurrentCall } from './currentCall'
 import { createKnownCalls, type Post } from './knownCalls'
 import { createDevices } from './microphoneAndCamera'
-import { savedSession, newSession, type Session } from './session'
+import { savedSession, newSession, type Session } from './savedCall'
 import { reportFault } from '~/app/frame/appFaults'
 
 export type CallHandler = (event: { args: unknown[] }) => void

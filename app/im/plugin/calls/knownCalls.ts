@@ -2,7 +2,7 @@ import { type CallAddParticipantNotification, CallByeMessageContent } from '~/mo
 import type { MessageContent } from '~/model/im/content'
 import { type Call, type CallMessage, type Calls, follow, readCall } from '~/model/im/callMembers'
 import type { PluginContext } from '../context'
-import type { Session } from './session'
+import type { Session } from './savedCall'
 
 export type Post = (
   conversation: string,

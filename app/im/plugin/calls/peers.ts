@@ -3,7 +3,7 @@ import { reportFault } from '~/app/frame/appFaults'
 import type { Connection } from '../connection'
 import { type Devices, sizeFor, sound } from './microphoneAndCamera'
 import { createPeer, type Look, type Peer, type Signal } from './peer'
-import { goneAfter, type Session } from './session'
+import { goneAfter, type Session } from './savedCall'
 
 /** Somebody else in the call. */
 interface Person {

@@ -1,0 +1,257 @@
+import type { GivenId, UserId } from '~/model/records/ids'
+import { getDate } from '~/model/rules/dates'
+import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
+import { kind, type Stored, type Where } from '../data/records'
+import type { Telling } from '../notices/notices'
+import { codes, refuse } from '../refusal'
+import type { DecisionParts, Waiting } from './askNewDeciders'
+import { type Chain, type Decided, openSteps, type Person, type Step } from './whoDecides'
+
+export interface Decision {
+  auditOpinion?: string
+  auditProcessId?: unknown
+}
+
+/** What is told: `asked` to whoever may act now, `urged` again, `decided` to who filed it, `copied` to who reads along, `ended` to whoever might have acted when who filed it left. */
+export type ChainEvent = 'asked' | 'urged' | 'decided' | 'copied' | 'ended'
+
+export interface Subject<T> {
+  /** The notice that says it. */
+  says(record: Stored<T & Decided>, event: ChainEvent): Telling | undefined
+  /** Refuses what can't be; asked when it is filed and once more before it takes effect. */
+  check?(record: T & Decided): void
+  /** In the transaction of the last approval; a refusal undoes that, and the approver reads why. */
+  passed?(record: Stored<T & Decided>, by: UserId, decision: Decision): void
+  rejected?(record: Stored<T & Decided>, by: UserId): void
+  /** This step can't agree yet, such as without a signature. */
+  lacks?(record: Stored<T & Decided>, step: Step): string | undefined
+  /** The office's own matter, such as a project's: it stays there when who filed it leaves. Who hears how it was decided, them or whoever has taken over. */
+  outlives?(record: Stored<T & Decided>): number[]
+  /** Of use only to who filed it, and only as long as they work there: it ends when they leave. */
+  endsWithPlace?(record: Stored<T & Decided>): boolean
+  /** All have agreed, but none who may grant it: the managers are asked last. */
+  awaits?(record: T & Decided): boolean
+  /** Nobody grants it to themselves alone, as long as somebody else may decide. */
+  byOthers?: boolean
+}
+
+/** Records that a chain of people decides, one after the other or all together. */
+export const openChains = ({ store, staff, notices, renewals }: DecisionParts) => {
+  const { atomic } = store
+  const chains: ((userIds: UserId[], named?: UserId) => Waiting[])[] = []
+  /** What waits for one of these now, or will once its turn comes for who is named in it. */
+  const waitingFor = (userIds: UserId[], named?: UserId) => chains.flatMap(waiting => waiting(userIds, named))
+  // An office that loses an approver mustn't keep anybody waiting for ever; who comes back finds what waits for them.
+  staff.onMove(userId => {
+    // A new manager takes over what others stand in for.
+    const peers = staff.organizationsOf(userId).flatMap(({ id }) => {
+      const { userIds } = staff.deciders(id)
+      return userIds.includes(userId) ? [...userIds, ...staff.overseers(id).userIds] : []
+    })
+    // Only for who has been away others stood in: to look through all that ever named somebody takes long.
+    const wasAway = staff.accounts.get(userId)?.isLocked !== undefined || !!staff.left.first({ userId })
+    renewals.ask(waitingFor([userId, ...peers], wasAway ? userId : undefined))
+  })
+
+  return {
+    waitingFor,
+
+    chain<T extends object>(name: string, indexed: string[], subject: Subject<T>) {
+      type Record_ = Stored<T & Decided>
+      const { says, check, lacks, outlives, endsWithPlace, awaits, byOthers } = subject
+      const { isThere, decidersNow, nextOpened, stepsFor, newTrail, stepOpenTo, maySee, standing, trail } = openSteps(
+        { store, staff },
+        { byOthers, isOffices: !!outlives },
+      )
+      const records = kind<T & Decided>(store, name, [
+        ...indexed,
+        'userId',
+        'turn[]',
+        'acted[]',
+        'copied[]',
+        'steps[].userId',
+      ])
+      const change = (record: Record_, fields: Partial<Decided>) =>
+        records.change(record.id, fields as Partial<T & Decided>)
+      const find = (id: GivenId) => records.get(id) ?? refuse('审批不存在', codes.notFound)
+      /** One that waits, for who filed it. */
+      const findOwn = (userId: UserId, id: GivenId) => {
+        const record = find(id)
+        if (record.userId !== userId) refuse('权限不足', codes.noRight)
+        if (record.status !== pending) refuse('该申请已处理')
+        return record
+      }
+
+      const tell = (userIds: UserId[], record: Record_, event: ChainEvent) => {
+        const said = userIds.length ? says(record, event) : undefined
+        if (!said) return
+        const telling = { asks: event === 'asked' || event === 'urged', ...said }
+        // Who works elsewhere reads it wherever they are.
+        const isHere = (userId: UserId) =>
+          !telling.organizationId || !!staff.membership(userId, Number(telling.organizationId))
+        const way = event === 'urged' ? 'remind' : 'send'
+        notices[way](userIds.filter(isHere), { linkId: record.id, ...telling })
+        notices[way](
+          userIds.filter(userId => !isHere(userId)),
+          { linkId: record.id, ...telling, organizationId: null },
+        )
+      }
+
+      /** Opens the next steps and tells their people. */
+      const advance = (record: Record_): Record_ => {
+        const steps = nextOpened(record)
+        const opened = change(record, { steps, turn: decidersNow(steps, record) })
+        tell(
+          opened.turn.filter(userId => !record.turn.includes(userId)),
+          opened,
+          'asked',
+        )
+        return opened
+      }
+
+      /** Who may act now may be others than before. */
+      const renew = (record: Record_) => {
+        if (decidersNow(record.steps, record).join() === record.turn.join()) return
+        const now = advance(record)
+        const lost = record.turn.filter(userId => !maySee(now, userId))
+        if (lost.length) notices.withdraw(record.id, lost)
+        notices.touch(record.id)
+      }
+      renewals.add(name, id => {
+        const record = records.get(id)
+        if (record?.status === pending) renew(record)
+      })
+      chains.push((userIds, named) => {
+        const ids = (where: object) => records.ids(where as Where<T & Decided>)
+        const waiting = [
+          ...(named ? ids({ steps: { has: named }, status: pending }) : []),
+          ...ids({ turn: { has: userIds } }),
+        ]
+        return [...new Set(waiting)].map(id => [name, id])
+      })
+      /** The office takes it back: its time has come and gone. */
+      const end = (record: Record_) => {
+        notices.touch(record.id)
+        return change(record, { status: ended, turn: [] })
+      }
+      if (endsWithPlace)
+        staff.whenLeaving(`what waits of each ${name}`, ({ userId, organizationId }) => {
+          for (const record of records.find({ userId, organizationId, status: pending } as Where<T & Decided>))
+            if (endsWithPlace(record)) tell(record.turn, end(record), 'ended')
+        })
+
+      /** The last answer. */
+      const close = (record: Record_, answer: Answer, userId: UserId, decision: Decision) => {
+        // Who has left since it was filed reads nothing of it.
+        const reads = (step: Step) => !!step.isCopy && answer === passed && isThere(step)
+        const copied = record.steps.filter(reads).map(step => step.userId)
+        const steps = record.steps.map(step => (reads(step) ? { ...step, result: answer, time: getDate() } : step))
+        const decided = change(record, { steps, acted: record.acted, turn: [], copied, status: answer })
+        if (answer === passed) {
+          check?.(decided)
+          subject.passed?.(decided, userId, decision)
+        } else subject.rejected?.(decided, userId)
+        const result = records.get(record.id)!
+        notices.touch(record.id)
+        tell(outlives?.(result) ?? [record.userId], result, 'decided')
+        tell(copied, result, 'copied')
+        return result
+      }
+
+      return {
+        records,
+
+        file: (record: T & Pick<Decided, 'userId' | 'organizationId'>, chain: Chain): Record_ =>
+          atomic(() => {
+            const filed = { ...record, ...newTrail(chain, record) } as T & Decided
+            check?.(filed)
+            return advance(records.add(filed))
+          }),
+
+        /** The same record once more, with a new trail. */
+        restart: (record: Record_, chain: Chain, changes: Partial<T> = {}): Record_ =>
+          atomic(() =>
+            advance(records.change(record.id, { ...changes, ...newTrail(chain, record) } as Partial<T & Decided>)),
+          ),
+
+        decide: (userId: UserId, id: GivenId, answer: Answer, decision: Decision = {}): Record_ =>
+          atomic(() => {
+            const record = find(id)
+            const { auditProcessId, auditOpinion } = decision
+            const isOld = auditProcessId !== undefined && Number(auditProcessId) !== record.auditProcessId
+            if (record.status !== pending || isOld) refuse('该申请已处理')
+            const step = stepOpenTo(userId, record)
+            if (!step) {
+              const own = record.steps.filter(it => it.userId === userId && !it.isCopy)
+              if (own.some(({ result }) => result === pending)) refuse('尚未轮到您审批')
+              return own.some(({ result }) => result !== inTurn)
+                ? refuse('您已审批')
+                : refuse('权限不足', codes.noRight)
+            }
+            const lack = lacks?.(record, step)
+            if (lack) refuse(lack)
+            const opinion = auditOpinion ? { opinion: auditOpinion } : {}
+            const steps = record.steps.map(it =>
+              it === step ? { ...it, userId, result: answer, time: getDate(), ...opinion } : it,
+            )
+            const acted = [...new Set([...record.acted, userId])]
+            const [deciders, copies] = [steps.filter(it => !it.isCopy), steps.filter(it => it.isCopy)]
+            const isAgreed = deciders.every(it => it.result === passed)
+            const asksManagers = isAgreed && awaits?.({ ...record, steps })
+            if (answer === rejected || (isAgreed && !asksManagers))
+              return close({ ...record, steps, acted }, answer, userId, decision)
+            notices.touch(record.id, record.userId)
+            return advance(
+              change(
+                record,
+                asksManagers
+                  ? { steps: [...deciders, ...stepsFor([], record.organizationId), ...copies], acted, turn: [] }
+                  : { steps, acted, turn: decidersNow(steps, record) },
+              ),
+            )
+          }),
+
+        /** Others answer for it from now on, or without any the managers: whoever hasn't decided yet makes way for those of them who haven't either. */
+        appoint(record: Record_, people: Person[]): Record_ {
+          if (record.status !== pending) return record
+          const done = record.steps.filter(step => !step.isCopy && step.result === passed)
+          const asked = people.filter(({ id }) => !done.some(step => step.userId === id))
+          // Who has agreed already does so once more, rather than nobody. Who was asked before may do it for another company now.
+          const waiting = stepsFor(asked.length ? asked : people.slice(0, 1), record.organizationId)
+          notices.touch(record.id)
+          return advance(
+            change(record, { steps: [...done, ...waiting, ...record.steps.filter(({ isCopy }) => isCopy)] }),
+          )
+        },
+
+        /** Keeps what a step has to bring before it can agree. */
+        prove(userId: UserId, id: GivenId, proof: number) {
+          const record = find(id)
+          if (record.status !== pending) refuse('该申请已处理')
+          const step = stepOpenTo(userId, record) ?? refuse('尚未轮到您审批')
+          change(record, { steps: record.steps.map(it => (it === step ? { ...it, proof } : it)) })
+        },
+
+        withdraw: (userId: UserId, id: GivenId): Record_ =>
+          atomic(() => {
+            const record = findOwn(userId, id)
+            notices.touch(record.id)
+            return change(record, { status: withdrawn, turn: [] })
+          }),
+
+        end,
+
+        urge(userId: UserId, id: GivenId) {
+          const record = findOwn(userId, id)
+          tell(record.turn, record, 'urged')
+        },
+
+        maySee,
+        standing,
+        trail,
+      }
+    },
+  }
+}
+
+export type Chains = ReturnType<typeof openChains>

@@ -1,0 +1,79 @@
+import type { UserId } from '~/model/records/ids'
+import { kindOf, noticeParamsOf } from '~/model/rules/applicationForms'
+import {
+  car,
+  carAccess,
+  departure,
+  meetingRoom,
+  regular,
+  requisition,
+  signedDocument,
+  supplies,
+  transfer,
+} from '~/model/rules/applicationTypes'
+import { ended, passed, rejected } from '~/model/rules/decisionStates'
+import type { Application, Filed } from '../../core/decisions/applicationEffects'
+import type { ChainEvent } from '../../core/decisions/approvalChains'
+import type { Stored } from '../../core/data/records'
+import type { Office } from '../../core/office'
+
+/** Rooms, cars, goods and places of one's own; absences and money are owed to who has left, too. */
+const forOneself = new Set([meetingRoom, requisition, car, supplies, carAccess, regular, transfer, departure])
+
+/** The chains of all applications. */
+export const openApplications = ({ staff, decisions, applicationEffects, notices }: Office) => {
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const results: Record<number, string> = {
+    [passed]: '已通过',
+    [rejected]: '被驳回',
+    [ended]: '未能及时审批，已自动撤销',
+  }
+  const says = (record: Stored<Filed>, event: ChainEvent) => {
+    const kind = kindOf(record.applicationType)
+    const whose = `${nameOf(record.userId)}的${record.name}`
+    const titles = {
+      asked: `${whose}等待您的审批`,
+      urged: `${nameOf(record.userId)}催办：${record.name}`,
+      decided: `您的${record.name}${results[record.status]}`,
+      copied: `${whose}抄送给您`,
+      ended: `${nameOf(record.userId)}已离职，其${record.name}已自动撤销`,
+    }
+    return {
+      typeCode: 'APPROVAL' as const,
+      name: titles[event],
+      approvalType: kind?.notice ?? 0,
+      ifUrging: event === 'urged' ? 1 : 0,
+      organizationId: record.organizationId,
+      projectId: record.projectId,
+      params: {
+        ...noticeParamsOf(record),
+        personType: event === 'asked' || event === 'urged' || event === 'ended' ? 1 : event === 'decided' ? 2 : 3,
+        auditProcessId: record.auditProcessId,
+        jobCategory: record.jobCategory,
+        organizationId: record.organizationId,
+      },
+    }
+  }
+  const chain = decisions.chain<Application>(
+    'application',
+    ['organizationId applicationType', 'applicationType status', 'createTime', 'userId organizationId'],
+    {
+      byOthers: true,
+      endsWithPlace: ({ applicationType }) => forOneself.has(applicationType),
+      says,
+      check: applicationEffects.check,
+      awaits: applicationEffects.awaits,
+      passed: applicationEffects.apply,
+      lacks: (record, step) =>
+        record.applicationType === signedDocument && !step.proof ? '请先进行签名确认！' : undefined,
+    },
+  )
+  return {
+    ...chain,
+    /** Nobody decided while it could still be granted. */
+    expire: (record: Stored<Filed>) =>
+      notices.send([record.userId], { linkId: record.id, ...says(chain.end(record), 'decided') }),
+  }
+}
+
+export type Applications = ReturnType<typeof openApplications>

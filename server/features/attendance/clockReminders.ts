@@ -1,0 +1,211 @@
+import type { ClockInterval } from '~/model/records/attendance'
+import type { OrganizationId, UserId } from '~/model/records/ids'
+import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
+import { fixedHours, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { reclockRefusal } from '~/model/rules/attendance/reclocks'
+import { settingOf } from '~/model/rules/attendance/clockRuleDefaults'
+import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
+import { formatDate, readMoment } from '~/model/rules/dates'
+import { punched } from '~/model/rules/attendance/punchResults'
+import { noticeTypes } from '~/model/rules/noticeTypes'
+import { legalDays } from '../../core/publicHolidays'
+import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
+import type { Office } from '../../core/office'
+import { kind } from '../../core/data/records'
+import type { Days } from './judgeDays'
+import type { Rules } from './storedRules'
+import { someOf } from './changeRules'
+
+const day = 1440
+/** Each replaces the last one of its own kind. */
+export const reminderKinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5, closure: 6 }
+
+/** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
+export const remind = (
+  {
+    store,
+    scheduledJobs,
+    notices,
+    staff,
+    calendar,
+  }: Pick<Office, 'store' | 'scheduledJobs' | 'notices' | 'staff' | 'calendar'>,
+  rules: Rules,
+  days: Days,
+) => {
+  const tell = (
+    kind: keyof typeof reminderKinds,
+    userIds: UserId[],
+    organizationId: OrganizationId,
+    { name }: { name: string },
+  ) =>
+    notices.send(
+      userIds,
+      { typeCode: 'NOTICE', approvalType: noticeTypes.clock, operateType: reminderKinds[kind], name, organizationId },
+      true,
+    )
+  const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice)
+
+  const isIn = ({ from, to }: Span, moment: number) => moment > from && moment <= to
+  /** Whose punch may be due by each rule; looked at some at a time, so that nobody waits for thousands. */
+  const roundsAt = (span: Span) => {
+    const today = formatDate(new Date(span.to))
+    return commuting().flatMap(rule =>
+      (['in', 'out'] as const).flatMap(side => {
+        const offset = Number(settingOf(rule, side === 'in' ? 'CLOCK_IN_REMINDER' : 'CLOCK_OUT_REMINDER'))
+        // Dates that must be clocked have times of their own.
+        const periods: Pick<ClockInterval, 'clockInTime' | 'clockOutTime' | 'clockOutNextDay'>[] = [
+          ...rule.clockShifts.flatMap(({ clockShiftTimeIntervals = [] }) => clockShiftTimeIntervals),
+          ...rule.specialDates.flatMap(({ isNeedClock, specialDateClockTimes }) =>
+            isNeedClock ? specialDateClockTimes : [],
+          ),
+        ]
+        const times = periods.map(
+          it =>
+            (side === 'in'
+              ? minutesOf(it.clockInTime)
+              : minutesOf(it.clockOutTime) + day * Number(it.clockOutNextDay ?? 0)) + offset,
+        )
+        const dates = [-1, 0, 1]
+          .map(days => dayAfter(today, days))
+          .filter(date => times.some(time => isIn(span, momentAt(date, time))))
+        return dates.length
+          ? [{ rule, side, offset, dates, people: rules.covered(rule).map(({ userId }) => userId) }]
+          : []
+      }),
+    )
+  }
+  let waiting: { to: number; rounds: ReturnType<typeof roundsAt> } | undefined
+
+  scheduledJobs.at('punch reminders', {
+    late: 10,
+    run(span) {
+      if (waiting?.to !== span.to) waiting = { to: span.to, rounds: roundsAt(span) }
+      const [round] = waiting.rounds
+      if (!round) return
+      const { rule, side, offset, dates, people } = round
+      const lacking = people.splice(0, 200).filter(userId =>
+        dates.some(date =>
+          days.of(userId, rule.organizationId, date, { now: span.to })?.details.some(detail => {
+            const { time, result } = detail[side]
+            return (
+              time === undefined &&
+              result !== punched.notNeeded &&
+              isIn(span, momentAt(date, detail.span[side] + offset))
+            )
+          }),
+        ),
+      )
+      tell(side, lacking, rule.organizationId, { name: side === 'in' ? '上班打卡提醒' : '下班打卡提醒' })
+      if (!people.length) waiting.rounds.shift()
+      return waiting.rounds.length > 0
+    },
+  })
+
+  /** "0,30" is the 30th of the days' own month, "1,3" the 3rd of the next; a day that a month lacks is its last. */
+  const monthToMend = (setting: string, date: string) => {
+    const [later, wanted] = setting.split(',').map(Number)
+    const at = readMoment(date)
+    const last = new Date(at.getFullYear(), at.getMonth() + 1, 0).getDate()
+    return at.getDate() === Math.min(wanted, last) ? new Date(at.getFullYear(), at.getMonth() - later, 1) : undefined
+  }
+  scheduledJobs.at('re-clock reminders', {
+    late: 600,
+    run(span) {
+      for (const date of daysAt('09:00', span))
+        for (const rule of commuting()) {
+          if (settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER') !== '1') continue
+          const month = monthToMend(settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER_DATE'), date)
+          if (!month) continue
+          const [first, last] = [month, new Date(month.getFullYear(), month.getMonth() + 1, 0)].map(formatDate)
+          const open = new Set(
+            days
+              .faulty(rule.organizationId, { from: first, to: last })
+              .flatMap(found => (reclockRefusal(rule, found.date, { filed: 0, now: span.to }) ? [] : found.userIds)),
+          )
+          tell(
+            'mend',
+            rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])),
+            rule.organizationId,
+            { name: '您有考勤异常待处理，请及时补卡' },
+          )
+        }
+    },
+  })
+
+  /** Who had no rule when it was last looked. */
+  const unruled = kind<{ organizationId: OrganizationId; userIds: UserId[] }>(store, 'people without a clock rule', [
+    'organizationId',
+  ])
+  scheduledJobs.at('people without a clock rule', {
+    run(span) {
+      if (!['09:00', '17:00'].some(time => daysAt(time, span).length)) return
+      for (const { id: organizationId } of staff.organizations.find()) {
+        rules.forgetMoved(organizationId)
+        const people = rules.alone(organizationId)
+        if (!people) continue
+        const known = unruled.first({ organizationId })
+        const before = new Set(known?.userIds)
+        const userIds = people.map(({ userId }) => userId)
+        if (known) unruled.change(known.id, { userIds })
+        else unruled.add({ organizationId, userIds })
+        // Whoever never had one is as the managers wanted it.
+        const came = people.filter(({ userId }) => known && !before.has(userId)).map(({ account }) => account.name)
+        if (came.length)
+          tell('alone', staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, {
+            name: `${someOf(came)}没有打卡规则，请为其设置`,
+          })
+      }
+    },
+  })
+
+  /** From 1 December on once a week: their list comes out shortly before its year. */
+  const weekday = (date: string) => readMoment(date).getDay()
+  const yearSoon = (date: string) => dayAfter(date, 31).slice(0, 4)
+  scheduledJobs.at('public holidays that nobody has named', {
+    run(span) {
+      const date = daysAt('09:00', span).findLast(day => weekday(day) === weekday(`${Number(yearSoon(day)) - 1}-12-01`))
+      if (!date || calendar.knows(yearSoon(date))) return
+      const year = yearSoon(date)
+      const legal = legalDays(year).filter(day => day > date)
+      const around = legal.flatMap(day => [-1, 0, 1].map(step => dayAfter(day, step)))
+      for (const { id: organizationId } of staff.organizations.find()) {
+        // Shifts are planned day by day.
+        const own = rules.rules
+          .find({ organizationId })
+          .filter(({ clockType }) => clockType === fixedHours || clockType === freeHours)
+        // Whoever knows the free days has named them beside those of the law.
+        const isNamed = own.some(({ specialDates }) =>
+          around.some(day => singleDateOn(day, specialDates) ?? dateRangeOn(day, specialDates)),
+        )
+        if (!legal.length || !own.length || isNamed) continue
+        notices.send(
+          staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
+          {
+            typeCode: 'NOTICE',
+            approvalType: noticeTypes.calendar,
+            name: `请录入${year}年放假安排`,
+            linkId: organizationId,
+            organizationId,
+          },
+          true,
+        )
+      }
+    },
+  })
+
+  scheduledJobs.at('outside summary', {
+    late: 600,
+    run(span) {
+      for (const rule of rules.rules.find().filter(({ clockType }) => clockType === outOfOffice))
+        for (const date of daysAt(settingOf(rule, 'SUMMARY_REMINDER_TIME'), span)) {
+          const before = dayAfter(date, -1)
+          const punches = days.punchesOutside(rule.organizationId, { from: before, to: before })
+          if (!punches.length) continue
+          const people = new Set(punches.map(({ userId }) => userId)).size
+          tell('outside', staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'), rule.organizationId, {
+            name: `昨日外出打卡：${people}人，共${punches.length}次`,
+          })
+        }
+    },
+  })
+}

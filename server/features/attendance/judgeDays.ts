@@ -1,0 +1,512 @@
+import type { Duty, RuleTerms } from '~/model/records/attendance'
+import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
+import { away, leave, overtime, reclock } from '~/model/rules/applicationTypes'
+import {
+  byApprovedPunches,
+  byPunches,
+  byShifts,
+  fixedHours,
+  freeHours,
+  outOfOffice,
+  publicHoliday,
+  restDay,
+  workday,
+} from '~/model/rules/attendance/clockTypes'
+import { beginningOf, overtimeOf } from '~/model/rules/attendance/overtime'
+import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
+import { closesAt, dutyOf, extraSpan, firstDay, freeDayType } from '~/model/rules/attendance/requiredWork'
+import { type Day, judge, type Punch } from '~/model/rules/attendance/judgedDay'
+import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
+import { spansOf } from '~/model/rules/attendance/clockWindows'
+import { leaveBetween } from '~/model/rules/attendance/leaveHours'
+import { formatDate, readMoment } from '~/model/rules/dates'
+import { dayStates } from '~/model/rules/attendance/punchResults'
+import type { Office } from '../../core/office'
+import { type DayBook, type ExcuseRow, type KeptDay, openDayBook } from './storedDays'
+import type { KeptRule, Rules } from './storedRules'
+
+const task = 'attendance days'
+/** So many days are judged in one turn, while everybody waits. */
+const portion = 100
+/** Settings that decide how somebody clocks; all others hold at once. */
+const clocking = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'CLOCK_IN_TAKE_PHOTOS']
+
+/** How a rule holds for somebody. */
+interface Own {
+  commute?: RuleTerms
+  since?: number
+  isSpared?: boolean
+  departmentId?: DepartmentId | null
+  /** Whoever leaves after a night is still there the next morning. */
+  lastDay?: string
+}
+
+interface State {
+  kept?: KeptDay
+  duty?: Duty
+  terms?: RuleTerms
+}
+
+/** The rule asks something of them on its workdays. */
+const concerns = ({ isSpared, since = 0, lastDay = '9' }: Own, date: string) =>
+  !isSpared && since < momentAt(date, 1440) && date <= lastDay
+const isExtra = ({ spans }: Duty) => spans[0]?.id === extraSpan
+/** Nothing, overtime for who wants it, work. */
+const weightOf = (duty: Duty | undefined) => (duty?.spans.length ? (isExtra(duty) ? 1 : 2) : 0)
+/** Asked something that has to be done, not just allowed. */
+const isWork = (duty: Duty | undefined): duty is Duty => !!duty?.spans.length && !isExtra(duty) && !duty.isOff
+
+/**
+ * What each day asked of everybody, and what they made of it. A day has one state: it follows the rule of now until it
+ * matters, that is until somebody clocks, misses a punch, or it is over; from then on it is kept with its own terms.
+ * Once closed it is judged by nothing else.
+ */
+export const openDays = (
+  { store, calendar, scheduledJobs }: Pick<Office, 'store' | 'calendar' | 'scheduledJobs'>,
+  rules: Rules,
+) => {
+  const book: DayBook = openDayBook(store)
+  const { punchesOf, excusesOf } = book
+
+  /** What a rule asks; with several sets of times, those that somebody could clock at this moment. */
+  const asked = (own: Own, userId: UserId, date: string, { now }: { now: number }): Duty | undefined => {
+    const { commute, since, isSpared, lastDay = date } = own
+    if (!commute || date > lastDay) return
+    const shiftId =
+      commute.clockType === byShifts ? rules.schedule.shiftOn(userId, Number(commute.id), date) : undefined
+    const schedule = commute.clockShifts.find(({ id }) => Number(id) === shiftId)
+    const around = { calendar, schedule, since, isSpared }
+    const duty = dutyOf(date, commute, around)
+    if (!duty) return extra(commute, userId, date, around)
+    const isWorkingWeekend = commute.clockType === fixedHours && calendar(date)?.isHoliday === 0
+    const isOpen = (it: Duty) => !!clockAt([judge(it, { punches: [], applications: [] }, now)], now)
+    if (!isWorkingWeekend || isOpen(duty)) return duty
+    const others = commute.clockShifts.flatMap(({ id }) => dutyOf(date, commute, { ...around, chosen: id }) ?? [])
+    return others.find(isOpen) ?? duty
+  }
+  /** Until somebody has named the year's days, any weekend may be one that is worked for a holiday. */
+  const mayBeWorked = (commute: RuleTerms, date: string, around: Parameters<typeof dutyOf>[2]) =>
+    !calendar.knows(date) &&
+    !calendar(date) &&
+    [0, 6].includes(readMoment(date).getDay()) &&
+    !!dutyOf(date, commute, { ...around, calendar: () => ({ exactDate: date, isHoliday: 0 }) })
+  /** A day off is open for overtime that punches measure, for what was approved, and as long as it may be a workday. */
+  const extra = (commute: RuleTerms, userId: UserId, date: string, around: Parameters<typeof dutyOf>[2]) => {
+    const rule = commute.overtimes.find(({ dateType }) => dateType === freeDayType(calendar(date)))
+    const isApproved = () =>
+      excusesOf(userId, Number(commute.organizationId), date).some(
+        ({ type, from, to }) => type === overtime && from < momentAt(date, 1440) && to > momentAt(date, 0),
+      )
+    const counts =
+      !!rule?.allowOvertime &&
+      (rule.calculationType === byPunches || (rule.calculationType === byApprovedPunches && isApproved()))
+    return !around.isSpared && (counts || mayBeWorked(commute, date, around))
+      ? dutyOf(date, commute, { ...around, isExtra: true })
+      : undefined
+  }
+
+  /**
+   * They have left, or their rule gives the day off after all. Without it, or under another one, the day goes on as it
+   * began; so it does where the calendar alone has changed, which judges it anew.
+   */
+  const isCalledOff = (
+    { duty, terms }: KeptDay,
+    userId: UserId,
+    organizationId: OrganizationId,
+    { own, current, now }: { own: Own; current: Duty | undefined; now: number },
+  ) => {
+    const asksMore = (than: Duty | undefined) => weightOf(than) > weightOf(current)
+    return (
+      !rules.employed(userId, organizationId) ||
+      (Number(own.commute?.id) === Number(duty.ruleId) &&
+        asksMore(duty) &&
+        (!terms || terms.clockType === byShifts || asksMore(asked({ commute: terms }, userId, duty.date, { now }))))
+    )
+  }
+
+  /** The day's state: as it was kept, else as the rule says now. */
+  const stateOf = (
+    userId: UserId,
+    organizationId: OrganizationId,
+    date: string,
+    { now, own, isDue = false }: { now: number; own: Own; isDue?: boolean },
+  ): State => {
+    const kept = book.day(userId, organizationId, date)
+    if (kept?.isClosed) return { kept, ...kept }
+    // Whose leaving was agreed late has worked all the same.
+    const current = asked(kept ? { ...own, lastDay: undefined } : own, userId, date, { now })
+    if (kept)
+      return {
+        kept,
+        ...kept,
+        duty: { ...kept.duty, isOff: isCalledOff(kept, userId, organizationId, { own, current, now }) || undefined },
+      }
+    // A day that went by without being kept asked nothing.
+    const isPast = !isDue && closesAt(current ?? { date, spans: [] }) <= Math.min(now, scheduledJobs.doneUntil(task))
+    return isPast ? {} : { duty: current, terms: own.commute }
+  }
+
+  const anew = (userId: UserId, organizationId: OrganizationId): Own => ({
+    ...rules.forPerson(userId, organizationId),
+    since: undefined,
+  })
+  /** As the day was kept, whatever the calendar says since. */
+  const kindOf = (date: string, duty: Duty | undefined, isFree = !isWork(duty)) =>
+    !duty ? freeDayType(calendar(date)) : duty.dateType === publicHoliday ? publicHoliday : isFree ? restDay : workday
+
+  const it = {
+    ...book,
+    asked,
+    /** A rule, also when it is gone. */
+    ruleThen: (id: GivenId) => rules.rules.get(id) ?? book.lastTerms(id),
+
+    /** A day as it stands; undefined where nothing was asked. */
+    of(
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      { now = Date.now(), own = rules.forPerson(userId, organizationId) }: { now?: number; own?: Own } = {},
+    ): Day | undefined {
+      const { kept, duty } = stateOf(userId, organizationId, date, { now, own })
+      if (!duty || (kept && !duty.spans.length)) return
+      return book.judged(duty, punchesOf(userId, organizationId, date), excusesOf(userId, organizationId, date), {
+        now,
+      })
+    },
+
+    /** Judges a day anew and keeps what is certain; `isDue` when its time has just come. */
+    refresh(
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      {
+        now = Date.now(),
+        own = rules.forPerson(userId, organizationId),
+        isDue = false,
+        state = stateOf(userId, organizationId, date, { now, own, isDue }),
+      }: { now?: number; own?: Own; isDue?: boolean; state?: State } = {},
+    ): Day | undefined {
+      const { kept, duty, terms } = state
+      const all = punchesOf(userId, organizationId, date)
+      const punches = all.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]
+      const applications = excusesOf(userId, organizationId, date)
+      const day = duty?.spans.length ? book.judged(duty, all, applications, { now }) : undefined
+      const spans = duty && (punches.length || !isExtra(duty)) ? duty.spans : []
+      const isOver = now >= closesAt({ date, spans })
+      const isFree = !day || (!punches.length && (isExtra(day.duty) || !!day.duty.isOff))
+      /** Of a day that asked nothing, what else than the calendar was the reason. */
+      const reason = () => {
+        if (duty) return { isOff: !!duty.isOff, ...firstDay(date, duty.since && momentAt(date, duty.since)) }
+        return { isOff: !concerns(own, date), ...(concerns(own, date) ? firstDay(date, own.since) : {}) }
+      }
+      const freeDay = (): Duty => ({
+        date,
+        ruleId: duty?.ruleId ?? terms!.id,
+        clockType: duty?.clockType ?? terms!.clockType,
+        dateType: kindOf(date, duty, true),
+        spans: [],
+        rest: [],
+        outside: 3,
+        ...reason(),
+      })
+      const then = { terms, departmentId: kept ? kept.departmentId : (own.departmentId ?? 0), now }
+      if (day && !(isFree && isOver)) {
+        if (kept || punches.length || day.isNormal !== dayStates.unsettled)
+          book.keepDay(userId, organizationId, day.duty, { ...then, day })
+      } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), then)
+      if (isOver)
+        for (const excuse of applications)
+          if (excuse.type === leave)
+            book.keepExcuse({
+              ...excuse,
+              hours: it.workHours(userId, organizationId, { from: excuse.from, to: excuse.to, now }) ?? excuse.hours,
+            })
+      countOvertime(userId, organizationId, date, {
+        now,
+        day,
+        type: kindOf(date, duty),
+        punches,
+        applications,
+        terms,
+        own,
+      })
+      return day
+    },
+
+    /** The calendar says something else of the day: as if it always had, by the rule of then. What people have called off stays. */
+    learn(userId: UserId, organizationId: OrganizationId, date: string, { now = Date.now() }: { now?: number } = {}) {
+      const kept = book.day(userId, organizationId, date)
+      if (!kept?.terms || (kept.isClosed && kept.duty.isOff)) return
+      const { terms, duty: before } = kept
+      const own = rules.forPerson(userId, organizationId)
+      // Earlier versions didn't write down who was spared.
+      if (!before.spans.length && before.isOff === undefined && own.commute && !concerns(own, date)) return
+      const first = punchesOf(userId, organizationId, date).find(({ clockType }) => clockType !== outOfOffice)
+      if (!first && date >= formatDate(new Date(now))) {
+        // It follows the rule of now again.
+        book.forget(userId, organizationId, date)
+        return void it.refresh(userId, organizationId, date, { now })
+      }
+      const since = before.since && momentAt(date, before.since)
+      const duty = asked({ commute: terms, since }, userId, date, { now: first?.time ?? now }) ??
+        // Whoever was there on a day that is free after all has punches to show.
+        (first && dutyOf(date, terms, { calendar, since, isExtra: true })) ?? {
+          ...before,
+          dateType: freeDayType(calendar(date)),
+          spans: [],
+        }
+      const isOff = !kept.isClosed && stateOf(userId, organizationId, date, { now, own }).duty?.isOff
+      const state = { kept, terms, duty: isOff ? { ...duty, isOff } : duty }
+      it.refresh(userId, organizationId, date, { now, own, isDue: true, state })
+      // Approved hours of a night belong to one of two days.
+      for (const near of [-1, 1].map(days => dayAfter(date, days)))
+        if (
+          book.day(userId, organizationId, near) &&
+          excusesOf(userId, organizationId, near).some(({ type }) => type === overtime)
+        )
+          it.refresh(userId, organizationId, near, { now })
+    },
+
+    /** The days that may be clocked today: a night ends on the next one, and work at midnight is clocked the evening before. */
+    around(userId: UserId, organizationId: OrganizationId, now = Date.now()): Day[] {
+      const today = formatDate(new Date(now))
+      const own = rules.forPerson(userId, organizationId)
+      const [yesterday, current, tomorrow] = [-1, 0, 1].map(days =>
+        it.of(userId, organizationId, dayAfter(today, days), { now, own }),
+      )
+      return [
+        yesterday,
+        current,
+        tomorrow?.duty.spans.some(({ inWindow }) => inWindow[0] < 0) ? tomorrow : undefined,
+      ].filter(day => day !== undefined)
+    },
+    /** Yesterday's shift isn't over yet. */
+    isOnNightShift(userId: UserId, organizationId: OrganizationId, now = Date.now()) {
+      const duty = it.of(userId, organizationId, dayAfter(formatDate(new Date(now)), -1), { now })?.duty
+      return isWork(duty) && now < closesAt(duty)
+    },
+    /** Where a punch of this moment belongs. */
+    place: (userId: UserId, organizationId: OrganizationId, now: number): Place | undefined =>
+      clockAt(it.around(userId, organizationId, now), now),
+
+    /** The rule by which somebody clocks on a day: their own of now, until the day is kept. */
+    termsOn: (
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      { now = Date.now() }: { now?: number } = {},
+    ): RuleTerms | undefined =>
+      stateOf(userId, organizationId, date, { now, own: rules.forPerson(userId, organizationId) }).terms,
+
+    /** Their rule as the phone shows it: a day that has begun goes on with its own places and ways of clocking. */
+    clockingRule(
+      userId: UserId,
+      organizationId: OrganizationId,
+      current: KeptRule | undefined,
+      { now = Date.now() }: { now?: number } = {},
+    ): RuleTerms | undefined {
+      const today = formatDate(new Date(now))
+      const date = it.place(userId, organizationId, now)?.date
+      const open = [date ?? today, today, dayAfter(today, -1)]
+        .map(date => book.day(userId, organizationId, date))
+        .find(kept => kept?.terms && !kept.isClosed)?.terms
+      if (!current || !open) return current ?? open
+      const own = open.ruleCommutingParams.filter(({ code }) => clocking.includes(code))
+      return {
+        ...current,
+        clockPositions: open.clockPositions,
+        ruleCommutingParams: [...own, ...current.ruleCommutingParams.filter(({ code }) => !clocking.includes(code))],
+      }
+    },
+
+    /** Somebody had no rule on a day gone by: what the one asks that they have now. */
+    lost(
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      { now = Date.now() }: { now?: number } = {},
+    ): Day | undefined {
+      const joined = rules.employed(userId, organizationId)?.joined ?? Infinity
+      if (momentAt(date, 1440) > now || momentAt(date, 1440) <= joined || book.day(userId, organizationId, date)) return
+      const duty = asked(anew(userId, organizationId), userId, date, { now })
+      return isWork(duty) && closesAt(duty) <= now ? book.judged(duty, [], [], { now }) : undefined
+    },
+
+    /** An application has passed: the days it touches are judged anew, with the night before. */
+    excuse(excuse: ExcuseRow, now = Date.now()) {
+      book.keepExcuse(excuse)
+      const { userId, organizationId, from, to } = excuse
+      const date = formatDate(new Date(from))
+      if (excuse.type === reclock && it.lost(userId, organizationId, date, { now }))
+        return void it.refresh(userId, organizationId, date, { now, own: anew(userId, organizationId), isDue: true })
+      const last = formatDate(new Date(Math.min(to, now)))
+      for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date))
+        it.refresh(userId, organizationId, date, { now })
+    },
+    isAway: (userId: UserId, organizationId: OrganizationId, now: number) =>
+      excusesOf(userId, organizationId, formatDate(new Date(now))).some(
+        ({ type, from, to }) => away.includes(type) && from <= now && now <= to,
+      ),
+
+    /** What the days between two moments asked or will ask, with the night before, which may reach into the first morning; undefined without a rule. */
+    dutiesBetween(
+      userId: UserId,
+      organizationId: OrganizationId,
+      { from, to, now = Date.now() }: { from: number; to: number; now?: number },
+    ): Duty[] | undefined {
+      const { commute } = rules.forPerson(userId, organizationId)
+      const duties: Duty[] = []
+      let isKnown = !!commute
+      for (
+        let date = dayAfter(formatDate(new Date(from)), -1);
+        date <= formatDate(new Date(to));
+        date = dayAfter(date)
+      ) {
+        const { kept, duty } = stateOf(userId, organizationId, date, { now, own: { commute }, isDue: true })
+        isKnown ||= !!kept
+        if (isWork(duty)) duties.push(duty)
+      }
+      return isKnown ? duties : undefined
+    },
+    /** Hours of leave between two moments; undefined without a rule. */
+    workHours(
+      userId: UserId,
+      organizationId: OrganizationId,
+      { from, to, now = Date.now() }: { from: number; to: number; now?: number },
+    ): number | undefined {
+      const duties = it.dutiesBetween(userId, organizationId, { from, to, now })
+      return duties && leaveBetween(from, to, duties, rules.forPerson(userId, organizationId).commute?.clockType)
+    },
+    /** No clock says whether they work on this day: it isn't planned yet, or they needn't clock; then it is as the calendar has it. */
+    isUntold(
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      { now = Date.now() }: { now?: number } = {},
+    ) {
+      const { commute, isSpared } = rules.forPerson(userId, organizationId)
+      if (!commute || isSpared)
+        return (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
+      return (
+        commute.clockType === byShifts &&
+        date > formatDate(new Date(now)) &&
+        !rules.schedule.between(commute.id, date, '9999', { userId }).length
+      )
+    },
+    /** Leave is often taken before anybody has planned its shifts, or changed its times: its hours are certain once its days are over. */
+    hoursOf(excuse: ExcuseRow, now = Date.now()) {
+      const { type, userId, organizationId, from, to, hours } = excuse
+      const isCertain = type !== leave || formatDate(new Date(to)) < dayAfter(formatDate(new Date(now)), -1)
+      return isCertain ? hours : (it.workHours(userId, organizationId, { from, to, now }) ?? hours)
+    },
+
+    /** Moments at which something becomes certain for people under a rule: a window ends, the day is over. */
+    settlingMoments({ clockShifts, clockType }: KeptRule, date: string) {
+      const ends = clockShifts.flatMap(({ id, clockShiftTimeIntervals = [] }) =>
+        spansOf(clockShiftTimeIntervals, id).flatMap(({ inWindow, outWindow }) => [inWindow[1] + 1, outWindow[1] + 1]),
+      )
+      const newDay =
+        clockType === freeHours
+          ? clockShifts.map(({ startNewDayClockTime = '00:00' }) => 1440 + minutesOf(startNewDayClockTime))
+          : []
+      return [...new Set([...ends, ...newDay, 1440])].map(minute => momentAt(date, minute))
+    },
+  }
+
+  const countOvertime = (
+    userId: UserId,
+    organizationId: OrganizationId,
+    date: string,
+    {
+      now,
+      day,
+      type,
+      punches,
+      applications,
+      terms,
+      own,
+    }: {
+      now: number
+      day: Day | undefined
+      type: 1 | 2 | 3
+      punches: Punch[]
+      applications: ExcuseRow[]
+      terms: RuleTerms | undefined
+      own: Own
+    },
+  ) => {
+    const reach = (): [number, number] => {
+      const [before, current, next] = [-1, 0, 1]
+        .map(days => stateOf(userId, organizationId, dayAfter(date, days), { now, own, isDue: true }).duty)
+        .map(duty => (isWork(duty) ? duty : undefined))
+      return [beginningOf(current, before), 1440 + beginningOf(next, current)]
+    }
+    const worked = { day: day && isWork(day.duty) ? day : undefined, punches, applications, reach }
+    if (terms) return book.keepOvertime(userId, organizationId, date, overtimeOf(date, type, terms.overtimes, worked))
+    // Days that earlier versions didn't keep know no rule of their own: more may be approved for them, nothing is lost.
+    const found =
+      own.commute && (own.since ?? 0) < momentAt(date, 1440)
+        ? overtimeOf(date, type, own.commute.overtimes, worked)
+        : undefined
+    if (found && found.minutes > (book.overtimes(userId, organizationId, date).get(date) ?? 0))
+      book.keepOvertime(userId, organizationId, date, found)
+  }
+  return it
+}
+export type Days = ReturnType<typeof openDays>
+
+/** Judges everybody's day when a window closes, whoever never opened the page too, some at a time. */
+export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days: Days) => {
+  interface Due {
+    userId: UserId
+    organizationId: OrganizationId
+    date: string
+  }
+  let waiting:
+    | { to: number; rounds: { organizationId: OrganizationId; date: string; userIds: UserId[] }[]; failed: Set<string> }
+    | undefined
+  const keyOf = ({ userId, organizationId, date }: Due) => `${userId} ${organizationId} ${date}`
+  scheduledJobs.at(task, {
+    // Who leaves at midnight has worked until then.
+    isFirst: true,
+    ends: true,
+    run({ from, to }) {
+      if (waiting?.to !== to) {
+        const dates: string[] = []
+        for (
+          let date = dayAfter(formatDate(new Date(from)), -2);
+          date <= formatDate(new Date(to));
+          date = dayAfter(date)
+        )
+          dates.push(date)
+        const rounds = rules.rules.find().flatMap(rule => {
+          const closing =
+            rule.clockType === outOfOffice
+              ? []
+              : dates.filter(date => days.settlingMoments(rule, date).some(moment => moment > from && moment <= to))
+          const userIds = closing.length ? rules.covered(rule).map(({ userId }) => userId) : []
+          const { organizationId } = rule
+          return userIds.length ? closing.map(date => ({ organizationId, date, userIds: [...userIds] })) : []
+        })
+        waiting = { to, rounds, failed: new Set() }
+      }
+      const { rounds, failed } = waiting
+      const [round] = rounds
+      // Days that have begun go on to their end, also where no rule knows them any more.
+      const now: Due[] = round
+        ? round.userIds.splice(0, portion).map(userId => ({ ...round, userId }))
+        : days.due(to, portion).filter(day => !failed.has(keyOf(day)))
+      if (!round?.userIds.length) rounds.shift()
+      for (const day of now)
+        // One day that can't be judged must not leave everybody's open.
+        if (
+          !store.attempt(`the day of ${keyOf(day)}`, () =>
+            days.refresh(day.userId, day.organizationId, day.date, { now: to, isDue: true }),
+          )
+        )
+          failed.add(keyOf(day))
+      return now.length > 0
+    },
+    back: days.turnBack,
+  })
+}

@@ -1,0 +1,184 @@
+import type { Day } from '~/model/rules/attendance/judgedDay'
+import { absences, car, departure, leave, outing, overtime, reclock, trip } from '~/model/rules/applicationTypes'
+import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
+import { plainHours } from '~/model/rules/attendance/leaveHours'
+import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
+import { settingOf } from '~/model/rules/attendance/clockRuleDefaults'
+import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { punched } from '~/model/rules/attendance/punchResults'
+import { passed, pending } from '~/model/rules/decisionStates'
+import { type Filed, paramOf, type Sent } from '../../core/decisions/applicationEffects'
+import type { Office } from '../../core/office'
+import { kind } from '../../core/data/records'
+import { refuse } from '../../core/refusal'
+import type { Days } from './judgeDays'
+import type { Rules } from './storedRules'
+
+/** In days: what one request may make the office judge. */
+export const longest = 400
+
+const momentOf = (application: Sent, code = 'clockAgainDate') => Number(paramOf(application, code))
+/** The day whose shift a re-clock mends. */
+const dayOf = (application: Sent) => application.clockDate ?? formatDate(new Date(momentOf(application)))
+/** A re-clock is for a moment, kept with the day of its shift: a night ends on the next one. */
+export const periodOf = (application: Sent) => {
+  if (application.applicationType !== reclock)
+    return { from: momentOf(application, 'startDate'), to: momentOf(application, 'endDate') }
+  const moment = momentOf(application)
+  const from = moment + momentAt(dayOf(application), 0) - momentAt(formatDate(new Date(moment)), 0)
+  return { from, to: from }
+}
+
+/** Nobody is away for two reasons at once, nor works overtime twice or on leave. */
+const excluding: Record<number, number[]> = {
+  [leave]: [...absences, overtime],
+  [trip]: absences,
+  [outing]: absences,
+  [overtime]: [leave, overtime],
+}
+/** What says how long it takes: of a car, too. */
+const durations = ['duration', 'userCarDuration']
+
+/** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
+export const bindApplications = ({ applicationEffects, store }: Office, rules: Rules, days: Days) => {
+  const applications = kind<Filed>(store, 'application')
+
+  /** By the office's own count: nobody takes a day as an hour. */
+  const hoursOf = (application: Sent) => {
+    const { userId, organizationId, applicationType } = application
+    const { from, to } = periodOf(application)
+    if (applicationType !== leave) return String(plainHours(from, to))
+    if (!organizationId) return
+    // Once it has passed, as the statistics count it: past days keep what they came to.
+    const { id } = application as Partial<Filed & { id: number }>
+    const counted = days
+      .excusesOf(userId, organizationId, formatDate(new Date(from)))
+      .find(({ applicationId }) => applicationId === id)
+    return (counted ? days.hoursOf(counted) : days.workHours(userId, organizationId, { from, to }))?.toFixed(1)
+  }
+  /** Of two that wait only one can pass. */
+  const refuseOverlap = (application: Filed) => {
+    const { from, to } = periodOf(application)
+    const { userId, organizationId } = application
+    const status = 'id' in application ? passed : [pending, passed]
+    const other = applications
+      .find({ userId, organizationId, status, applicationType: excluding[application.applicationType] })
+      .find(it => {
+        const period = periodOf(it)
+        return it.id !== (application as Partial<typeof it>).id && period.from < to && from < period.to
+      })
+    if (!other) return
+    const [start, end] = Object.values(periodOf(other)).map(moment => timestampToDateTimeString(moment, false))
+    refuse(`与${start}至${end}的${other.name}时间重叠`)
+  }
+  const fill = (application: Sent) => {
+    if (periodOf(application).to - periodOf(application).from > longest * 86_400_000) return {}
+    const hours = hoursOf(application)
+    return hours === undefined
+      ? {}
+      : {
+          params: application.params.map(param =>
+            durations.includes(param.code) ? { ...param, value: hours } : param,
+          ),
+        }
+  }
+  applicationEffects.on(car, { fill })
+  for (const type of [...absences, overtime])
+    applicationEffects.on(type, {
+      fill,
+      check(application) {
+        // Each day of it is judged anew when it passes.
+        const { from, to } = periodOf(application)
+        if (to - from > longest * 86_400_000) refuse(`时间跨度不能超过${longest}天`)
+        refuseOverlap(application)
+      },
+      apply: record =>
+        record.organizationId &&
+        days.excuse({
+          applicationId: record.id,
+          userId: record.userId,
+          organizationId: record.organizationId,
+          type,
+          ...periodOf(record),
+          hours: Number(hoursOf(record) ?? paramOf(record, 'duration')) || 0,
+        }),
+    })
+
+  const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
+  /** What may be mended: 1 missing or absent, 2 late, 3 early, 4 else. */
+  const faultOf = (day: Day | undefined, application: Sent) => {
+    const detail = day?.details.find(
+      ({ span }) => !application.clockTimeIntervalId || Number(span.id) === application.clockTimeIntervalId,
+    )
+    const result = detail && (sideOf(application) ? detail.in : detail.out).result
+    const faults = { [punched.late]: 2, [punched.early]: 3, [punched.elsewhere]: 4, [punched.missing]: 1 }
+    return faults[result as keyof typeof faults]
+  }
+  applicationEffects.on(departure, {
+    isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnNightShift(userId, organizationId),
+  })
+  applicationEffects.on(reclock, {
+    fill(application) {
+      const { userId, organizationId } = application
+      const [date, before] = [0, -1].map(step => dayAfter(formatDate(new Date(momentOf(application))), step))
+      const night = !organizationId || sideOf(application) ? undefined : days.of(userId, organizationId, before)
+      const isOfNight =
+        night?.details.some(
+          ({ span }) =>
+            Number(span.id) === application.clockTimeIntervalId &&
+            span.out >= 1440 &&
+            momentOf(application) < momentAt(before, span.out + 720),
+        ) && faultOf(night, application)
+      return { clockDate: isOfNight ? before : date }
+    },
+    check(application) {
+      // Once filed in time it may pass later.
+      if ('id' in application || !application.organizationId) return
+      const { userId, organizationId } = application
+      const date = dayOf(application)
+      // By the rule under which that day was, with what it says of re-clocks now.
+      const then = days.termsOn(userId, organizationId, date)
+      const rule = then ? days.ruleThen(then.id) : rules.forPerson(userId, organizationId).commute
+      const filed = applications
+        .find({ userId, applicationType: reclock })
+        .filter(
+          other =>
+            other.status < 2 &&
+            other.organizationId === organizationId &&
+            dayOf(other).slice(0, 7) === date.slice(0, 7),
+        )
+      const refused = reclockRefusal(rule, date, { filed: filed.length, now: Date.now() })
+      if (refused) refuse(refused)
+      if (
+        filed.some(
+          other =>
+            other.status === pending &&
+            dayOf(other) === date &&
+            sideOf(other) === sideOf(application) &&
+            other.clockTimeIntervalId === application.clockTimeIntervalId,
+        )
+      )
+        refuse(reclockWaits)
+      const fault = faultOf(
+        days.of(userId, organizationId, date) ?? days.lost(userId, organizationId, date),
+        application,
+      )
+      if (!fault || !settingOf(rule!, 'SPULLY_CLOCK_IN_TYPE').split(',').includes(String(fault)))
+        refuse('该异常类型不支持补卡')
+    },
+    apply(record) {
+      if (record.organizationId)
+        days.excuse({
+          applicationId: record.id,
+          userId: record.userId,
+          organizationId: record.organizationId,
+          type: reclock,
+          ...periodOf(record),
+          side: sideOf(record),
+          spanId: record.clockTimeIntervalId,
+          hours: 0,
+        })
+    },
+  })
+  return applications
+}

@@ -1,0 +1,118 @@
+import { pmDailyRecordApi } from '~/model/api'
+import { dailyBodies } from '~/model/bodies/finance'
+import type { Taken } from '~/model/records/files'
+import type { UserId } from '~/model/records/ids'
+import { passed, rejected } from '~/model/rules/decisionStates'
+import { dailyTypes } from '~/model/rules/projectOptions'
+import type { FeatureContext } from '../../core/featureContext'
+import { done } from '../../core/requests/replies'
+import { pageOf } from '../../core/data/records'
+import { refuse } from '../../core/refusal'
+import type { Performance } from './performanceAnalysis'
+import { type Kept, managed } from './projectRecords'
+import { openPerformances, performanceAnalysis } from './performances'
+import { decideWith, midnight, type Projects } from './projectLeaders'
+
+export interface Log {
+  type: number
+  reportDate: string
+  description: string
+  attachments: Taken[]
+  performances: Performance[]
+}
+
+/** What happened in a project on a day, with its performances. */
+export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects) => {
+  const { team } = projects
+  const { files, staff } = office
+  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const typeOf = (value: number) => dailyTypes.find(type => type.value === value)?.name ?? ''
+  const performances = openPerformances(office.store)
+  const logs = managed<Log>(office, projects, {
+    name: 'pm daily record',
+    title: '日志',
+    notice: 'DAILYAPPROVAL',
+    mayFile: team.has,
+    about: ({ type, userId, createTime }) => ({
+      dailyTypeName: typeOf(type),
+      recordName: nameOf(userId),
+      recordTime: Date.parse(createTime),
+    }),
+    filed: performances.keep,
+    rejected: performances.drop,
+  })
+  performances.gather(logs.records)
+  const shown = (log: Kept<Log>, userId: UserId) => ({
+    ...logs.base(log, userId),
+    dailyRecordTypeName: typeOf(log.type),
+    reportDate: midnight(log.reportDate),
+    description: log.description,
+    recordName: nameOf(log.userId),
+    attachments: log.attachments,
+    performDetails: log.performances,
+  })
+
+  serve(pmDailyRecordApi, dailyBodies, {
+    querydailytype: () => dailyTypes,
+    checkdaily: asked => team.has(projects.open(asked, asked.params.id), asked.user.id),
+    querydailylist: asked => logs.list(asked, log => shown(log, asked.user.id)),
+    querydailydetail: asked => shown(logs.open(asked, asked.params.id), asked.user.id),
+    adddaily(asked) {
+      const {
+        pmProjectId,
+        pmDailyRecordType: type = 0,
+        reportDate,
+        description,
+        attachmentDtos,
+        dailyRecordPerformDetails,
+      } = asked.body
+      if (!typeOf(type)) refuse('请选择汇报项！')
+      const performances = dailyRecordPerformDetails.map(({ businessType, performType, ...more }) => ({
+        ...more,
+        businessType: businessType ?? refuse('业务运营类型不能为空'),
+        performType: performType ?? refuse('演出类型不能为空'),
+      }))
+      logs.file(asked, pmProjectId, {
+        type,
+        reportDate,
+        description,
+        attachments: files.taken(attachmentDtos, asked.user.id),
+        performances,
+      })
+      return done('提交成功')
+    },
+    passdaily: decideWith(logs.chain, passed),
+    rejectdaily: decideWith(logs.chain, rejected),
+    getPerformList(asked) {
+      const { dailyRecordIds, pmProjectIds } = asked.query
+      if (!dailyRecordIds.length)
+        return performances.records.page(
+          asked.query,
+          { pmProjectId: pmProjectIds.map(id => projects.open(asked, id).id) },
+          '-performDate',
+        )
+      // Those of a log that was refused still stand in it.
+      const found = dailyRecordIds.flatMap(id => logs.open(asked, id))
+      return pageOf(
+        found.flatMap(({ id, performances }) =>
+          performances.map((performance, at) => ({ id: `${id}-${at}`, ...performance })),
+        ),
+        asked.query,
+      )
+    },
+    getPerformAnalysis({ query, user, here }) {
+      const { startDate, endDate } = query
+      if (!startDate || !endDate) return refuse('请选择时间区间')
+      const organizationId = here()
+      const pmProjectId = team
+        .elsewhere(user.id)
+        .filter(id => projects.records.get(id)!.organizationId !== organizationId)
+      return office.inReadThread(
+        performanceAnalysis,
+        { organizationId, pmProjectId, from: startDate, to: endDate },
+        user.id,
+      )
+    },
+  })
+  return logs
+}

@@ -1,0 +1,91 @@
+import { reportApi } from '~/model/api'
+import { reportBodies } from '~/model/bodies/reports'
+import type { UserId } from '~/model/records/ids'
+import { type Period, reminderAt } from '~/model/rules/reportPeriods'
+import { reportKindOf } from '~/model/rules/reportForms'
+import { noticeTypes } from '~/model/rules/noticeTypes'
+import type { FeatureContext } from '../../core/featureContext'
+import { done } from '../../core/requests/replies'
+import { peopleAt } from '../../core/people/peopleAt'
+import type { Stored } from '../../core/data/records'
+import { refuse } from '../../core/refusal'
+import type { Template } from './reportKinds'
+import type { Reports } from './reports'
+
+/** Who owes a report is reminded, by the clock or by whoever follows them; managers read how many wrote. */
+export const serveReminders = (
+  { office, serve }: FeatureContext,
+  { templates, openTemplate, cycleOf, teamOf, isOn, periodFor }: Reports,
+) => {
+  const { staff, notices, scheduledJobs, calendar } = office
+  const remind = (template: Stored<Template>, period: Period, userIds: UserId[]) => {
+    const { name } = reportKindOf(template.reportType)!
+    const about = period.to > Date.now() ? name : `${name}（${period.text}）`
+    const params = { createTime: Date.now(), reportTemplateId: template.id, title: name, period: period.from }
+    notices.remind(userIds, {
+      typeCode: 'NOTICE',
+      approvalType: noticeTypes.reportDue,
+      name: `请填写${about}`,
+      linkId: template.id,
+      organizationId: template.organizationId,
+      params,
+    })
+  }
+
+  serve(reportApi, reportBodies, {
+    remindReport(asked) {
+      const follows = teamOf(asked)
+      const template = openTemplate(asked, asked.body.reportTemplateId)
+      const period = periodFor(template, asked.body.period)
+      const asks = templates.asks(template)
+      const { here } = peopleAt(staff, template.organizationId)
+      // The page may be older than what somebody has written since.
+      const owed = new Set(cycleOf(template, period, follows).missing)
+      const missing = asked.body.remindUserIds.filter(id => here.has(id) && asks(id) && owed.has(id))
+      if (!missing.length) refuse('暂无需要提醒的人员')
+      remind(template, period, missing)
+      return done('提醒成功')
+    },
+  })
+
+  /** Each is told once: how far the clock came is kept with what it sent. */
+  scheduledJobs.at('report reminders', {
+    late: 60,
+    run({ from, to }) {
+      for (const template of templates.all()) {
+        const period = templates.periodAt(template, to)
+        const moment = reminderAt(templates.rules(template), period, calendar)
+        if (moment !== undefined && moment > from && moment <= to)
+          remind(template, period, cycleOf(template, period).missing)
+      }
+    },
+  })
+  scheduledJobs.at('report summaries', {
+    late: 600,
+    run({ from, to }) {
+      for (const template of templates.all()) {
+        templates.keepUp(template.organizationId)
+        if (!isOn(template, 'sendSummaryNotificationAtReportDeadline')) continue
+        const running = templates.periodAt(template, to)
+        const period = [running, templates.periodAt(template, running.from - 1)].find(
+          ({ deadline }) => deadline > from && deadline <= to,
+        )
+        if (!period) continue
+        const { authors, missing } = cycleOf(template, period)
+        const managing = staff.holders(template.organizationId, 'ROLE_REPORT_MANAGER')
+        // Most kinds are written seldom or never; that nobody wrote is news only where most did the last time.
+        const before =
+          !authors.size && missing.length ? cycleOf(template, templates.periodAt(template, period.from - 1)) : undefined
+        const isNews = authors.size || (before?.authors.size && before.authors.size >= before.missing.length)
+        if (isNews)
+          notices.send(managing, {
+            typeCode: 'NOTICE',
+            approvalType: noticeTypes.news,
+            name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`,
+            organizationId: template.organizationId,
+            params: { createTime: Date.now() },
+          })
+      }
+    },
+  })
+}
