@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ReportRule } from '~/model/records/reports'
 import { formatDate, readMoment } from './dates'
-import { isJustBegun, periodAt, periodsIn, plannedAt, reminderAt, replanned } from './reportPeriods'
+import { isJustBegun, periodAt, periodsIn, plannedAt, replanned } from './reportPeriods'
+import { reminderAt } from './reportReminderTime'
 import { reportKinds } from './reportForms'
 import { getTime, rulesOf } from './reportRules'
 

@@ -18,7 +18,7 @@ export interface Period {
   off?: number[]
 }
 
-const at = (date: Date, days: number, time = '00:00') => {
+export const at = (date: Date, days: number, time = '00:00') => {
   const [hours, minutes] = time.split(':').map(Number)
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days, hours, minutes || 0).getTime()
 }
@@ -26,7 +26,7 @@ const monthDay = (date: Date, time: string, { months, day }: { months: number; d
   const last = new Date(date.getFullYear(), date.getMonth() + months + 1, 0).getDate()
   return at(new Date(date.getFullYear(), date.getMonth() + months, Math.min(day, last)), 0, time)
 }
-const dayText = (moment: number) => formatDate(new Date(moment))
+export const dayText = (moment: number) => formatDate(new Date(moment))
 
 /** The period that a moment belongs to; by rules of the next day, week or month one begins when the one before is due. */
 export const periodAt = (rules: ReportRule[], moment: number): Period => {
@@ -80,10 +80,10 @@ export const periodAt = (rules: ReportRule[], moment: number): Period => {
   }
 }
 
-type Calendar = (date: string) => CalendarDay | undefined
+export type Calendar = (date: string) => CalendarDay | undefined
 
 /** Nobody owes a report of a day off. */
-const isSkipped = (rules: ReportRule[], date: string, calendar: Calendar) => {
+export const isSkipped = (rules: ReportRule[], date: string, calendar: Calendar) => {
   if (Number(ruleValue(rules, 'repeatInterval', '1')) !== cycles.day) return false
   const festival = calendar(date)?.isHoliday
   if (festival === 0) return false
@@ -166,17 +166,4 @@ export const periodsIn = (
   for (; period.from >= first && found.length < most; period = plannedAt(plans, period.from - 1, calendar))
     found.push(period)
   return found
-}
-
-/** When people are reminded: at their time of day, the last working one before the deadline; else an hour before it. */
-export const reminderAt = (rules: ReportRule[], { from, deadline }: Period, calendar: Calendar): number | undefined => {
-  if (!isOn(rules, 'reminderWrite')) return
-  const [sameDay, dayBefore] = [0, -1].map(days =>
-    at(new Date(deadline), days, ruleValue(rules, 'reminderTime', '10:00')),
-  )
-  let moment = sameDay < deadline ? sameDay : dayBefore
-  const isDayEarly = deadline - moment >= 86_400_000
-  while (isSkipped(rules, dayText(moment), calendar))
-    moment = at(new Date(moment), -1, ruleValue(rules, 'reminderTime', '10:00'))
-  return isDayEarly || moment <= from ? deadline - 3_600_000 : moment
 }

@@ -64,7 +64,7 @@ export default {
   '/subpkg2/pages/clock/addHolidays': () => import('./settings/SpecialDatePage.vue'),
   '/subpkg2/pages/clock/location': () => import('./settings/ClockPlacesPage.vue'),
   '/subpkg2/pages/clock/overtime': () => import('./settings/OvertimePage.vue'),
-  '/subpkg2/pages/clock/leave': () => import('./settings/ReclockPage.vue'),
+  '/subpkg2/pages/clock/leave': () => import('./settings/MissedPunchesPage.vue'),
   '/subpkg2/pages/clock/manySet': () => import('./settings/MoreSettingsPage.vue'),
   '/subpkg2/pages/clock/gout/gout': () => import('./settings/OutsideClockingPage.vue'),
   '/subpkg2/pages/clock/shift/index': () => import('./shifts/ShiftSettingsPage.vue'),

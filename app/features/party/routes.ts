@@ -15,9 +15,9 @@ declare module '~/app/frame/pages' {
 
 export default {
   '/subpkg1/pages/Partybuilding/index': () => import('./BranchPage.vue'),
-  '/subpkg1/pages/Partybuilding/laborUnion/index': () => import('./EmptyPage.vue'),
-  '/subpkg1/pages/Partybuilding/disciplineInspection/index': () => import('./EmptyPage.vue'),
-  '/subpkg1/pages/Partybuilding/curriculumManagement/index': () => import('./EmptyPage.vue'),
+  '/subpkg1/pages/Partybuilding/laborUnion/index': () => import('./NothingYetPage.vue'),
+  '/subpkg1/pages/Partybuilding/disciplineInspection/index': () => import('./NothingYetPage.vue'),
+  '/subpkg1/pages/Partybuilding/curriculumManagement/index': () => import('./NothingYetPage.vue'),
   '/subpkg1/pages/Partybuilding/curriculumSystem/index': () => import('./samples/CourseSystemPage.vue'),
   '/subpkg1/pages/Partybuilding/curriculumSystem/detail': () => import('./samples/CourseSystemForm.vue'),
 } satisfies PagesOf<Queries>

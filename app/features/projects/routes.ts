@@ -90,8 +90,8 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/project/project': () => import('./hub/HubPage.vue'),
-  '/subpkgProject2/pages/ProgramManagement/ProgramManagement': () => import('./hub/HubPage.vue'),
+  '/pages/project/project': () => import('./home/ProjectsHomePage.vue'),
+  '/subpkgProject2/pages/ProgramManagement/ProgramManagement': () => import('./home/ProjectsHomePage.vue'),
   '/subpkgProject/pages/projectManagement/projectManagement': () => import('./project/ProjectsPage.vue'),
   '/subpkgProject/pages/projectManagement/projectEstablish': () => import('./project/NewProjectPage.vue'),
   '/subpkgProject/pages/projectManagement/projectAllDetail': () => import('./project/ProjectPage.vue'),

@@ -28,7 +28,7 @@ export default {
   '/subpkgApprove/pages/report/report': () => import('./ReportsPage.vue'),
   '/subpkgApprove/pages/report/reportWrite': () => import('./ReportForm.vue'),
   '/subpkgApprove/pages/report/reportDetail': () => import('./ReportPage.vue'),
-  '/subpkgApprove/pages/report/reportRule': () => import('./rules/RulePage.vue'),
+  '/subpkgApprove/pages/report/reportRule': () => import('./rules/ReportRulesPage.vue'),
   '/subpkgApprove/pages/report/reportWay': () => import('./rules/DueDatesPage.vue'),
   '/subpkgApprove/pages/report/statisticsList': () => import('./statistics/PeriodsPage.vue'),
   '/subpkgApprove/pages/report/statisticsDetail': () => import('./statistics/WhoWrotePage.vue'),

@@ -1,6 +1,6 @@
 import { Config, type Conversation } from '~/model/im'
 import { CallState, EndReason } from '~/model/im/callMembers'
-import type { CallPlugin } from '../plugin/calls'
+import type { CallPlugin } from '../plugin/calls/callPlugin'
 
 export { CallState }
 export const VideoType = { NONE: 0, BIG_STREAM: 1, SMALL_STREAM: 2 } as const

@@ -1,5 +1,5 @@
 import { Config, Conversation, PersistFlag, PttSoundMessageContent } from '~/model/im'
-import type { PushToTalkPlugin } from '../plugin/pushToTalk'
+import type { PushToTalkPlugin } from '../plugin/pushToTalk/pushToTalkPlugin'
 import qln from '.'
 import { createEmitter } from './eventEmitter'
 

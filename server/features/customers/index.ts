@@ -1,127 +1,14 @@
-import { ownCustomApi } from '~/model/api'
-import { customerBodies } from '~/model/bodies/customers'
-import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
-import type { OrganizationId, UserId } from '~/model/records/ids'
-import { getFormattedDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
-import type { Asked } from '../../core/requests/http'
-import { done } from '../../core/requests/replies'
-import type { Stored } from '../../core/data/records'
-import { codes, refuse } from '../../core/refusal'
-import { managers } from '../../core/people/staff'
-import { type Customer, type HandOver, openCustomers } from './customers'
+import { openCustomers } from './customers'
 import { serveCompanyFigures } from './companyFigures'
 import { furnishCustomers } from './demo'
+import { serveCustomers } from './changeCustomers'
 
-export default ({ office, serve }: FeatureContext) => {
-  const { staff } = office
+/** Customers, each with an owner, and what companies sold. */
+export default (context: FeatureContext) => {
+  const { office } = context
   const book = openCustomers(office)
-  const { customers, handOvers, nameOf } = book
-
-  const shown = ({
-    id,
-    name,
-    phone,
-    gender,
-    belongCompany,
-    position,
-    comment,
-    userId,
-  }: Stored<Customer>): OwnCustom => ({
-    id,
-    name,
-    phone,
-    gender,
-    belongCompany,
-    position,
-    comment,
-    ownerName: nameOf(userId),
-    originalUserName: handOvers.first({ customerId: id }, '-id')?.originalUserName,
-  })
-  const inherited = ({
-    id,
-    inheritUserId,
-    inheritName,
-    originalUserName,
-    name,
-    phone,
-    gender,
-  }: Stored<HandOver>): CustomInheritance => ({
-    id,
-    inheritUserId,
-    inheritName,
-    originalUserName,
-    name,
-    phone,
-    gender,
-  })
-
-  const manages = (userId: UserId, organizationId: OrganizationId) =>
-    staff.rolesOf(userId, organizationId).some(role => managers.includes(role))
-  /** The owner's while they work there, and the managers'. */
-  const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
-    const customer = customers.get(params.id) ?? refuse('该客户已被删除')
-    const owns = customer.userId === user.id && !!staff.membership(user.id, customer.organizationId)
-    return owns || manages(user.id, customer.organizationId) ? customer : refuse('权限不足', codes.noRight)
-  }
-  /** Two may share a number: the user hears of it, and decides. */
-  const saved = (msg: string, { id, userId, organizationId, phone }: Stored<Customer>) => {
-    const twin = customers.find({ userId, organizationId, phone }).find(other => other.id !== id)
-    return done(twin ? `${msg}联系方式与客户“${twin.name}”相同` : msg)
-  }
-
-  serve(ownCustomApi, customerBodies, {
-    querycustom({ query, user, here, needs }) {
-      const organizationId = here()
-      if (query.origin !== 1) needs(...managers)
-      const whose =
-        query.origin === 1 ? { userId: user.id } : query.isOffice ? { userId: book.leavers(organizationId) } : {}
-      // Those of one leaver stand together.
-      const { records, total } = customers.page(
-        query,
-        { organizationId, ...whose, ...(query.name ? { words: { like: query.name } } : {}) },
-        query.isOffice ? '-userId' : '-id',
-      )
-      return { records: records.map(shown), total }
-    },
-    queryquantity({ user, here }) {
-      const own = { userId: user.id, organizationId: here() }
-      return {
-        totalNumber: customers.count(own),
-        todayNewNumber: customers.count({ ...own, createTime: { from: getFormattedDate() } }),
-      }
-    },
-    addowncustom({ body, user, here, belongs }) {
-      return saved('添加成功！', book.add(user.id, body.organizationId ? belongs(body.organizationId) : here(), body))
-    },
-    putowncustom(asked) {
-      const customer = open(asked)
-      return saved('修改成功！', book.change(customer, { ...customer, ...asked.changes(customer) }))
-    },
-    delowncustom(asked) {
-      book.remove(open(asked), asked.user.id)
-      return done('删除成功！')
-    },
-
-    addinheritcustom({ body, user, here, belongs }) {
-      const organizationId = body.organizationId ? belongs(body.organizationId) : here()
-      if (!manages(user.id, organizationId)) refuse('权限不足', codes.noRight)
-      if (!body.customIds.length) refuse('请选择要分配的客户！')
-      book.handOver(user.id, organizationId, { ids: body.customIds, inheritUserId: body.inheritUserId })
-      return done('分配成功！')
-    },
-    queryinheritcustom({ query, user, here, needs }) {
-      if (query.origin !== 1) needs(...managers)
-      const { records, total } = handOvers.page(
-        query,
-        { organizationId: here(), ...(query.origin === 1 ? { inheritUserId: user.id } : {}) },
-        '-id',
-      )
-      return { records: records.map(inherited), total }
-    },
-    queryowninheritquantity: ({ user, here }) => handOvers.count({ inheritUserId: user.id, organizationId: here() }),
-  })
-
-  serveCompanyFigures({ office, serve })
+  serveCustomers(context, book)
+  serveCompanyFigures(context)
   office.demo.scenes.customers = () => furnishCustomers(office, book)
 }

@@ -5,7 +5,7 @@ import { furnishDisk } from './demo'
 import { codes, openDisk } from './filesAndFolders'
 import { openShownFiles } from './shownFiles'
 import { serveSpaces } from './spaces'
-import { serveFiles } from './filesInSpaces'
+import { serveFiles } from './changeFiles'
 import { serveShares } from './sharedFiles'
 
 /** Files of one's own, of shared spaces and albums, and of the party's branches. */

@@ -1,7 +1,7 @@
 import { applicationApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
 import type { AttendanceDetail, CommutingDayRecord } from '~/model/records/attendance'
-import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
+import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
 import { absences, overtime, reclock } from '~/model/rules/applicationTypes'
 import { kindOf } from '~/model/rules/applicationForms'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'

@@ -4,7 +4,7 @@ import { isServant } from '~/model/im/wire'
 import { openPage } from '~/app/frame/pages'
 import { type ShownUser, store } from '~/app/im/store'
 import { canSpell } from '~/app/im/store/pinyin'
-import { useOpener } from '../opener'
+import { useOpener } from '../useOpener'
 
 export interface PickOptions {
   users: UserInfo[]

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AbnormalDay } from './openForm'
-import { absenceOf, repairOf } from './reclock'
+import { absenceOf, repairOf } from './missedPunch'
 
 const day: AbnormalDay = {
   standardDate: '2026-06-16',

@@ -9,5 +9,5 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/work/work': () => import('./WorkPage.vue'),
+  '/pages/work/work': () => import('./WorkbenchPage.vue'),
 } satisfies PagesOf<Queries>
