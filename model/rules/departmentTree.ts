@@ -1,4 +1,4 @@
-import { nodeTypes } from './nodeTypes'
+import { nodeTypes } from './personOrDepartment'
 
 /** What the walks below need of an address-book node. */
 interface Node {

@@ -1,5 +1,5 @@
 import type { Id } from '~/model/api/service'
-import { nodeTypes } from '~/model/rules/nodeTypes'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
 
 /** People reach a page as nodes of the address book, as members and as creators of something. */
 export interface Person {

@@ -1,6 +1,6 @@
 import { onMounted, shallowRef } from 'vue'
 import type { Id } from '~/model/api/service'
-import { nodeTypes } from '~/model/rules/nodeTypes'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
 import { toast } from '~/app/frame/dialogs'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { openPage, topPage, usePage } from '~/app/frame/pages'

@@ -1,7 +1,7 @@
 import type { Id } from '~/model/api/service'
 import type { RuleMember } from '~/model/records/attendance'
 import { flatMembers } from '~/model/rules/attendance/ruleMembers'
-import { nodeTypes } from '~/model/rules/nodeTypes'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
 
 /** People and departments as the address book gives them; `ruleId` on those that the rule has already. */
 export interface Node {

@@ -1,7 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import type { Envelope, Page } from '~/model/api/service'
 import type { CloudDisk, CloudDiskFile } from '~/model/records/disk'
-import { nodeTypes } from '~/model/rules/nodeTypes'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Cache } from '~/app/common/openedFiles'
 import type { Action } from './fileActions'
 

@@ -4,7 +4,7 @@ import type { PmArchiveFile, PmChangeRecord, PmProgress } from '~/model/records/
 import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf, Tool } from '~/app/pages'
 import type { Code, codes } from './pagePurposes'
-import './record.css'
+import './projectRecord.css'
 
 /** A record, and what its page is opened for; a new one has no id yet. */
 interface For<Page extends keyof typeof codes> {

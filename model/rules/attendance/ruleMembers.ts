@@ -1,7 +1,7 @@
 import type { Id } from '~/model/api/service'
 import type { ClockRule, RuleMember } from '~/model/records/attendance'
 import { outOfOffice } from './clockTypes'
-import { nodeTypes } from '../nodeTypes'
+import { nodeTypes } from '../personOrDepartment'
 
 /** Who has which rule. */
 

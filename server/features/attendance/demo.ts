@@ -5,7 +5,7 @@ import { byApproval, byPunches, byShifts, fixedHours, outOfOffice, workday } fro
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleDefaults'
 import { getFormattedDate } from '~/model/rules/dates'
 import { scopes } from '~/model/rules/attendance/punchResults'
-import { nodeTypes } from '~/model/rules/nodeTypes'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
 import { fixed } from '~/server/demo/companiesAndPeople'
 import type { Days } from './judgeDays'

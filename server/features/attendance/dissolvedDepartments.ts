@@ -1,5 +1,5 @@
 import { isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
-import { nodeTypes } from '~/model/rules/nodeTypes'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
 import { byPlace, type Member } from './ruleMembers'
 import type { Rules } from './storedRules'

@@ -2,9 +2,9 @@ import type { MemberBody } from '~/model/bodies/attendance'
 import type { RuleMember } from '~/model/records/attendance'
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { flatMembers, type Heir } from '~/model/rules/attendance/ruleMembers'
-import { nodeTypes } from '~/model/rules/nodeTypes'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
-import { peopleAt } from '../../core/people/peopleAt'
+import { peopleAt } from '../../core/people/whoWorksWhere'
 
 export type Member = RuleMember & Heir & { /** Under the rule from this moment on, in ms. */ since: number }
 /** What a manager ticked and unticked: the rest may be another manager's work by now. */

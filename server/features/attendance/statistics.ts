@@ -12,7 +12,7 @@ import { dayFaults, dayStates, punched, scopes } from '~/model/rules/attendance/
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { file } from '../../core/requests/replies'
-import { peopleAt } from '../../core/people/peopleAt'
+import { peopleAt } from '../../core/people/whoWorksWhere'
 import { codes, refuse } from '../../core/refusal'
 import { managers, type Staff } from '../../core/people/staff'
 import type { ExcuseRow } from './storedDays'

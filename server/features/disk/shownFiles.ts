@@ -1,5 +1,5 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { workplaces } from '../../core/people/peopleAt'
+import { workplaces } from '../../core/people/whoWorksWhere'
 import type { Stored } from '../../core/data/records'
 import type { Entry, Disk } from './filesAndFolders'
 import type { Office } from '../../core/office'

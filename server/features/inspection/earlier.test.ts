@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openStore } from '../../core/data/database'
 import { kind } from '../../core/data/records'
-import { stepsOfEarlierRuns } from './earlierRuns'
+import { stepsOfEarlierRuns } from './dataOfEarlierVersions'
 import { openPatrols } from './patrols'
 
 afterEach(() => void vi.useRealTimers())

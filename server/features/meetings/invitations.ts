@@ -8,7 +8,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import type { Office } from '../../core/office'
-import { workplaces } from '../../core/people/peopleAt'
+import { workplaces } from '../../core/people/whoWorksWhere'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 

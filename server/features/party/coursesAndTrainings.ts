@@ -13,7 +13,7 @@ import { codes, refuse } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'
 import { first, guard } from './branches'
 import { openCourses, type Resource, type Section, type Training } from './trainingProgress'
-import { peopleAt } from '../../core/people/peopleAt'
+import { peopleAt } from '../../core/people/whoWorksWhere'
 import { trainingSheet } from './trainingSheet'
 
 /** The phone fetches sheets without the app's headers. */

@@ -13,7 +13,7 @@ import { kind, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { first, guard } from './branches'
 import { openParticipants } from './participants'
-import { peopleAt } from '../../core/people/peopleAt'
+import { peopleAt } from '../../core/people/whoWorksWhere'
 
 export interface Template {
   name: string

@@ -5,7 +5,7 @@ import type { Store } from '../../core/data/database'
 import { kind, type Stored } from '../../core/data/records'
 import type { ResumableWork } from '../../core/jobs/resumableWork'
 import { openParticipants } from './participants'
-import { peopleAt } from '../../core/people/peopleAt'
+import { peopleAt } from '../../core/people/whoWorksWhere'
 
 /** For whom it was made, and by whom; what is removed stays readable for those who have learned from it. */
 interface Made {

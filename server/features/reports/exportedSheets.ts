@@ -4,7 +4,7 @@ import { type Field, isFigure, textOf, ungrouped } from '~/model/rules/formField
 import { performance, reportFields, reportKindOf } from '~/model/rules/reportForms'
 import { valuesOf } from '~/model/rules/templateFields'
 import { largeRead } from '../../core/jobs/readThread'
-import { peopleAt } from '../../core/people/peopleAt'
+import { peopleAt } from '../../core/people/whoWorksWhere'
 import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'

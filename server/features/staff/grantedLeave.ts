@@ -9,7 +9,7 @@ import { done } from '../../core/requests/replies'
 import { derivedCache } from '../../core/data/derivedCache'
 import { kind } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { readInBatches } from '../../core/jobs/batches'
+import { readInBatches } from '../../core/jobs/inBatches'
 
 interface Quota {
   userId: UserId

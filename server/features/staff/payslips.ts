@@ -7,7 +7,7 @@ import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { readInBatches } from '../../core/jobs/batches'
+import { readInBatches } from '../../core/jobs/inBatches'
 import { receiveOne } from '../files'
 
 type Amounts = Record<string, string | undefined>

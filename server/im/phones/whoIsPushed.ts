@@ -3,7 +3,7 @@ import { friendAliasScope, PersistFlag, UserSettingScope as Scope } from '~/mode
 import type { MessagePayload } from '~/model/im/content'
 import { summaryOf } from '~/model/im/summary'
 import type { ConversationKey } from '~/model/im/wire'
-import { inBatches } from '../../core/jobs/batches'
+import { inBatches } from '../../core/jobs/inBatches'
 import { asksSomething, type Said } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/pushDelivery'
 import type { Staff } from '../../core/people/staff'

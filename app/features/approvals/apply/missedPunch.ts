@@ -2,7 +2,7 @@ import { dayAfter, minutesOf } from '~/model/rules/dayMinutes'
 import type { Values } from '~/model/rules/formFields'
 import { dayFaults } from '~/model/rules/attendance/punchResults'
 import type { AbnormalDay } from './openForm'
-import type { Hours } from './leaveHours'
+import type { Hours } from './ownWorkHours'
 
 /** Its day stands beside it anyway. */
 const timeOf = (punch = '') => punch.match(/\d\d:\d\d/)?.[0]

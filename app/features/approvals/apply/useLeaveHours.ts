@@ -7,7 +7,7 @@ import type { Field, Refused } from '~/model/rules/formFields'
 import type { FormOf } from '~/app/common/form/useForm'
 import { useSubmit } from '~/app/common/useSubmit'
 import { toast } from '~/app/frame/dialogs'
-import { commuteRule, leaveHours, workHours } from './leaveHours'
+import { commuteRule, leaveHours, workHours } from './ownWorkHours'
 import { reportFault } from '~/app/frame/appFaults'
 
 /** Keeps the hours of a form's period; without a rule for their work nobody can ask for leave. */

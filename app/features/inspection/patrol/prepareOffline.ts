@@ -9,7 +9,7 @@ import { keep, toKeep } from './offlineTasks'
 
 const parts = [
   () => import('./OwnTasksPage.vue'),
-  () => import('./PointsPage.vue'),
+  () => import('./TaskPointsPage.vue'),
   () => import('~/app/common/gadgets/Scanner.vue'),
   () => import('./PointPage.vue'),
   () => import('./CheckInForm.vue'),

@@ -25,7 +25,7 @@ declare module '~/app/frame/pages' {
 
 export default {
   '/subpkg1/pages/inspection/ordinary/index': () => import('./OwnTasksPage.vue'),
-  '/subpkg1/pages/inspection/ordinary/pointList': () => import('./PointsPage.vue'),
+  '/subpkg1/pages/inspection/ordinary/pointList': () => import('./TaskPointsPage.vue'),
   '/subpkg1/pages/inspection/ordinary/setting': () => import('./PointPage.vue'),
   '/subpkg1/pages/inspection/ordinary/patrol': () => import('./CheckInForm.vue'),
   '/subpkg1/pages/inspection/ordinary/patrolRecord': () => import('./CheckInsPage.vue'),

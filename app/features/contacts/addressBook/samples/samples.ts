@@ -1,5 +1,5 @@
 import type { AddressBookNode } from '~/model/records/people'
-import { nodeTypes } from '~/model/rules/nodeTypes'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
 
 /** What the two pages show until invitations reach beyond the own organization. */
 export const department: AddressBookNode[] = [

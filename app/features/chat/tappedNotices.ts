@@ -7,5 +7,5 @@ globalThis.navigator?.serviceWorker?.addEventListener('message', ({ data }: Mess
   // A call rings by itself.
   const { opens } = data
   if (opens && opens !== '/' && isLoggedIn())
-    void fetchCode(() => import('./links')).then(it => it.openAddress(opens), reportFault)
+    void fetchCode(() => import('./openLink')).then(it => it.openAddress(opens), reportFault)
 })

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { inBatches } from './batches'
+import { inBatches } from './inBatches'
 
 test('one that fails later ends neither the office nor the others', async () => {
   const told = vi.spyOn(console, 'error').mockImplementation(() => {})
