@@ -5,7 +5,7 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
-import { phones, says, top, turnWheel } from '../phone'
+import { askAs, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones()
 const open = async (page: Page) => {
@@ -264,14 +264,20 @@ test('a punch whose answer was lost is made once', async () => {
   await expect.poll(() => disc(page).innerText()).toContain('第2次外出')
 })
 
-test('a fault of the last month is re-clocked from its list, once; leave for it begins with its day', async () => {
-  const page = await as('13900000006')
+test('a fault of the last month is re-clocked from its list, once, and gone from all pages as soon as that is agreed to; leave for it begins with its day', async () => {
+  const [page, chief] = [await as('13900000006'), await as('13800000001')]
   const today = await page.evaluate(() => new Date().toLocaleDateString('sv'))
   const { startDate } = getMonthStartAndEndDates(dayAfter(`${today.slice(0, 7)}-01`, -1))
   await open(page)
   // The clock's page knows the rule that says who may re-clock.
   await expect.poll(() => page.evaluate(() => localStorage.getItem('office.currentRule'))).toBeTruthy()
-  await page.goto(`/subpkg3/pages/statistics/statistics?type=1&date=${startDate.slice(0, 7)}`)
+  await page.goto(
+    `/subpkg1/pages/monthlyReport/monthlyReport?type=2&timeStr=${startDate.slice(0, 4)}年${startDate.slice(5, 7)}月`,
+  )
+  const lateDays = () => top(page).locator('.figures > span', { hasText: '迟到' }).locator('b').innerText()
+  await expect.poll(lateDays).toMatch(/\d/)
+  const before = await lateDays()
+  await top(page).getByText('查看明细').click()
   const fault = top(page).locator('.statistic-line', { hasText: '迟到' }).first()
   const mend = async (way = '补卡') => {
     await fault.getByRole('button', { name: '处理' }).click()
@@ -296,6 +302,18 @@ test('a fault of the last month is re-clocked from its list, once; leave for it 
   await top(page).getByText('校准状态').waitFor()
   await mend()
   await says(page, '补卡申请审批中，请勿重复提交')
+
+  const { data } = await askAs(chief, 'GET', 'application/audit/list/me?status=0&result=0,3&jobCategory=5')
+  const [{ id: applicationId, auditProcess }] = data.records
+  expect(await askAs(chief, 'PUT', 'audit/pass', { applicationId, auditId: auditProcess.id })).toMatchObject({
+    code: 0,
+  })
+  await top(page)
+    .locator('.statistic-line', { hasText: `${month}月${day}日` })
+    .filter({ hasText: '迟到' })
+    .waitFor({ state: 'detached' })
+  await top(page).getByRole('button', { name: '返回' }).click()
+  await expect.poll(lateDays).not.toBe(before)
 })
 
 test('the report is that of the month in the calendar', async () => {
