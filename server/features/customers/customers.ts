@@ -32,7 +32,6 @@ export interface HandOver {
 }
 
 export const heirs = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER']
-/** Leads to what waits, or to what one has taken over. */
 
 type Typed = Pick<Customer, 'name' | 'phone' | 'gender' | 'belongCompany' | 'position' | 'comment'>
 

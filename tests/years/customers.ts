@@ -1,0 +1,117 @@
+import { expect } from 'vitest'
+import { ownCustomApi } from '~/model/api'
+import type { Life } from './life'
+import type { Company, Town } from './town'
+import type { Person } from './world'
+
+interface Customer {
+  id: number
+  name: string
+  company: Company
+  /** Who looks after them, also once they have left. */
+  owner: Person
+  /** From whom they were taken over last. */
+  from?: string
+}
+interface Book {
+  town: Town
+  customers: Customer[]
+  /** How many each has ever taken over. */
+  taken: Map<string, number>
+}
+
+const all = { pageSize: 500 }
+const names = (list: { name: string }[]) => list.map(({ name }) => name).sort()
+const hasLeft = ({ town }: Book, { owner, company }: Customer) => !town.placeOf(owner, company)
+const ownBy = ({ customers }: Book, who: Person, company: Company) =>
+  customers.filter(customer => customer.owner === who && customer.company === company)
+const waiting = (book: Book, company: Company) =>
+  book.customers.filter(customer => customer.company === company && hasLeft(book, customer))
+const owners = (book: Book) =>
+  book.town.staff().flatMap(({ person, company }) => (ownBy(book, person, company).length ? person : []))
+const taker = (who: Person, company: Company) => `${who.id} ${company.id}`
+
+/** Customers always have somebody: their owner, and after them whom a manager chooses; who comes back finds those that still wait. */
+export const customers: Life<Book> = {
+  begins: town => ({ town, customers: [], taken: new Map() }),
+  acts: {
+    'meets a customer': {
+      often: 9,
+      by: ({ town }) => town.staff().map(({ person }) => person),
+      async does(who, book, dice) {
+        const { town } = book
+        const company = dice.pick(town.companiesOf(who))
+        const name = `客户${dice.below(1_000_000)}`
+        await town.need(who, () => ownCustomApi.addowncustom({ name, phone: '13800000000' }), company)
+        const { records } = await town.need(who, () => ownCustomApi.querycustom({ origin: 1, pageSize: 1 }), company)
+        expect(records[0].name, 'the newest one stands first').toBe(name)
+        book.customers.push({ id: Number(records[0].id), name, company, owner: who })
+      },
+    },
+    'renames a customer, or loses one': {
+      by: owners,
+      async does(who, book, dice) {
+        const customer = dice.pick(
+          book.customers.filter(customer => customer.owner === who && !hasLeft(book, customer)),
+        )
+        const { id, company } = customer
+        if (dice.chance(30)) {
+          await book.town.need(who, () => ownCustomApi.delowncustom(id), company)
+          book.customers.splice(book.customers.indexOf(customer), 1)
+          return
+        }
+        const name = `${customer.name.slice(0, 20)}改`
+        const form = { name, phone: '13800000000' }
+        await book.town.need(who, () => ownCustomApi.putowncustom(id, form), company)
+        customer.name = name
+      },
+    },
+    'hands over what leavers left': {
+      often: 6,
+      by: book => book.town.bosses.filter(boss => waiting(book, book.town.ledBy(boss)).length),
+      async does(who, book, dice) {
+        const { town, taken } = book
+        const company = town.ledBy(who)
+        const some = waiting(book, company).filter(() => dice.chance(60))
+        const heir = dice.pick(dice.chance(80) ? town.members(company) : town.people)
+        const { code } = await town.ask(
+          who,
+          () => ownCustomApi.addinheritcustom({ customIds: some.map(({ id }) => id), inheritUserId: heir.id }),
+          company,
+        )
+        const isTaken = some.length > 0 && town.members(company).includes(heir)
+        expect(code === 0, `${heir.name} takes over ${some.length}`).toBe(isTaken)
+        if (!isTaken) return
+        for (const customer of some) Object.assign(customer, { from: customer.owner.name, owner: heir })
+        taken.set(taker(heir, company), (taken.get(taker(heir, company)) ?? 0) + some.length)
+      },
+    },
+  },
+
+  async holds(book) {
+    const { town, taken } = book
+    for (const company of town.companies) {
+      const read = (isOffice: number) =>
+        town.need(company.boss, () => ownCustomApi.querycustom({ origin: 0, isOffice, ...all }), company)
+      const left = await read(1)
+      expect(names(left.records), `who waits in ${company.name}`).toEqual(names(waiting(book, company)))
+      expect(names((await read(0)).records), `customers of ${company.name}`).toEqual(
+        names(book.customers.filter(customer => customer.company === company)),
+      )
+    }
+    const who = town.reader()
+    for (const company of town.companiesOf(who)) {
+      const own = ownBy(book, who, company)
+      const { records } = await town.need(who, () => ownCustomApi.querycustom({ origin: 1, ...all }), company)
+      expect(
+        records.map(({ name, originalUserName }) => `${name} ${originalUserName ?? ''}`).sort(),
+        `customers of ${who.name} in ${company.name}`,
+      ).toEqual(own.map(({ name, from = '' }) => `${name} ${from}`).sort())
+      const { totalNumber } = await town.need(who, () => ownCustomApi.queryquantity({}), company)
+      expect(totalNumber).toBe(own.length)
+      expect(await town.need(who, () => ownCustomApi.queryowninheritquantity(), company)).toBe(
+        taken.get(taker(who, company)) ?? 0,
+      )
+    }
+  },
+}
