@@ -5,7 +5,7 @@ import { vi } from 'vitest'
 import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { buildServer } from '~/server/app'
-import { slowWork } from '~/server/core/jobs/blockedThread'
+import { blockedThread } from '~/server/core/jobs/blockedThread'
 import { openOffice } from '~/server/core/office'
 import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
@@ -28,7 +28,7 @@ const firstDays = new Map<string, string>()
 
 const realNow = performance.now.bind(performance)
 // Half a year in a minute: that something takes its time is no news.
-slowWork.told = () => {}
+blockedThread.told = () => {}
 const drop = (folder: string) => rmSync(folder, { recursive: true, force: true })
 export const tidyAll = () => drop(root)
 

@@ -22,7 +22,7 @@ export default {
   '/subpkgApprove/pages/writeOff/index': () => import('./ToCollectPage.vue'),
   '/subpkgApprove/pages/writeOff/detail': () => import('./CollectionCodePage.vue'),
   '/subpkgApprove/pages/writeOff/administratorIndex': () => import('./WarehousePage.vue'),
-  '/subpkgApprove/pages/writeOff/administratorDetail': () => import('./HandOverPage.vue'),
+  '/subpkgApprove/pages/writeOff/administratorDetail': () => import('./HandOutPage.vue'),
   '/subpkgApprove/pages/writeOff/addMaterials': () => import('./MaterialForm.vue'),
   '/subpkgApprove/pages/writeOff/putMaterials': () => import('./MaterialForm.vue'),
   '/subpkgApprove/pages/writeOff/distribution': () => import('./DistributionPage.vue'),

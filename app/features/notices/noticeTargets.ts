@@ -208,7 +208,7 @@ const ways: Record<string, Way[]> = {
 }
 
 /** Where a notice leads, if anywhere. */
-export const wayOf = (notice: NoticeRecord): Way | undefined => {
+export const targetOf = (notice: NoticeRecord): Way | undefined => {
   if (notice.ifInvite === 1) return
   const known: Params = {
     ...readParams(notice),
@@ -220,6 +220,6 @@ export const wayOf = (notice: NoticeRecord): Way | undefined => {
 }
 
 export const follow = async (notice: NoticeRecord) => {
-  const target = await here(wayOf(notice)?.[1]?.(notice, readParams(notice)))
+  const target = await here(targetOf(notice)?.[1]?.(notice, readParams(notice)))
   if (target) await openFromOutside(...target)
 }

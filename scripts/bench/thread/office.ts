@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { openSync, readSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { buildServer } from '~/server/app'
-import { nowWorkingFor, slowWork } from '~/server/core/jobs/blockedThread'
+import { nowWorkingFor, blockedThread } from '~/server/core/jobs/blockedThread'
 import { allowances } from '~/server/core/requests/accountLimits'
 import { openOffice } from '~/server/core/office'
 import { readSettings } from '~/server/core/settings'
@@ -35,8 +35,8 @@ export type Order =
 
 let held: Held[] = []
 let named = 0
-slowWork.now = spent
-slowWork.told = (holder, ms) => {
+blockedThread.now = spent
+blockedThread.told = (holder, ms) => {
   named += ms
   if (ms > 5) held.push({ holder, ms })
 }

@@ -1,7 +1,7 @@
 /** So long everybody's pages stand still: the operator reads who it was. */
 const noticeable = 500
 
-export const slowWork = {
+export const blockedThread = {
   now: () => performance.now(),
   told(holder: string, ms: number) {
     if (ms > noticeable) console.warn(`${holder} blocked the server for ${(ms / 1000).toFixed(1)} s`)
@@ -14,8 +14,8 @@ let isWatched = false
 
 /** The turn of `next` begins, and that of the one before is over. */
 const pass = (next: string) => {
-  const now = slowWork.now()
-  if (holder) slowWork.told(holder, now - since)
+  const now = blockedThread.now()
+  if (holder) blockedThread.told(holder, now - since)
   holder = next
   since = now
 }

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openTestOffice } from '~/tests/office'
-import { slowWork } from '~/server/core/jobs/blockedThread'
+import { blockedThread } from '~/server/core/jobs/blockedThread'
 import { networkOf } from '../../core/requests/knownNetworks'
 import { loginTries } from './loginTries'
 
@@ -12,7 +12,7 @@ beforeAll(async () => {
   office = await openTestOffice()
   const now = performance.now.bind(performance)
   // Days that a test lets go by kept nobody waiting.
-  slowWork.now = now
+  blockedThread.now = now
   vi.spyOn(performance, 'now').mockImplementation(() => now() + later)
   office.office.sms.send = async (mobile, code) => void codes.set(mobile, code)
 })
