@@ -158,7 +158,8 @@ test('a bulletin reaches those whom it names', async () => {
 
 test('an employee keeps their own file; nothing of it stays on the phone after the logout', async () => {
   const me = await as('13900000015')
-  await me.goto('/subpkg/pages/userInfo/userInfo')
+  await work(me, '人事助手')
+  await row(me, '查看完整资料').click()
   await row(me, '教育经历').click()
   await press(me, '编辑教育经历1')
   await press(me, '保存')
@@ -186,10 +187,14 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
   await expect.poll(() => row(me, '教育经历').getByText('上海戏剧学院').count()).toBe(1)
 
   const account = '622202110000234567'
-  await row(me, '社保账号').click()
-  await top(me).getByLabel('社保账号').fill(account)
-  await press(me, '确认保存')
-  await row(me, '社保账号').getByText(account).waitFor()
+  for (const [label, text] of Object.entries({ 社保账号: account, 职位: '灯光总监' })) {
+    await row(me, label).click()
+    await top(me).getByLabel(label).fill(text)
+    await press(me, '确认保存')
+    await row(me, label).getByText(text).waitFor()
+  }
+  await press(me, '返回')
+  await top(me).getByText('灯光总监').waitFor()
   await me.goto('/pages/my/my')
   await me.getByText('设置', { exact: true }).click()
   await me.getByText('退出登录').click()
