@@ -7,7 +7,7 @@ import type { Staff } from '../core/people/staff'
 import type { AccountLimits } from '../core/requests/accountLimits'
 import type { Settings } from '../core/settings'
 import { openTokens } from './phones/tokens'
-import { openService } from './service'
+import { openService } from './messageService'
 
 interface ImParts {
   store: Store
