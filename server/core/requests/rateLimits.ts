@@ -7,7 +7,10 @@ export type RateLimit = [key: string, times: number, span: number, text: string]
 export const openRateLimits = () => {
   const uses = new Map<string, { end: number }[]>()
   let swept = 0
-  const counted = (key: string) => (uses.get(key) ?? []).filter(({ end }) => end > performance.now())
+  const counted = (key: string) => {
+    const now = performance.now()
+    return (uses.get(key) ?? []).filter(({ end }) => end > now)
+  }
 
   const it = {
     isReached: (key: string, times: number) => counted(key).length >= times,
