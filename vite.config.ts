@@ -53,6 +53,7 @@ const compressed = {
 
 const office = `http://localhost:${process.env.PORT ?? 8080}`
 
+const zone = 'Asia/Shanghai'
 const logic = {
   environment: 'node',
   setupFiles: 'tests/patience.ts',
@@ -68,6 +69,9 @@ const morning = () => {
 }
 /** These change clocks or modules, so they stay apart; the other tests of the office load it once. */
 const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `server/features/${name}.test.ts`)
+
+// Threads have the zone of their process.
+if (process.env.VITEST) process.env.TZ = zone
 
 export default defineConfig({
   root: 'app',
@@ -112,7 +116,7 @@ export default defineConfig({
   },
   test: {
     root,
-    env: { TZ: 'Asia/Shanghai' },
+    env: { TZ: zone },
     projects: [
       {
         extends: true,
@@ -130,7 +134,19 @@ export default defineConfig({
         test: {
           ...logic,
           name: 'apart',
-          include: ['app/**/*.test.ts', 'tests/*.test.ts', ...changing],
+          include: ['tests/*.test.ts', ...changing],
+          maxWorkers: 3,
+          sequence: { groupOrder: 1 },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          ...logic,
+          name: 'app',
+          include: ['app/**/*.test.ts'],
+          // Apart, too, but nothing in them needs a process of its own.
+          pool: 'threads',
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },

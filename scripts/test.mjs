@@ -22,7 +22,8 @@ const run = (title, command, ...given) =>
   })
 const step = (title, ...given) => run(title, 'npx', '--no-install', ...given)
 const given = process.argv.slice(2)
-const tests = project => step(`tests: ${project}`, 'vitest', 'run', '--project', project)
+const tests = (...projects) =>
+  step(`tests: ${projects.join(', ')}`, 'vitest', 'run', ...projects.flatMap(name => ['--project', name]))
 
 const checks = [
   run('types', 'node', 'scripts/types.mjs'),
@@ -37,7 +38,7 @@ if (given.length) {
   // They need no build, and keep one core busy.
   checks.push(tests('years'))
   build()
-  checks.push(tests('apart'))
+  checks.push(tests('apart', 'app'))
   if (browser && wantWebkit()) checks.push(tests('webkit'))
   await logic
   if (browser) await tests('roads')
