@@ -53,6 +53,26 @@ const standStill = () =>
     true,
   )
 
+/** Dead without a word, as where the network ends. The browser would go round in circles with what an open one says offline. */
+const deadLines = () => {
+  const lines: WebSocket[] = []
+  window.WebSocket = class extends WebSocket {
+    constructor(address: string) {
+      super(address)
+      lines.push(this)
+    }
+  }
+  const end = async (line: WebSocket) => {
+    if (line.readyState !== WebSocket.OPEN) return
+    Object.assign(line, { onmessage: null, onclose: null, onerror: null, send() {} })
+    const closed = new Promise(done => line.addEventListener('close', done))
+    line.close()
+    Object.defineProperty(line, 'readyState', { value: WebSocket.OPEN })
+    await closed
+  }
+  Object.assign(window, { endLines: () => Promise.all(lines.splice(0).map(end)) })
+}
+
 /** For walks that nobody looks at: what can't be seen isn't drawn, a fifth of their work. */
 export const drawNothing = () =>
   addEventListener('DOMContentLoaded', () => (document.documentElement.style.opacity = '0'))
@@ -156,6 +176,7 @@ export const phones = ({
     consent = true,
     whole = always,
     worker = mayWork,
+    ahead = false,
     address = office.address,
     zone = process.env.TZ,
     state = undefined as BrowserContextOptions['storageState'],
@@ -182,9 +203,16 @@ export const phones = ({
     // So long the app itself goes on with what a bad line holds up; on a busy machine it takes that long.
     context.setDefaultTimeout(45_000)
     await context.addInitScript(rememberAlerts)
+    await context.addInitScript(deadLines)
+    const setOffline = context.setOffline.bind(context)
+    context.setOffline = async isOffline => {
+      const end = () => (window as { endLines?(): Promise<unknown> }).endLines?.()
+      if (isOffline) await Promise.all(context.pages().map(page => page.evaluate(end)))
+      await setOffline(isOffline)
+    }
     if (!moving) await context.addInitScript(standStill)
     // What the app fetches ahead for places without a network costs as much as its start.
-    if (!worker) await context.addInitScript(() => (globalThis.requestIdleCallback = () => 0))
+    if (!ahead) await context.addInitScript(() => (globalThis.requestIdleCallback = () => 0))
     if (consent)
       await context.addInitScript(() => {
         // Pages of others stand in frames that keep nothing.

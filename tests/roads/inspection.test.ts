@@ -237,7 +237,7 @@ test('a fault keeps its point closed until its repairer has mended it', async ()
 })
 
 test('in a cellar check-ins wait on the phone, and go out by themselves', async () => {
-  const me = await as(guard, { worker: true })
+  const me = await as(guard, { worker: true, ahead: true })
   await goTo(me, '巡检', '夜巡')
   await row(me, '天台').waitFor()
   // All that the walk needs is there by then.
