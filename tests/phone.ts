@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import {
   type Browser,
@@ -8,7 +9,10 @@ import {
   type Route,
 } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect } from 'vitest'
+import type { LastingKeys, StorageKeys } from '~/app/frame/storage'
 import { routes, tabs } from '~/app/routes'
+import type { Envelope } from '~/model/api/service'
+import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 import { openBuiltOffice } from './built'
 
 export const password = 'halvo-demo'
@@ -57,8 +61,8 @@ const standStill = () =>
 const deadLines = () => {
   const lines: WebSocket[] = []
   window.WebSocket = class extends WebSocket {
-    constructor(address: string) {
-      super(address)
+    constructor(...given: ConstructorParameters<typeof WebSocket>) {
+      super(...given)
       lines.push(this)
     }
   }
@@ -126,6 +130,35 @@ export const alerts = (page: Page) => page.evaluate(() => (globalThis as unknown
 
 export const says = (page: Page, text: string | RegExp) =>
   expect.poll(() => alerts(page)).toContainEqual(typeof text === 'string' ? text : expect.stringMatching(text))
+
+/** What the login form leaves on a phone; to fill it in would cost another start of the app. */
+const session = async (address: string, mobile: string, platform: number) => {
+  const [clientId, deviceToken] = [randomUUID(), randomUUID()]
+  const ask = async <T>(method: string, path: string, { token = '', body = undefined as object | undefined } = {}) => {
+    const sent = body && { body: JSON.stringify(body), headers: { 'content-type': 'application/json' } }
+    const headers = { authorization: `Bearer ${token}`, ...sent?.headers }
+    const reply = await fetch(`${address}/api/v1/${path}`, { method, ...sent, headers })
+    const { code, msg, data } = (await reply.json()) as Envelope<T>
+    if (code) throw new Error(`${mobile} isn't let in: ${msg}`)
+    return data
+  }
+  const body = { mobile, code: password, ticket: null, clientId, platform }
+  const { token, userId, roles, ...login } = await ask<LoginReply>('POST', 'oauth/sms', { body })
+  const { imLoginResponse, isRealName, ifBelongToEnterprise } = login
+  const kept: Partial<StorageKeys> = { token, userId, roles, deviceToken, imLoginResponse, isRealName }
+  kept.ifBelongToEnterprise = ifBelongToEnterprise
+  const [organization, ...others] = await ask<OrganizationRecord[]>('GET', 'organization/own/list', { token })
+  if (organization && !others.length) {
+    const query = new URLSearchParams({ organizationId: String(organization.id), deviceToken, projectId: '1' })
+    const renewed = await ask<{ token: string; roles: string[] }>('POST', `common/token/refresh?${query}`, { token })
+    Object.assign(kept, { token: renewed.token, roles: renewed.roles })
+    Object.assign(kept, { OrganizingId: organization.id, Organizing: organization, ifBelongToEnterprise: true })
+  }
+  const lasting: Partial<LastingKeys> = { userId, clientId, pushId: deviceToken }
+  const drawer = (prefix: string, things: object) =>
+    Object.entries(things).map(([key, value]) => [`${prefix}.${key}`, JSON.stringify(value)])
+  return [...drawer('office', kept), ...drawer('device', lasting)]
+}
 
 /**
  * Phones of one test file: each a browser context of its own, with camera, microphone and a place.
@@ -242,8 +275,13 @@ export const phones = ({
       // Another one takes over the account.
       if (known && !isSame) await known.page.context().close()
       const page = isSame ? known.page : await phone(options)
-      if (isSame) await page.goto('/')
-      else await logIn(page, mobile)
+      const address = options?.address ?? office.address
+      const enter = (kept: string[][]) => {
+        if (origin !== 'null') for (const [key, text] of kept) localStorage.setItem(key, text)
+      }
+      const login = isSame ? undefined : await page.addInitScript(enter, await session(address, mobile, desk ? 7 : 2))
+      await page.goto('/')
+      await login?.dispose()
       await page.getByRole('button', { name: '工作台' }).waitFor()
       if (kept) owned.set(mobile, { page, how })
       return page

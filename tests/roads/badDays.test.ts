@@ -149,6 +149,10 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await page.goto(`/pages/conversation/ConversationPage?${new URLSearchParams({ type, target, line })}`)
     await page.getByRole('heading', { name: '谢天宇' }).waitFor()
   },
+  async 'whoever picks somebody before the messages are there sees them come'({ proxy, behind }) {
+    proxy.slow(1000)
+    await chatWith(await behind('13900000010', { worker: false }), '马骏')
+  },
   async 'two windows: the one that is looked at has the messages, and nothing typed in either is lost'({ behind }) {
     const [one, other] = await Promise.all([behind('13900000009'), behind('13900000011')])
     await chatWith(one, '董婉清')

@@ -82,11 +82,13 @@ const loadContacts = () => {
   )
 }
 /** Whoever offers them asks first: most starts never sort and spell a thousand names. */
+let areNeeded = false
 export const needContacts = () => {
+  areNeeded = true
   if (!contact.friendList.length) loadContacts()
 }
 export const renewContacts = () => {
-  if (contact.friendList.length) loadContacts()
+  if (areNeeded) loadContacts()
 }
 
 export const setCurrentFriend = (user: UserInfo | null) => {

@@ -13,24 +13,35 @@ export interface PickOptions {
   showCategoryLabel: boolean
   confirmTitle: string
 }
-type Given<Result> = Partial<PickOptions> & { successCB?: (picked: Result) => void }
+interface Offer extends PickOptions {
+  /** Soon after a start people still come: it is asked again. */
+  current?: () => UserInfo[]
+}
+type Given<Result> = Partial<Omit<PickOptions, 'users'>> & {
+  users?: UserInfo[] | (() => UserInfo[])
+  successCB?: (picked: Result) => void
+}
+
+const colleagues = () => {
+  const { favContactList, friendList } = store.state.contact
+  return [...favContactList, ...friendList].filter(({ uid }) => !isServant(uid))
+}
 
 const pick = async <Result>(
   path: '/pages/pick/PickUserPage' | '/pages/pick/PickSingleUserPage',
   event: string,
-  { successCB, ...given }: Given<Result>,
+  { successCB, users = colleagues, ...given }: Given<Result>,
 ) => {
   store.needContacts()
-  const { favContactList, friendList } = store.state.contact
   const opened = await openPage(path)
   if (!opened) return
   opened.channel.on<Result>(event, picked => successCB?.(picked))
   opened.channel.emit('pickOptions', {
     ...given,
-    users: given.users ?? [...favContactList, ...friendList].filter(({ uid }) => !isServant(uid)),
+    ...(typeof users === 'function' ? { users: users(), current: users } : { users }),
     showCategoryLabel: given.showCategoryLabel !== false,
     confirmTitle: given.confirmTitle || '确定',
-  } satisfies PickOptions)
+  } satisfies Offer)
 }
 
 /** Lets the user pick several people; the callback runs at most once. */
@@ -40,9 +51,14 @@ export const $pickUser = (options: Given<UserInfo>) =>
 
 /** For the pages that pick: what their opener offers. */
 export const usePickOptions = () => {
-  const options = shallowRef<PickOptions>()
-  const opener = useOpener<PickOptions>('pickOptions', given => {
+  const options = shallowRef<Offer>()
+  const opener = useOpener<Offer>('pickOptions', given => {
     options.value = given
+  })
+  const { contact } = store.state
+  watch([() => contact.favContactList, () => contact.friendList], () => {
+    const given = options.value
+    if (given?.current) options.value = { ...given, users: given.current() }
   })
   watch(canSpell, () => {
     const given = options.value
