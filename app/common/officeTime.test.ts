@@ -1,3 +1,4 @@
+import { computed } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { calculateDateRange, readMoment } from '~/model/rules/dates'
@@ -19,6 +20,20 @@ test.each([
   const shown = new Date(officeTime.now() + 200)
   expect([officeTime.today(), shown.getHours(), shown.getMinutes()]).toEqual(['2026-12-02', 19, 5])
   expect(calculateDateRange(1)).toEqual({ startDate: '2026-11-26 00:00:00', endDate: '2026-12-02 23:59:59' })
+})
+
+test('what shows the day follows it with the first reply after midnight', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const shown = computed(officeTime.today)
+  const hear = (text: string) => {
+    vi.setSystemTime(new Date(text))
+    // Others ask for the day before a reply comes.
+    officeTime.today()
+    officeTime.hear(`${Date.now()} ${-new Date().getTimezoneOffset()}`, Date.now())
+    return shown.value
+  }
+  const times = ['2026-12-30T08:00', '2026-12-31T23:59', '2027-01-01T08:00', '2027-01-01T23:59', '2027-01-02T00:00']
+  expect(times.map(hear)).toEqual(times.map(text => text.slice(0, 10)))
 })
 
 test("what is picked and what is shown go by the office's clock, also after it has been changed for the winter", () => {

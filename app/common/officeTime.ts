@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import { formatDate, officeClock } from '~/model/rules/dates'
 import { lasting } from '~/app/frame/storage'
 
@@ -34,6 +35,11 @@ const across = (moment: number, from: Offset, to: Offset) => {
   return shown - to(shown - to(shown))
 }
 
+/** Phones keep pages open for days: those that show the day, or go by it, follow with the first reply of the next one. */
+const daysBegun = shallowRef(0)
+let shownDay: string | undefined
+const dayNow = () => formatDate(new Date(officeTime.now()))
+
 /**
  * The office decides by its own clock, whatever a phone's says. `now` is a moment whose local date and time of day on this
  * phone are those of the office.
@@ -47,9 +53,13 @@ export const officeTime = {
     ahead = Math.min(Math.max(ahead, moment - received), moment - sent)
     const isZoneKnown = minutes === known[1] && zone === (known[2] ?? undefined)
     if (!isZoneKnown) offset = undefined
-    if (isZoneKnown && Math.abs(ahead - known[0]) < 1000) return
-    known = [ahead, minutes, zone]
-    if (globalThis.localStorage) lasting.set(name, known)
+    if (!isZoneKnown || Math.abs(ahead - known[0]) >= 1000) {
+      known = [ahead, minutes, zone]
+      if (globalThis.localStorage) lasting.set(name, known)
+    }
+    if (!shownDay || shownDay === dayNow()) return
+    shownDay = dayNow()
+    daysBegun.value++
   },
   moment: () => Date.now() + ahead,
   /** As the office's clock shows this moment. */
@@ -57,6 +67,11 @@ export const officeTime = {
   now: () => officeTime.shown(officeTime.moment()),
   /** When it really is as late as that there. */
   momentOf: (now: number) => across(now, phone, office()),
-  today: () => formatDate(new Date(officeTime.now())),
+  today() {
+    void daysBegun.value
+    const day = dayNow()
+    shownDay ??= day
+    return day
+  },
 }
 Object.assign(officeClock, { now: officeTime.now, shown: officeTime.shown, momentOf: officeTime.momentOf })

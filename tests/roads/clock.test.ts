@@ -5,7 +5,7 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
-import { askAs, phones, says, top, turnWheel } from '../phone'
+import { alerts, askAs, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones()
 const open = async (page: Page) => {
@@ -327,4 +327,30 @@ test('the report is that of the month in the calendar', async () => {
   await top(page).getByText(`${month}月01日`).waitFor()
   await top(page).getByRole('button', { name: '我的月报' }).click()
   await page.getByText(`我的月报 · ${year}-${month}`).waitFor()
+})
+
+test('statistics left open over night show the new day, which can be picked', async () => {
+  const page = await as('13800000004')
+  let ahead = 0
+  await page.route('**/api/v1/**', async route => {
+    const response = await route.fetch()
+    const headers = response.headers()
+    const [moment, ...zone] = headers['office-time'].split(' ')
+    await route.fulfill({
+      response,
+      headers: { ...headers, 'office-time': [Number(moment) + ahead, ...zone].join(' ') },
+    })
+  })
+  await open(page)
+  await top(page).getByRole('tab', { name: '统计' }).click()
+  const marked = top(page).locator('.month-calendar [aria-current]')
+  const before = await marked.innerText()
+  ahead = 86_400_000
+  // Whoever comes back, also from another app.
+  await top(page).getByText('导出报表').click()
+  await top(page).getByRole('button', { name: '返回' }).click()
+  await expect.poll(() => marked.innerText()).not.toBe(before)
+  expect(await marked.getAttribute('aria-pressed')).toBe('true')
+  await marked.click()
+  expect(await alerts(page)).toEqual([])
 })
