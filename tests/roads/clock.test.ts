@@ -5,7 +5,7 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
-import { alerts, askAs, phones, says, top, turnWheel } from '../phone'
+import { alerts, askAs, openAbove, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones()
 const open = async (page: Page) => {
@@ -329,7 +329,7 @@ test('the report is that of the month in the calendar', async () => {
   await page.getByText(`我的月报 · ${year}-${month}`).waitFor()
 })
 
-test('statistics left open over night show the new day, which can be picked', async () => {
+test('whoever left the app open over night clocks anew, and finds the new day in the statistics', async () => {
   const page = await as('13800000004')
   let ahead = 0
   await page.route('**/api/v1/**', async route => {
@@ -341,16 +341,24 @@ test('statistics left open over night show the new day, which can be picked', as
       headers: { ...headers, 'office-time': [Number(moment) + ahead, ...zone].join(' ') },
     })
   })
+  const sleep = async () => {
+    ahead += 86_400_000
+    await openAbove(page, '/subpkg/pages/setup/setup', {})
+    await top(page).getByRole('button', { name: '返回' }).click()
+  }
   await open(page)
+  await top(page).getByRole('tab', { name: '外出打卡' }).click()
+  await disc(page).click()
+  await top(page).getByText('外出打卡成功').waitFor()
+  await sleep()
+  await expect.poll(() => disc(page).innerText()).toContain('第1次外出')
+
   await top(page).getByRole('tab', { name: '统计' }).click()
   const marked = top(page).locator('.month-calendar [aria-current]')
   const before = await marked.innerText()
-  ahead = 86_400_000
-  // Whoever comes back, also from another app.
-  await top(page).getByText('导出报表').click()
-  await top(page).getByRole('button', { name: '返回' }).click()
+  await sleep()
   await expect.poll(() => marked.innerText()).not.toBe(before)
-  expect(await marked.getAttribute('aria-pressed')).toBe('true')
+  await expect.poll(() => marked.getAttribute('aria-pressed')).toBe('true')
   await marked.click()
   expect(await alerts(page)).toEqual([])
 })
