@@ -14,7 +14,7 @@ import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'
 import type { Days } from './judgeDays'
 import type { Rules } from './storedRules'
-import { someOf } from './changeRules'
+import { someOf } from './ruleRequests'
 
 const day = 1440
 /** Each replaces the last one of its own kind. */

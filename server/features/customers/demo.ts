@@ -1,7 +1,7 @@
 import type { UserId } from '~/model/records/ids'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
-import type { Customers } from './customers'
+import type { Customers } from './storedCustomers'
 
 type Row = [
   name: string,

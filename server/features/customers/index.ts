@@ -1,8 +1,8 @@
 import type { FeatureContext } from '../../core/featureContext'
-import { openCustomers } from './customers'
+import { openCustomers } from './storedCustomers'
 import { serveCompanyFigures } from './companyFigures'
 import { furnishCustomers } from './demo'
-import { serveCustomers } from './changeCustomers'
+import { serveCustomers } from './customerRequests'
 
 /** Customers, each with an owner, and what companies sold. */
 export default (context: FeatureContext) => {

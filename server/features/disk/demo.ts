@@ -3,7 +3,7 @@ import { diskTypes, spaceTypes } from '~/model/rules/diskTypes'
 import type { Office } from '../../core/office'
 import { drawnAsJpeg } from '../../core/data/thumbnails'
 import { pageWith } from '~/server/demo/scannedPage'
-import type { Disk } from './filesAndFolders'
+import type { Disk } from './storedFiles'
 
 /** A stage in the light of the evening: as many colours as there are pictures. */
 const scene = (at: number, of: number) => {

@@ -2,10 +2,10 @@ import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { furnishDisk } from './demo'
-import { codes, openDisk } from './filesAndFolders'
+import { codes, openDisk } from './storedFiles'
 import { openShownFiles } from './shownFiles'
 import { serveSpaces } from './spaces'
-import { serveFiles } from './changeFiles'
+import { serveFiles } from './fileRequests'
 import { serveShares } from './sharedFiles'
 
 /** Files of one's own, of shared spaces and albums, and of the party's branches. */

@@ -6,7 +6,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Share, Disk } from './filesAndFolders'
+import type { Share, Disk } from './storedFiles'
 import { checkColleagues, idsOf } from './chosenMembers'
 import type { ShownFiles } from './shownFiles'
 

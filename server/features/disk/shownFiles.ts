@@ -1,7 +1,7 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { workplaces } from '../../core/people/whoWorksWhere'
 import type { Stored } from '../../core/data/records'
-import type { Entry, Disk } from './filesAndFolders'
+import type { Entry, Disk } from './storedFiles'
 import type { Office } from '../../core/office'
 
 /** Files, folders and whoever reads them, as lists show them. */

@@ -8,7 +8,7 @@ import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Space, Disk } from './filesAndFolders'
+import type { Space, Disk } from './storedFiles'
 import { checkColleagues, wantedOf } from './chosenMembers'
 import type { ShownFiles } from './shownFiles'
 

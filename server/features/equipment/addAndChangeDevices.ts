@@ -6,7 +6,7 @@ import { getDate } from '~/model/rules/dates'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { encryptionWith } from '../../core/data/encryption'
-import { type Device, type StoredDevice, topicOf } from './devices'
+import { type Device, type StoredDevice, topicOf } from './storedDevices'
 import type { DeviceContext } from './deviceRights'
 
 type Sent = Partial<Record<keyof Device, unknown>> & {

@@ -3,7 +3,7 @@ import { equipmentBodies } from '~/model/bodies/equipment'
 import { measuredOf } from '~/model/rules/devices'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
-import { limitsOf, type StoredDevice } from './devices'
+import { limitsOf, type StoredDevice } from './storedDevices'
 import type { DeviceContext } from './deviceRights'
 
 /** From where on a device raises an alarm. */

@@ -4,7 +4,7 @@ import { alarmText } from '~/model/rules/devices'
 import { openTestOffice } from '~/tests/office'
 import { openPushService } from '~/tests/push'
 import { openAlarms } from './alarms'
-import { type Device, openDevices } from './devices'
+import { type Device, openDevices } from './storedDevices'
 
 const service = await openPushService()
 const { office, account, close } = await openTestOffice({ push: service.settings(generateVAPIDKeys()) })

@@ -17,7 +17,7 @@ import { noticeTypes } from '~/model/rules/noticeTypes'
 import { allowances } from '../../core/requests/accountLimits'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'
-import { type Alarm, type Devices, limitsOf, type StoredDevice } from './devices'
+import { type Alarm, type Devices, limitsOf, type StoredDevice } from './storedDevices'
 import type { State } from './deviceReadings'
 
 const manager = 'ROLE_OPERATION_MANAGER'

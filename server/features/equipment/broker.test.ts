@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openBroker } from '~/tests/broker'
 import { overBroker } from './broker'
-import type { Said, StoredDevice } from './devices'
+import type { Said, StoredDevice } from './storedDevices'
 
 const device = (name: string, more: Partial<StoredDevice> = {}) =>
   ({

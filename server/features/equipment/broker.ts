@@ -1,6 +1,6 @@
 import type { MqttClient } from 'mqtt'
 import { readJson } from '~/model/records/json'
-import { type Ears, type Said, type StoredDevice, topicOf } from './devices'
+import { type Ears, type Said, type StoredDevice, topicOf } from './storedDevices'
 
 export interface Broker {
   url: string

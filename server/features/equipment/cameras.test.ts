@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { openCamera } from '~/tests/camera'
 import { openTestOffice } from '~/tests/office'
-import { openDevices } from './devices'
+import { openDevices } from './storedDevices'
 
 const [boss, tech, sister] = ['13800000001', '13800000003', '13900000022']
 const hasTool = !spawnSync('ffmpeg', ['-version']).error

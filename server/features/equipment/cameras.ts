@@ -9,7 +9,7 @@ import { refuse } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'
 import { encryptionWith } from '../../core/data/encryption'
 import type { Cameras } from '../../core/settings'
-import type { Devices, StoredDevice } from './devices'
+import type { Devices, StoredDevice } from './storedDevices'
 import { type Fragment, openFragments, typeOf } from './filmFragments'
 
 /** So long a camera may show nothing. */

@@ -18,7 +18,7 @@ import {
 import type { Office } from '../../core/office'
 import { encryptionWith } from '../../core/data/encryption'
 import type { Averages } from './measuredAverages'
-import type { Devices } from './devices'
+import type { Devices } from './storedDevices'
 import { figureAt, measuresOf } from './simulatedDevices'
 
 const day = 86_400_000

@@ -4,7 +4,7 @@ import type { DeviceAlarmRecord } from '~/model/records/equipment'
 import { readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
-import type { Alarm } from './devices'
+import type { Alarm } from './storedDevices'
 import type { DeviceContext } from './deviceRights'
 
 const day = 86_400_000

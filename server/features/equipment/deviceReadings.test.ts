@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openStore } from '../../core/data/database'
-import type { StoredDevice } from './devices'
+import type { StoredDevice } from './storedDevices'
 import { openLive } from './deviceReadings'
 
 test('a reading keeps how its device stood then, and a mean counts what it knows', () => {

@@ -1,7 +1,7 @@
 import { climate, columnsOf, commands, cooler, fire, measuredOf, setPoints, startStop } from '~/model/rules/devices'
 import type { Store } from '../../core/data/database'
 import type { Averages } from './measuredAverages'
-import type { StoredDevice } from './devices'
+import type { StoredDevice } from './storedDevices'
 
 export type State = Record<string, number>
 export interface Reading {

@@ -1,5 +1,5 @@
 import { camera, climate, columnsOf, cooler, door, fire, measuredOf, startStop } from '~/model/rules/devices'
-import type { StoredDevice, Ears } from './devices'
+import type { StoredDevice, Ears } from './storedDevices'
 
 type State = Record<string, number>
 

@@ -1,7 +1,7 @@
 import { connect } from 'node:net'
 import { camera } from '~/model/rules/devices'
 import { type Broker, overBroker } from './broker'
-import type { Ears, StoredDevice } from './devices'
+import type { Ears, StoredDevice } from './storedDevices'
 import { simulated } from './simulatedDevices'
 
 const round = 25_000

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { openStore } from '../../core/data/database'
 import { kind } from '../../core/data/records'
 import { stepsOfEarlierRuns } from './dataOfEarlierVersions'
-import { openPatrols } from './patrols'
+import { openPatrols } from './storedPatrols'
 
 afterEach(() => void vi.useRealTimers())
 

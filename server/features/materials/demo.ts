@@ -1,7 +1,7 @@
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/data/records'
-import { newCode, type Warehouse } from './warehouse'
+import { newCode, type Warehouse } from './storedMaterials'
 
 /** A stocked warehouse, and something to collect. */
 export const furnishMaterials = ({ staff, store }: Office, { materials, move, handOut, reserve }: Warehouse) => {

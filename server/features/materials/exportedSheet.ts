@@ -4,7 +4,7 @@ import { largeRead } from '../../core/jobs/readThread'
 import { kind, type Where } from '../../core/data/records'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
 import type { Account } from '../../core/people/staff'
-import type { Distribution, Movement } from './warehouse'
+import type { Distribution, Movement } from './storedMaterials'
 
 interface SheetAsked {
   /** One of `stockRecords`. */

@@ -1,8 +1,8 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { furnishMaterials } from './demo'
-import { openWarehouse } from './warehouse'
-import { serveCatalogue } from './catalogueAndStock'
-import { serveHandOut } from './handOut'
+import { openWarehouse } from './storedMaterials'
+import { serveCatalogue } from './catalogueAndStockRequests'
+import { serveHandOut } from './handOutRequests'
 
 /** Things of the warehouse: booked in, handed out, collected once by their code. */
 export default (context: FeatureContext) => {

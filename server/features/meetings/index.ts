@@ -1,10 +1,10 @@
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import type { FeatureContext } from '../../core/featureContext'
-import { openBookings } from './bookings'
+import { openBookings } from './storedBookings'
 import { furnishMeetings } from './demo'
 import { openInvitations, serveInvitations } from './invitations'
 import { serveRooms } from './rooms'
-import { serveBookings } from './changeBookings'
+import { serveBookings } from './bookingRequests'
 
 /** Rooms, bookings and invitations. */
 export default (context: FeatureContext) => {

@@ -9,7 +9,7 @@ import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Booking, Room, Bookings } from './bookings'
+import type { Booking, Room, Bookings } from './storedBookings'
 
 /** Meeting rooms, and who has them when. */
 export const serveRooms = ({ office: { staff }, serve }: FeatureContext, plan: Bookings) => {

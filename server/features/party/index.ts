@@ -1,7 +1,7 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { serveQuestionnaires } from './questionnaires'
 import { furnishQuestionnaires } from './questionnairesDemo'
-import { serveLearning } from './coursesAndTrainings'
+import { serveLearning } from './courseAndTrainingRequests'
 import { furnishLearning } from './trainingsDemo'
 
 /** Forms, courses and trainings of the party's branches. */

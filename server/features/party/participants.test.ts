@@ -3,7 +3,7 @@ import { openStore } from '../../core/data/database'
 import { kind } from '../../core/data/records'
 import { openResumableWork } from '../../core/jobs/resumableWork'
 import { openStaff } from '../../core/people/staff'
-import { openCourses } from './trainingProgress'
+import { openCourses } from './storedCourses'
 import { openParticipants } from './participants'
 
 test('an earlier office keeps its learners, and what they have learned of each course', () => {

@@ -1,7 +1,7 @@
 import { largeRead } from '../../core/jobs/readThread'
 import { sheetOf } from '../../core/requests/spreadsheets'
 import { openStaff } from '../../core/people/staff'
-import { openCourses } from './trainingProgress'
+import { openCourses } from './storedCourses'
 
 /** A line for each member of a training, two of one name on two lines. */
 export const trainingSheet = largeRead('training sheet', (store, id: number) => {

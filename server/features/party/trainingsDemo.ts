@@ -2,7 +2,7 @@ import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { drawnAsJpeg } from '../../core/data/thumbnails'
 import { pageWith } from '~/server/demo/scannedPage'
-import type { Courses } from './trainingProgress'
+import type { Courses } from './storedCourses'
 
 const coverOf = (title: string, hue: number) =>
   drawnAsJpeg(

@@ -10,7 +10,7 @@ import { done } from '../../core/requests/replies'
 import { nextId, pageOf } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { type Kept, managed } from './projectRecords'
-import { decideWith, type KeptProject, type Projects, type Proposal } from './projectLeaders'
+import { decideWith, type KeptProject, type Projects, type Proposal } from './storedProjects'
 
 interface Document extends Taken {
   rowId: number

@@ -8,7 +8,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './projectRecords'
-import { asMs, decideWith, midnight, type Projects } from './projectLeaders'
+import { asMs, decideWith, midnight, type Projects } from './storedProjects'
 
 interface Contract extends Pick<
   PmContract,

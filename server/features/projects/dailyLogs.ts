@@ -8,10 +8,10 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { pageOf } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Performance } from './performanceAnalysis'
+import type { Performance } from './performanceSummary'
 import { type Kept, managed } from './projectRecords'
 import { openPerformances, performanceAnalysis } from './performances'
-import { decideWith, midnight, type Projects } from './projectLeaders'
+import { decideWith, midnight, type Projects } from './storedProjects'
 
 export interface Log {
   type: number

@@ -12,7 +12,7 @@ import type { serveLogs } from './dailyLogs'
 import type { serveMembers } from './members'
 import type { serveProgress } from './progress'
 import type { serveRisks } from './risks'
-import type { Projects } from './projectLeaders'
+import type { Projects } from './storedProjects'
 
 interface Kinds {
   progress: ReturnType<typeof serveProgress>

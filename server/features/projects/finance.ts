@@ -11,8 +11,8 @@ import { nextId } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './projectRecords'
 import type { serveProgress } from './progress'
-import { decideWith, type KeptProject, type Projects } from './projectLeaders'
-import { changedRows, type KeptReport, rowReports } from './stageReports'
+import { decideWith, type KeptProject, type Projects } from './storedProjects'
+import { changedRows, type KeptReport, rowReports } from './progressAndFinanceReports'
 
 interface Row {
   id: number

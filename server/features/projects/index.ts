@@ -7,8 +7,8 @@ import { serveLogs } from './dailyLogs'
 import { serveMembers } from './members'
 import { serveProgress } from './progress'
 import { serveRisks } from './risks'
-import { openProjects } from './projectLeaders'
-import { serveProjects } from './projects'
+import { openProjects } from './storedProjects'
+import { serveProjects } from './projectRequests'
 
 /** Projects and all that belongs to them. */
 export default (context: FeatureContext) => {

@@ -9,7 +9,7 @@ import { workplaces } from '../../core/people/whoWorksWhere'
 import { nextId } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './projectRecords'
-import { decideWith, type KeptProject, type Projects } from './projectLeaders'
+import { decideWith, type KeptProject, type Projects } from './storedProjects'
 import type { Group, Groups, Somebody } from './whoTakesPart'
 
 type Sent = (typeof memberBodies)['personnelCreate']['_output']['memberGroups']

@@ -3,7 +3,7 @@ import { passed, pending } from '~/model/rules/decisionStates'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 import { kind } from '../../core/data/records'
-import { analysisOf, type Performance } from './performanceAnalysis'
+import { analysisOf, type Performance } from './performanceSummary'
 
 /** A project's log, as far as it tells of performances. */
 interface Told {

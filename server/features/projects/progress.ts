@@ -10,8 +10,8 @@ import { done } from '../../core/requests/replies'
 import { nextId } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './projectRecords'
-import { asMs, decideWith, type KeptProject, midnight, type Projects } from './projectLeaders'
-import { changedRows, rowReports } from './stageReports'
+import { asMs, decideWith, type KeptProject, midnight, type Projects } from './storedProjects'
+import { changedRows, rowReports } from './progressAndFinanceReports'
 
 export type Stage = PmStage & { id: number; status: number }
 export interface Baseline {

@@ -17,7 +17,7 @@ import {
   type Proposal,
   type Proposed,
   wantedResults,
-} from './projectLeaders'
+} from './storedProjects'
 
 /** What every record of a project has. */
 export interface Managed {

@@ -13,7 +13,7 @@ import { workplaces } from '../../core/people/whoWorksWhere'
 import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { type Kept, managed } from './projectRecords'
-import { decideWith, type KeptProject, type Projects, resultOf, stateFor } from './projectLeaders'
+import { decideWith, type KeptProject, type Projects, resultOf, stateFor } from './storedProjects'
 
 interface Risk {
   name: string

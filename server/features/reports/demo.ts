@@ -3,8 +3,8 @@ import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { reportKindOf } from '~/model/rules/reportForms'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/data/records'
-import type { Report } from './reports'
-import type { Templates } from './reportKinds'
+import type { Report } from './storedReports'
+import type { Templates } from './reportTemplates'
 
 const work = [
   '整理舞台设备台账，完成灯光回路检查',

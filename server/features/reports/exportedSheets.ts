@@ -9,7 +9,7 @@ import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
 import { openStaff } from '../../core/people/staff'
-import type { Report } from './reports'
+import type { Report } from './storedReports'
 
 export interface ArchiveAsked {
   organizationId: OrganizationId

@@ -1,6 +1,6 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { furnishReports } from './demo'
-import { openReports } from './reports'
+import { openReports } from './storedReports'
 import { serveLists } from './reportLists'
 import { serveStatistics } from './reportStatistics'
 import { serveReminders } from './reportReminders'

@@ -7,7 +7,7 @@ import { reportKindOf } from '~/model/rules/reportForms'
 import type { FeatureContext } from '../../core/featureContext'
 import { partOf, type Stored, type Where } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Report, Reports } from './reports'
+import type { Report, Reports } from './storedReports'
 
 /** Of one day, until it is unfolded. */
 const few = 50

@@ -10,8 +10,8 @@ import { done } from '../../core/requests/replies'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Template } from './reportKinds'
-import type { Reports } from './reports'
+import type { Template } from './reportTemplates'
+import type { Reports } from './storedReports'
 
 /** Who owes a report is reminded, by the clock or by whoever follows them; managers read how many wrote. */
 export const serveReminders = (

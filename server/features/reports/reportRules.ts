@@ -9,8 +9,8 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Template } from './reportKinds'
-import { type Report, editors, type Reports } from './reports'
+import type { Template } from './reportTemplates'
+import { type Report, editors, type Reports } from './storedReports'
 
 /** Which kinds of reports there are, who writes them, by which rules, and for which periods. */
 export const serveReportRules = (

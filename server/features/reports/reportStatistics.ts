@@ -13,8 +13,8 @@ import { peopleAt } from '../../core/people/whoWorksWhere'
 import { refuse } from '../../core/refusal'
 import { readInBatches } from '../../core/jobs/inBatches'
 import { reportArchive } from './exportedSheets'
-import type { Template } from './reportKinds'
-import type { Reports } from './reports'
+import type { Template } from './reportTemplates'
+import type { Reports } from './storedReports'
 
 /** Of which the periods are counted, in ms. */
 const longestSpan = 367 * 86_400_000

@@ -2,7 +2,7 @@ import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { kind } from '~/server/core/data/records'
 import { openTestOffice } from '~/tests/office'
-import type { Report } from './reports'
+import type { Report } from './storedReports'
 
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
 let office: Awaited<ReturnType<typeof openTestOffice>>

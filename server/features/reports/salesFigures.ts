@@ -5,8 +5,8 @@ import { performance, reportKindOf } from '~/model/rules/reportForms'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 import { kind } from '../../core/data/records'
-import type { Report } from './reports'
-import type { Template } from './reportKinds'
+import type { Report } from './storedReports'
+import type { Template } from './reportTemplates'
 
 const boxOffice = 10
 /** Reports keep what was filled in by its place in the form; people group their thousands. */

@@ -9,7 +9,7 @@ import { schemaOf } from '~/model/bodies/fields'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
-import type { Report, Reports } from './reports'
+import type { Report, Reports } from './storedReports'
 
 /** Days and moments travel in ms. */
 const shapes: Partial<Record<FieldKind, RegExp>> = {

@@ -9,7 +9,7 @@ import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { managers } from '../../core/people/staff'
-import type { Customer, HandOver, Customers } from './customers'
+import type { Customer, HandOver, Customers } from './storedCustomers'
 
 /** Customers are added, changed and found by their owners; those of leavers are handed over. */
 export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, book: Customers) => {

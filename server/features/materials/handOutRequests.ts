@@ -8,7 +8,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { type Distribution, type Wanted, manager, type Warehouse } from './warehouse'
+import { type Distribution, type Wanted, manager, type Warehouse } from './storedMaterials'
 
 /** Things that people are given or have applied for, each collected once by its code. */
 export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Warehouse) => {

@@ -10,7 +10,7 @@ import { done, file } from '../../core/requests/replies'
 import { pageOf } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { materialSheet } from './exportedSheet'
-import { newCode, manager, type Warehouse } from './warehouse'
+import { newCode, manager, type Warehouse } from './storedMaterials'
 
 const records = service()({ sheet: get('material/export', 'query') })
 const sheetQuery = z.object({ type: count(1, 3), name: text(100) })

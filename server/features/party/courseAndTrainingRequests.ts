@@ -12,7 +12,7 @@ import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'
 import { first, guard } from './branches'
-import { openCourses, type Resource, type Section, type Training } from './trainingProgress'
+import { openCourses, type Resource, type Section, type Training } from './storedCourses'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import { trainingSheet } from './trainingSheet'
 

@@ -17,7 +17,7 @@ import { done } from '../../core/requests/replies'
 import { partOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'
-import { type Fault, type Log, manager, type Patrols, type Repair, type Task, type Walk } from './patrols'
+import { type Fault, type Log, manager, type Patrols, type Repair, type Task, type Walk } from './storedPatrols'
 
 /** What has waited longer for a network is late. */
 const late = 60_000

@@ -11,7 +11,7 @@ import type { Office } from '../../core/office'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { managed } from './projectRecords'
-import { type KeptProject, type Projects } from './projectLeaders'
+import { type KeptProject, type Projects } from './storedProjects'
 
 interface Row {
   id: number

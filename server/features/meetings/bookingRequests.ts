@@ -8,7 +8,7 @@ import { done } from '../../core/requests/replies'
 import { workplaces } from '../../core/people/whoWorksWhere'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { accepted, type Booking, declined, undecided, type Bookings } from './bookings'
+import { accepted, type Booking, declined, undecided, type Bookings } from './storedBookings'
 
 /** Who has booked a room changes that, and whoever is to come says whether they do. */
 export const serveBookings = ({ office: { staff, files }, serve }: FeatureContext, plan: Bookings) => {

@@ -6,7 +6,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { codes, type Entry, type Disk } from './filesAndFolders'
+import { codes, type Entry, type Disk } from './storedFiles'
 import { wantedOf } from './chosenMembers'
 import type { ShownFiles } from './shownFiles'
 

@@ -9,7 +9,7 @@ import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'
-import { type Made, manager, newCode, type Patrols, type Point, type Route, type Task } from './patrols'
+import { type Made, manager, newCode, type Patrols, type Point, type Route, type Task } from './storedPatrols'
 
 const pointRow = ({
   id,

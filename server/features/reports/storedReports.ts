@@ -9,7 +9,7 @@ import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Asked } from '../../core/requests/http'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { openTemplates, type Template } from './reportKinds'
+import { openTemplates, type Template } from './reportTemplates'
 import type { Office } from '../../core/office'
 
 export interface Report {

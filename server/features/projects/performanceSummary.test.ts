@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { analysisOf, figure } from './performanceAnalysis'
+import { analysisOf, figure } from './performanceSummary'
 
 test.each([
   ['约1,200人', 1200],

@@ -18,7 +18,7 @@ import {
   type Proposal,
   wantedResults,
   type Projects,
-} from './projectLeaders'
+} from './storedProjects'
 import type { Somebody } from './whoTakesPart'
 
 type Sent = (typeof projectBodies)['addProject']['_output']
