@@ -1,6 +1,10 @@
+import { readFileSync } from 'node:fs'
 import vue from 'eslint-plugin-vue'
 import ts from 'typescript-eslint'
 import { afterWaits } from './scripts/lintAfterAwait.js'
+
+/** What the cache knows of files holds until a rule of our own changes. */
+const version = readFileSync(new URL('scripts/lintAfterAwait.js', import.meta.url), 'utf8')
 
 const rooms = (files, forbidden, message) => ({
   files,
@@ -101,7 +105,7 @@ export default ts.config(
   {
     files: ['app/{common,features}/**'],
     ignores: ['**/*.test.ts'],
-    plugins: { office: { rules: { 'after-waits': afterWaits } } },
+    plugins: { office: { meta: { name: 'office', version }, rules: { 'after-waits': afterWaits } } },
     rules: { 'office/after-waits': 'error' },
   },
   { files: ['app/**'], rules: { 'no-restricted-syntax': ['error', fileInput] } },

@@ -27,7 +27,7 @@ const tests = (...projects) =>
 
 const checks = [
   run('types', 'node', 'scripts/types.mjs'),
-  step('lint', 'eslint', '.'),
+  step('lint', 'eslint', '--cache', '--cache-location', '.cache/lint', '.'),
   step('format', 'prettier', '--check', '--cache', '--log-level', 'warn', '.'),
 ]
 if (given.length) {
