@@ -126,8 +126,12 @@ test('nobody waits for ever for somebody who has left, and a chain names real pe
   const { office, close, leaves, file, attempt, one, two, boss, asker, organizationId } = await open()
   const { id } = file([one, two])
   const leave = (userId: number) => office.staff.memberships.remove(office.staff.membership(userId, organizationId)!.id)
+  const names = () =>
+    leaves.trail(leaves.records.get(id)!, asker).auditProcessDetails.map(({ exectorName }) => exectorName)
+  const [first, second] = names()
   leave(one)
   office.staff.changed(one)
+  expect(names()).toEqual([`管理员（代${first}）`, second])
   expect(leaves.records.get(id)!.turn).toContain(boss)
   expect(leaves.standing(leaves.records.get(id)!, boss)).toBe(pending)
   expect(attempt(() => leaves.decide(boss, id, passed))).toBe('ok')

@@ -180,6 +180,9 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       auditProcessDetails: record.steps.map(step => {
         const account = staff.accounts.get(step.userId)
         const [name, avatar] = [account?.name ?? (step.userId === nobodyYet ? '管理员' : ''), account?.avatar ?? '']
+        const isOpen = record.status === pending && !step.isCopy && [pending, inTurn].some(it => it === step.result)
+        // Nobody shall look for somebody who has left.
+        const decider = account && isOpen && !isThere(step) ? `管理员（代${name}）` : name
         const isOwn = step.userId === userId && (step.result !== inTurn || isThere(step))
         return {
           id: step.id,
@@ -190,9 +193,9 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
           isMe: isOwn || it.stepOpenTo(userId, record) === step ? 1 : 0,
           ...(step.opinion ? { auditOpinion: step.opinion } : {}),
           updateTime: step.time ?? '',
-          exectorName: name,
+          exectorName: decider,
           avatar,
-          auditName: name,
+          auditName: decider,
           auditAvatar: avatar,
         }
       }),
