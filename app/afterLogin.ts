@@ -7,7 +7,7 @@ import { connectMessages, isLoggedIn } from './common/session'
 import { reportFault } from './frame/appFaults'
 import { describePages, fetchPage, stack } from './frame/pages'
 import { afterPaint, whenIdle } from './frame/afterPaint'
-import { fetchPictures } from './frame/photos'
+import { fetchPictures } from './frame/pictures'
 import { lasting, storage } from './frame/storage'
 import { tabBar } from './frame/TabBar.vue'
 import { fileIcons } from './im/store/format'
@@ -47,10 +47,13 @@ watch(
 
 /** Without these nothing connects, no call shows, and nobody on another tab learns of a message. */
 const attendMessages = () =>
-  void Promise.all([import('./im/unreadBadge'), import('./features/calls/callPages')]).then(connectMessages, error => {
-    reportFault(error)
-    setTimeout(attendMessages, 5000)
-  })
+  void Promise.all([import('./im/unreadChatsBadge'), import('./features/calls/callPages')]).then(
+    connectMessages,
+    error => {
+      reportFault(error)
+      setTimeout(attendMessages, 5000)
+    },
+  )
 const stands = new Promise<void>(resolve =>
   watch(
     () => stack.some(({ mounted }) => mounted),

@@ -1,5 +1,5 @@
 import { formatDate } from '~/model/rules/dates'
-import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleDefaults'
+import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
 
 /** The third Tuesday of a month without public holidays, not long ago. */
 export const workday = () => {

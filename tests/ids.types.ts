@@ -1,6 +1,6 @@
 import type { Asker } from '~/server/core/requests/whoAsks'
 import type { Staff } from '~/server/core/people/staff'
-import type { Days } from '~/server/features/attendance/judgeDays'
+import type { Days } from '~/server/features/attendance/dutiesAndResults'
 import type { Rules } from '~/server/features/attendance/storedRules'
 
 /** Never run: the compiler must refuse each line under its mark, or the types check fails. */

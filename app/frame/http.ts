@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import { NoFault } from './appFaults'
-import { fetchPicturesAnew } from './photos'
+import { fetchPicturesAnew } from './pictures'
 
 /** Plain transfers: they know addresses, not the office. */
 export interface Reply<T = unknown> {

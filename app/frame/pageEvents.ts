@@ -1,6 +1,6 @@
 import { onBeforeUnmount, onMounted, onUnmounted, watch } from 'vue'
 import { type Page, topPage, usePage } from './pages'
-import { networkReturns } from './photos'
+import { networkReturns } from './pictures'
 
 const on = (moment: keyof Page['listeners']) => (listener: () => unknown) => {
   const { listeners } = usePage()

@@ -13,7 +13,7 @@ import { openGroups } from './groups/groups'
 import { openGroupStore } from './groups/groupStore'
 import { chatIdOf, conversationOf, groupIdOf } from './messages/chatIds'
 import { openFirstLoad } from './messages/firstLoad'
-import { openGroupedWrites } from './messages/groupedWrites'
+import { openBatchedWrites } from './messages/batchedWrites'
 import { openMessageChanges } from './messages/messageChanges'
 import { openMessageFiles } from './messages/messageFiles'
 import { openMessages } from './messages/messages'
@@ -28,7 +28,7 @@ import { openPushes } from './phones/whoIsPushed'
 import { type Device, openConnectedPhones, pushOwnerOf } from './phones/connectedPhones'
 import { openConnections } from './phones/connections'
 import { refuse } from './phones/refusedRequest'
-import { type LateHandlers, openAnswers, type Reply, type RequestHandlers } from './phones/requestHandlers'
+import { type LateHandlers, openAnswers, type Reply, type RequestHandlers } from './phones/answerRequests'
 import type { Tokens } from './phones/tokens'
 import { openWelcomes } from './phones/missedWhileAway'
 
@@ -65,7 +65,7 @@ export const openService = ({
   const people = openPeople({ store, staff, messageStore })
   const groupStore = openGroupStore(store)
   const devices = openConnectedPhones(people.isColleague)
-  const groupedWrites = openGroupedWrites({ store, together: devices.together })
+  const batchedWrites = openBatchedWrites({ store, together: devices.together })
   const messages = openMessages({
     accountLimits,
     messageStore,
@@ -73,7 +73,7 @@ export const openService = ({
     people,
     groupStore,
     devices,
-    groupedWrites,
+    batchedWrites,
     sent: (message, device) => told(message, device.clientId),
   })
   const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groupStore, devices, atomic })
@@ -117,7 +117,7 @@ export const openService = ({
 
   const lateHandlers: LateHandlers = {
     ...messages.lateHandlers,
-    ...openReadMarks({ messageStore, groupStore, userSettings, devices, groupedWrites }),
+    ...openReadMarks({ messageStore, groupStore, userSettings, devices, batchedWrites }),
     send(asked: Question<'send'>, device: Device, reply: Reply<'send'>) {
       const { content, conversation } = asked
       if (
@@ -129,7 +129,7 @@ export const openService = ({
     },
     setting(asked, device, reply) {
       if (!userSettings.hasRoom(device.person, asked)) refuse(refusal.tooLarge)
-      groupedWrites.soon({
+      batchedWrites.soon({
         person: device.person,
         write: () => userSettings.put(device.person, asked),
         done() {
@@ -187,7 +187,7 @@ export const openService = ({
   })
   const answer = openAnswers({
     accountLimits,
-    groupedWrites,
+    batchedWrites,
     handlers,
     lateHandlers,
     changesGroup: ask => Object.hasOwn(groups.handlers, ask),

@@ -1,7 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import type { Envelope, Id, Page } from '~/model/api/service'
 import type { ClockPosition, ClockRule, ClockShiftCycle, OvertimeRule, SpecialDate } from '~/model/records/attendance'
-import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleDefaults'
+import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
 import type { Shift } from '~/model/rules/attendance/workTimesEditor'
 import { isOwnOffice } from '~/app/common/request'
 import { storage } from '~/app/frame/storage'

@@ -49,7 +49,7 @@ export default {
   '/subpkgRoomClient/pages/boardroom/myschedule': () => import('./bookings/OwnBookingsPage.vue'),
   '/subpkgRoomClient/pages/boardroom/scheduledetail': () => import('./bookings/BookingPage.vue'),
   '/subpkgRoomClient/pages/boardroom/peopledetail': () => import('./bookings/ParticipantsPage.vue'),
-  '/subpkgRoomClient/pages/boardroom/roomschedule': () => import('./bookings/BookingForm.vue'),
+  '/subpkgRoomClient/pages/boardroom/roomschedule': () => import('./bookings/ChangeBookingForm.vue'),
   '/subpkgRoomClient/pages/invitmeet/invitmeetList': () => import('./invitations/InvitationsPage.vue'),
   '/subpkgRoomClient/pages/invitmeet/invitedAll': () => import('./invitations/AllInvitationsPage.vue'),
   '/subpkgRoomClient/pages/invitmeet/invitmeet': () => import('./invitations/InvitationPage.vue'),

@@ -10,7 +10,7 @@ import type {
 } from '~/model/records/attendance'
 import { beginningOf, overtimeOf } from './overtime'
 import { clockAt } from './nextPunch'
-import { type Day, type Excuse, judge, type Punch } from './judgedDay'
+import { type Day, type Excuse, judge, type Punch } from './lateAndAbsent'
 import { dayAfter, momentAt, minutesOf, timeText } from '../dayMinutes'
 import { dutyOf } from './requiredWork'
 import { reclockRefusal } from './missedPunches'

@@ -1,7 +1,7 @@
 import type { ClockRule } from '~/model/records/attendance'
 import { readMoment } from '../dates'
 import { wholeDay, momentAt } from '../dayMinutes'
-import { settingOf } from './clockRuleDefaults'
+import { settingOf } from './clockRuleSettings'
 
 /** Which missed punches may be filed later. */
 

@@ -3,7 +3,7 @@ import { formatDate } from '../dates'
 import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
 import { extraSpan } from './requiredWork'
-import { type Day, judge, type Punch } from './judgedDay'
+import { type Day, judge, type Punch } from './lateAndAbsent'
 
 /** Which punch comes next. */
 

@@ -4,7 +4,7 @@ import { wholeDay, minuteIn } from '../dayMinutes'
 import { byApproval, byPunches, type DateType, workday } from './clockTypes'
 import { type Range, minus, lengthOf, common } from './minuteRanges'
 import { rangeBetween } from './clockWindows'
-import { type Punch, type Excuse, type Day } from './judgedDay'
+import { type Punch, type Excuse, type Day } from './lateAndAbsent'
 
 /** Overtime, as its rule measures it. */
 

@@ -4,7 +4,7 @@ import { byShifts, fixedHours, freeHours, publicHoliday, restDay, workday } from
 import { readMoment } from '../dates'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
-import { settingOf } from './clockRuleDefaults'
+import { settingOf } from './clockRuleSettings'
 import { rangeBetween, spansOf, withUsualWindows } from './clockWindows'
 import { dateRangeOn, repeatedDateOn, singleDateOn } from './specialDates'
 

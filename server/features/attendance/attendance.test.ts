@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { applicationApi, attendanceApi, noticeApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
-import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleDefaults'
+import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
 import { getFormattedDate } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 

@@ -9,7 +9,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import type { KeptRule } from './storedRules'
-import type { Days } from './judgeDays'
+import type { Days } from './dutiesAndResults'
 import type { Rules } from './storedRules'
 import { datesOf } from './attendanceRecords'
 

@@ -12,7 +12,7 @@ import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { type Kind, kind } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Days } from './judgeDays'
+import type { Days } from './dutiesAndResults'
 
 type Quota = LeaveQuota & { userId: UserId; organizationId: OrganizationId; year: number; leaveType: number }
 const freeDay = 480

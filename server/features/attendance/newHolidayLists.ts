@@ -3,7 +3,7 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { kind } from '../../core/data/records'
 import type { Office } from '../../core/office'
-import type { Days } from './judgeDays'
+import type { Days } from './dutiesAndResults'
 
 interface Lists {
   /** Free days. */

@@ -13,7 +13,7 @@ import { done } from '../../core/requests/replies'
 import { nextId, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/people/staff'
-import type { Days } from './judgeDays'
+import type { Days } from './dutiesAndResults'
 import { type Body, type KeptRule, type Rules, withoutPeople } from './storedRules'
 
 const personnel = ['ROLE_PERSONNEL_MANAGER', superAdmin]

@@ -2,7 +2,7 @@ import type { Say } from '~/model/im/wire'
 import { chatIdOf, conversationOf, groupIdOf } from '../messages/chatIds'
 import type { Messages } from '../messages/messages'
 import type { ConnectedPhones, Device } from '../phones/connectedPhones'
-import type { RequestHandlers } from '../phones/requestHandlers'
+import type { RequestHandlers } from '../phones/answerRequests'
 
 interface Parts extends Pick<Messages, 'checkMayWrite' | 'receivers' | 'teller'> {
   devices: ConnectedPhones

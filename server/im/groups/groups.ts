@@ -10,7 +10,7 @@ import type { MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
 import type { ConnectedPhones, Device } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
-import type { RequestHandlers } from '../phones/requestHandlers'
+import type { RequestHandlers } from '../phones/answerRequests'
 import { allowed, type GroupStore, manager, muted, owner } from './groupStore'
 
 interface Parts {

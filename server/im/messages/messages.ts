@@ -14,9 +14,9 @@ import { allowed, type GroupStore, manager, muted, owner } from '../groups/group
 import type { People } from '../people/people'
 import { type Device, type ConnectedPhones, Written } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
-import type { LateHandlers, Reply, RequestHandlers } from '../phones/requestHandlers'
+import type { LateHandlers, Reply, RequestHandlers } from '../phones/answerRequests'
 import { chatIdOf, groupIdOf, partnersOf } from './chatIds'
-import type { GroupedWrites } from './groupedWrites'
+import type { BatchedWrites } from './batchedWrites'
 import type { MessageFiles } from './messageFiles'
 import type { StoredMessage, MessageStore } from './messageStore'
 
@@ -27,7 +27,7 @@ interface Parts {
   people: People
   groupStore: GroupStore
   devices: ConnectedPhones
-  groupedWrites: GroupedWrites
+  batchedWrites: BatchedWrites
   /** Hears of a new message once it is on disk and told. */
   sent(message: StoredMessage, device: Device): void
 }
@@ -44,7 +44,7 @@ export const openMessages = ({
   people,
   groupStore,
   devices,
-  groupedWrites,
+  batchedWrites,
   sent,
 }: Parts) => {
   const receivers = (chatId: string): Iterable<string> => {
@@ -154,7 +154,7 @@ export const openMessages = ({
     if (left >= 0 || (isSignal(type) && bytes < longestSignal)) return
     let tip: StoredMessage
     if (left + bytes >= 0)
-      groupedWrites.soon({
+      batchedWrites.soon({
         person,
         write() {
           const content = { type: Type.Tip_Notification, content: accountLimits.text('written') }
@@ -190,7 +190,7 @@ export const openMessages = ({
         payFor(device, conversation, content, { bytes })
         let known: ReturnType<typeof messageStore.byKey>
         let message: StoredMessage
-        groupedWrites.soon({
+        batchedWrites.soon({
           person,
           write() {
             known = messageStore.byKey(person, key)

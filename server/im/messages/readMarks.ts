@@ -2,10 +2,10 @@ import { refusal } from '~/model/im/wire'
 import type { GroupStore } from '../groups/groupStore'
 import type { UserSettings } from '../people/userSettings'
 import type { ConnectedPhones } from '../phones/connectedPhones'
-import type { LateHandlers } from '../phones/requestHandlers'
+import type { LateHandlers } from '../phones/answerRequests'
 import { tellTogether } from '../phones/tellTogether'
 import { chatIdOf, conversationOf, groupChatId, partnersOf } from './chatIds'
-import type { GroupedWrites } from './groupedWrites'
+import type { BatchedWrites } from './batchedWrites'
 import type { MessageStore } from './messageStore'
 
 interface Parts {
@@ -13,7 +13,7 @@ interface Parts {
   groupStore: GroupStore
   userSettings: UserSettings
   devices: ConnectedPhones
-  groupedWrites: GroupedWrites
+  batchedWrites: BatchedWrites
 }
 
 /** Up to when people have read a chat, and who hears of it. */
@@ -22,7 +22,7 @@ export const openReadMarks = ({
   groupStore,
   userSettings,
   devices,
-  groupedWrites,
+  batchedWrites,
 }: Parts): Pick<LateHandlers, 'read'> => {
   /** Everybody reads a new message within moments: the group hears of all of them at once. */
   const tellGroup = tellTogether(all => {
@@ -49,7 +49,7 @@ export const openReadMarks = ({
           except,
         )
       let before: number | undefined
-      groupedWrites.soon({
+      batchedWrites.soon({
         person,
         write() {
           before = messageStore.readTime(person, chatId)

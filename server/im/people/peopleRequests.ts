@@ -4,7 +4,7 @@ import { chatIdOf, groupChatId } from '../messages/chatIds'
 import type { MessageStore } from '../messages/messageStore'
 import type { ConnectedPhones } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
-import type { RequestHandlers } from '../phones/requestHandlers'
+import type { RequestHandlers } from '../phones/answerRequests'
 import type { People } from './people'
 
 interface Parts {

@@ -1,6 +1,6 @@
 import { dayAfter, minutesOf } from '~/model/rules/dayMinutes'
 import type { Values } from '~/model/rules/formFields'
-import { dayFaults } from '~/model/rules/attendance/punchResults'
+import { dayFaults } from '~/model/rules/attendance/attendanceCodes'
 import type { AbnormalDay } from './openForm'
 import type { Hours } from './ownWorkHours'
 

@@ -1,5 +1,5 @@
 import type { ClockRecord } from '~/model/records/attendance'
-import { punched, scopes } from '~/model/rules/attendance/punchResults'
+import { punched, scopes } from '~/model/rules/attendance/attendanceCodes'
 
 const labels = ['', '打卡正常', '外勤', '上班迟到', '下班早退', '打卡地点异常', '未打卡']
 

@@ -5,7 +5,7 @@ import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPun
 import { absences, overtime, reclock } from '~/model/rules/applicationTypes'
 import { kindOf } from '~/model/rules/applicationForms'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
-import { dayFaults } from '~/model/rules/attendance/punchResults'
+import { dayFaults } from '~/model/rules/attendance/attendanceCodes'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { officeTime } from '~/app/common/officeTime'
 import { here } from '~/app/frame/here'

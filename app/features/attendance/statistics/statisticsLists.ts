@@ -5,7 +5,7 @@ import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { kindOf } from '~/model/rules/applicationForms'
 import { countedAsLeave, leave, outing, reclock, trip } from '~/model/rules/applicationTypes'
 import type { Option } from '~/model/rules/formFields'
-import { dayFaults, dayStates } from '~/model/rules/attendance/punchResults'
+import { dayFaults, dayStates } from '~/model/rules/attendance/attendanceCodes'
 import { currentCompany } from '~/app/common/currentCompany'
 import type { Range } from './totals'
 

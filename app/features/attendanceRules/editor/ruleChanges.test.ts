@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ClockRule } from '~/model/records/attendance'
-import { ruleTemplate } from '~/model/rules/attendance/clockRuleDefaults'
+import { ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
 import { changesOf, rebased } from './ruleChanges'
 
 test('only what was changed is sent of a saved rule', () => {

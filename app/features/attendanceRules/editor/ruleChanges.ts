@@ -1,7 +1,7 @@
 import type { ClockRule, RuleMember } from '~/model/records/attendance'
 import { freeHours } from '~/model/rules/attendance/clockTypes'
 import { flatMembers } from '~/model/rules/attendance/ruleMembers'
-import { settingOf } from '~/model/rules/attendance/clockRuleDefaults'
+import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
 import { isSame } from '~/model/rules/formFields'
 import type { Draft } from '../ruleDraft'
 

@@ -2,7 +2,7 @@ import { pmContractApi } from '~/model/api'
 import type { Envelope, Id, Page, Query } from '~/model/api/service'
 import type { Audited } from '~/model/records/projects'
 import { pending } from '~/model/rules/decisionStates'
-import { actionsOf, type RowFacts } from '~/app/common/decisions/projectRowActions'
+import { actionsOf, type RowFacts } from './projectRowActions'
 import { pickOne } from '~/app/common/form/pickValue'
 import { toast } from '~/app/frame/dialogs'
 

@@ -19,7 +19,7 @@ interface Parts {
 }
 
 /** All that arrived since the last write goes to disk together. */
-export const openGroupedWrites = ({ store, together }: Parts) => {
+export const openBatchedWrites = ({ store, together }: Parts) => {
   let waiting: Waiting[] = []
 
   /** Of somebody alone it takes all. */
@@ -72,4 +72,4 @@ export const openGroupedWrites = ({ store, together }: Parts) => {
   }
 }
 
-export type GroupedWrites = ReturnType<typeof openGroupedWrites>
+export type BatchedWrites = ReturnType<typeof openBatchedWrites>

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { Store } from '../../core/data/database'
-import { openGroupedWrites } from './groupedWrites'
+import { openBatchedWrites } from './batchedWrites'
 
 test('slow messages of one leave room for those of others', async () => {
   const run = <T>(work: () => T) => work()
-  const rounds = openGroupedWrites({ store: { atomic: run } as Store, together: run })
+  const rounds = openBatchedWrites({ store: { atomic: run } as Store, together: run })
   const done: string[] = []
   const write = () => {
     for (const begun = performance.now(); performance.now() < begun + 10;);

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { applicationApi, attendanceApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
-import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleDefaults'
+import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
 import { paramsOf } from '~/model/rules/templateFields'
 import { queryText } from '~/model/rules/queryText'
 import { openStore } from '~/server/core/data/database'

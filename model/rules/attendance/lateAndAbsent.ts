@@ -3,7 +3,7 @@ import type { Id } from '~/model/api/service'
 import { absences, away, reclock } from '../applicationTypes'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import { type Range, minus, lengthOf } from './minuteRanges'
-import { dayFaults, dayStates, punched, scopes } from './punchResults'
+import { dayFaults, dayStates, punched, scopes } from './attendanceCodes'
 import { closesAt } from './requiredWork'
 
 /** What the punches of a person make of their day. The caller brings the clock. */

@@ -2,7 +2,7 @@ import { type Answer, type AskName, type Question, refusal } from '~/model/im/wi
 import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
 import type { AccountLimits } from '../../core/requests/accountLimits'
 import { openPersonQueues } from '../../core/requests/personQueues'
-import type { GroupedWrites } from '../messages/groupedWrites'
+import type { BatchedWrites } from '../messages/batchedWrites'
 import type { Device } from './connectedPhones'
 import { refuse, RefusedRequest } from './refusedRequest'
 
@@ -24,7 +24,7 @@ export type RequestHandlers = {
 
 interface Parts {
   accountLimits: AccountLimits
-  groupedWrites: GroupedWrites
+  batchedWrites: BatchedWrites
   handlers: RequestHandlers
   lateHandlers: LateHandlers
   /** Whether it changes a group: its members read of it. */
@@ -36,7 +36,7 @@ const always = new Set<AskName>(['ping', 'device', 'ice'])
 /** Bytes that a change of a group leaves, besides what it says. */
 const eachChange = 1000
 
-export const openAnswers = ({ accountLimits, groupedWrites, handlers, lateHandlers, changesGroup }: Parts) => {
+export const openAnswers = ({ accountLimits, batchedWrites, handlers, lateHandlers, changesGroup }: Parts) => {
   const personQueues = openPersonQueues(Infinity, (userId, ms) => accountLimits.pay(userId as number, ms))
 
   const answerNow = (ask: keyof RequestHandlers, question: unknown, device: Device): object | Promise<object> => {
@@ -46,7 +46,7 @@ export const openAnswers = ({ accountLimits, groupedWrites, handlers, lateHandle
       accountLimits.take(device.userId, 'written', eachChange + JSON.stringify(question).length) < 0
     )
       refuse(refusal.tooMuch)
-    groupedWrites.settle(device.person)
+    batchedWrites.settle(device.person)
     return handlers[ask](question as never, device)
   }
 

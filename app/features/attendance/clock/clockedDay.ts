@@ -1,10 +1,10 @@
 import type { AttendanceDay, AttendanceDetail, DayApplication, Duty, Span } from '~/model/records/attendance'
 import { away } from '~/model/rules/applicationTypes'
-import { type Day, endOf, type Side } from '~/model/rules/attendance/judgedDay'
+import { type Day, endOf, type Side } from '~/model/rules/attendance/lateAndAbsent'
 import { momentAt, timeText, wholeDay } from '~/model/rules/dayMinutes'
 import type { Place } from '~/model/rules/attendance/nextPunch'
 import { readMoment } from '~/model/rules/dates'
-import { dayStates } from '~/model/rules/attendance/punchResults'
+import { dayStates } from '~/model/rules/attendance/attendanceCodes'
 import { passed } from '~/model/rules/decisionStates'
 import { paramOf } from '../statistics/attendanceDay'
 
