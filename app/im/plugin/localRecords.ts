@@ -10,6 +10,7 @@ import type {
   WireSetting,
   WireUser,
 } from '~/model/im/wire'
+import { createUnreadCounts, statusWhenReceived, type Unread } from './unreadCounts'
 
 /** A message as this device keeps it. */
 export interface KeptMessage {
@@ -30,9 +31,6 @@ export interface KeptMessage {
   /** Fetched by itself, no part of the conversation's unbroken run; gone after a reload. */
   fetchedAlone?: boolean
 }
-
-const counters = ['unread', 'unreadMention', 'unreadMentionAll'] as const
-export type Unread = Record<(typeof counters)[number], number>
 
 /** A chat as this device keeps it. */
 export interface KeptChat {
@@ -87,6 +85,7 @@ export type Shelf = 'messages' | 'talks' | 'users' | 'groups' | 'members' | 'set
 /** Everything that reads answer from, whole in memory. Every change names what the database has to write. */
 export const createLocalRecords = () => {
   const flags = new Map<number, number>()
+  const flag = (type: number) => flags.get(type) ?? flagOf(type)
   let uids: Map<string, KeptMessage> | undefined
   const contents = empty()
 
@@ -104,7 +103,7 @@ export const createLocalRecords = () => {
     // ——— Conversations and their messages
 
     registerFlag: (type: number, flag: number) => void flags.set(type, flag),
-    flag: (type: number) => flags.get(type) ?? flagOf(type),
+    flag,
     isStored: (type: number) =>
       local.flag(type) === PersistFlag.Persist || local.flag(type) === PersistFlag.Persist_And_Count,
 
@@ -143,13 +142,6 @@ export const createLocalRecords = () => {
     keptOf(message: WireMessage): KeptMessage {
       const { from, to, content, time, uid } = message
       const isOwn = from === local.userId
-      const { mentionedType, mentionedTargets } = content
-      const received =
-        mentionedType === 2
-          ? MessageStatus.AllMentioned
-          : mentionedType === 1 && mentionedTargets?.includes(local.userId)
-            ? MessageStatus.Mentioned
-            : MessageStatus.Unread
       return {
         id: local.newId(),
         uid,
@@ -158,7 +150,7 @@ export const createLocalRecords = () => {
         to,
         content,
         time,
-        status: isOwn ? MessageStatus.Sent : received,
+        status: isOwn ? MessageStatus.Sent : statusWhenReceived(content, local.userId),
         direction: isOwn ? 0 : 1,
       }
     },
@@ -222,30 +214,8 @@ export const createLocalRecords = () => {
       return ({ content }: KeptMessage) => !!content.searchableContent?.toLowerCase().includes(wanted)
     },
 
-    /** The one counter in which a message counts while it is unread. */
-    counter: ({ direction, content, status }: KeptMessage): keyof Unread | undefined =>
-      direction === 0 || local.flag(content.type) !== PersistFlag.Persist_And_Count
-        ? undefined
-        : status === MessageStatus.AllMentioned
-          ? 'unreadMentionAll'
-          : status === MessageStatus.Mentioned
-            ? 'unreadMention'
-            : 'unread',
-    unread({ list, readTime, beyond }: KeptChat): Unread {
-      const sum: Unread = { unread: 0, unreadMention: 0, unreadMentionAll: 0, ...beyond }
-      for (let at = list.length - 1; at >= 0 && list[at].time > readTime; at--) {
-        const name = local.counter(list[at])
-        if (name) sum[name]++
-      }
-      return sum
-    },
-    /** The office counts older messages too; what this device holds isn't counted twice. */
-    setUnread(chat: KeptChat, all: Unread) {
-      const here = local.unread({ ...chat, beyond: undefined })
-      const beyond = { unread: 0, unreadMention: 0, unreadMentionAll: 0 }
-      for (const name of counters) beyond[name] = Math.max(0, all[name] - here[name])
-      local.updateChat(chat, { beyond: counters.some(name => beyond[name]) ? beyond : undefined })
-    },
+    ...createUnreadCounts(flag),
+    setUnread: (chat: KeptChat, all: Unread) => local.updateChat(chat, { beyond: local.unreadBeyond(chat, all) }),
 
     newest: ({ timestamp, list }: KeptChat) => Math.max(timestamp, list.at(-1)?.time ?? 0),
     /** A draft alone is enough where it can still be sent. */

@@ -4,9 +4,9 @@ import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt } from '~/model/rules/attendance/requiredWork'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
-import { distance } from '~/model/rules/coordinates'
 import { getFormattedDate } from '~/model/rules/dates'
 import { scopes } from '~/model/rules/attendance/attendanceCodes'
+import { isInArea, scopeOutside } from '~/model/rules/attendance/outsideTheArea'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -73,12 +73,9 @@ export const serveClockIn = ({ office, serve }: FeatureContext, rules: Rules, da
       const rule = days.termsOn(user.id, organizationId, place.date) ?? refuse('未到打卡时间')
       const { lat, lon, address } = body
       if (lat === undefined || lon === undefined) return refuse('位置信息获取失败')
-      const isInside = rule.clockPositions.some(
-        position => distance([lon, lat], [Number(position.lon), Number(position.lat)]) <= Number(position.rangeLimit),
-      )
-      const option = Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT'))
-      const isAway = !isInside && days.isAway(user.id, organizationId, now)
-      if (!isInside && option === scopes.inside && !isAway) refuse('未到打卡范围')
+      const scope = isInArea(rule, [lon, lat])
+        ? scopes.inside
+        : (scopeOutside(rule, { isAway: days.isAway(user.id, organizationId, now) }) ?? refuse('未到打卡范围'))
       if (settingOf(rule, 'CLOCK_IN_TAKE_PHOTOS') === '1') faces.check(user.id, body.faceMeasure)
       const punch = days.add({
         organizationId,
@@ -88,7 +85,7 @@ export const serveClockIn = ({ office, serve }: FeatureContext, rules: Rules, da
         side: place.side,
         spanId: Number(place.span.id),
         clockType: rule.clockType,
-        scope: isInside ? scopes.inside : isAway ? scopes.fieldWork : option,
+        scope,
         ruleId: Number(rule.id),
         lat,
         lon,

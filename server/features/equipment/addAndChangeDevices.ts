@@ -7,7 +7,7 @@ import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { encryptionWith } from '../../core/data/encryption'
 import { type Device, type StoredDevice, topicOf } from './storedDevices'
-import type { DeviceContext } from './deviceRights'
+import type { DeviceContext } from './deviceContext'
 
 type Sent = Partial<Record<keyof Device, unknown>> & {
   agreementType?: number

@@ -4,7 +4,7 @@ import { measuredOf } from '~/model/rules/devices'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { limitsOf, type StoredDevice } from './storedDevices'
-import type { DeviceContext } from './deviceRights'
+import type { DeviceContext } from './deviceContext'
 
 /** From where on a device raises an alarm. */
 export const serveAlarmLimits = ({ serve, book: { devices }, live, changed, seen }: DeviceContext) => {

@@ -3,7 +3,7 @@ import { equipmentBodies } from '~/model/bodies/equipment'
 import { kinds } from '~/model/rules/devices'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
-import type { DeviceContext } from './deviceRights'
+import type { DeviceContext } from './deviceContext'
 
 /** Areas, and which devices belong to them. */
 export const serveAreas = ({

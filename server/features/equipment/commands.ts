@@ -3,7 +3,7 @@ import { equipmentBodies } from '~/model/bodies/equipment'
 import { commands, orders, setPoints, startStop } from '~/model/rules/devices'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
-import type { DeviceContext } from './deviceRights'
+import type { DeviceContext } from './deviceContext'
 
 /** What devices are told to do. */
 export const serveCommands = ({ serve, live, gateway, seen }: DeviceContext) => {

@@ -3,7 +3,7 @@ import { equipmentBodies } from '~/model/bodies/equipment'
 import type { OrganizationId } from '~/model/records/ids'
 import { camera, commands, kinds } from '~/model/rules/devices'
 import { versionOf } from '../../core/data/derivedCache'
-import type { DeviceContext } from './deviceRights'
+import type { DeviceContext } from './deviceContext'
 
 /** How long one answer of the live lists is good for all who ask, whatever devices say meanwhile; what people do shows at once. */
 const fresh = 250

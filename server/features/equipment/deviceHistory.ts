@@ -5,7 +5,7 @@ import { readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import type { Alarm } from './storedDevices'
-import type { DeviceContext } from './deviceRights'
+import type { DeviceContext } from './deviceContext'
 
 const day = 86_400_000
 const msOf = (time: string | undefined, otherwise: number) => (time ? readMoment(time).getTime() : otherwise)

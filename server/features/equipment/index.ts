@@ -14,7 +14,7 @@ import { serveAlarmLimits } from './alarmLimits'
 import { openLive } from './deviceReadings'
 import { openPassersBy } from './passersBy'
 import { serveRegistration } from './addAndChangeDevices'
-import { openDeviceContext } from './deviceRights'
+import { openDeviceContext } from './deviceContext'
 import { serveCurrentDevices } from './currentDevices'
 
 /** Devices as they stand now, what they may be told, their limits and alarms, and what they have measured. */

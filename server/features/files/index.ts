@@ -1,10 +1,12 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { serveUploads } from './uploads'
-import { keepRoom } from './roomOnDisk'
+import { warnOperators } from './diskAndBackupWarnings'
+import { removeUnused } from './unusedFiles'
 
 export { receiveOne } from './uploads'
 
 export default (context: FeatureContext) => {
   serveUploads(context)
-  keepRoom(context)
+  removeUnused(context)
+  warnOperators(context)
 }

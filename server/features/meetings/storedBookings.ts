@@ -2,12 +2,13 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import { formatTimestamp, getDate } from '~/model/rules/dates'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { pending } from '~/model/rules/decisionStates'
-import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/meetingTimes'
+import { type Booked, bookedOn, readSpan, spanOn } from '~/model/rules/meetingTimes'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
+import { refuseTaken } from './takenRooms'
 
 export interface Room {
   organizationId: OrganizationId
@@ -104,13 +105,6 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     concerns,
     isOver,
     titleOf: (userId: UserId) => `${nameOf(userId)}预定的会议室`,
-
-    checkFree(roomId: number, day: string, span: Span, { own }: { own?: number } = {}) {
-      const taken = between(roomId, `${day} 00:00:00`, `${day} 23:59:59`).find(
-        booking => booking.id !== own && overlaps(spanOn(day, booking), span),
-      )
-      if (taken) refuse(`该时段已被${nameOf(taken.userId)}预定，请重新选择`)
-    },
 
     book(booking: Pick<Booking, 'roomId' | 'organizationId' | 'userId'> & Booked, more: Partial<Booking> = {}) {
       const made = bookings.add({
@@ -249,7 +243,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         if (isNew && paramOf(application, 'meetingRoom') !== room.name) refuse('会议室信息已变更，请重新选择')
         if (isNew && Number(paramOf(application, 'pepoleCount')) > room.containNumber) refuse('参会人数超限')
         if ((isNew ? booked.meetingStartTime : booked.meetingEndTime) <= getDate()) refuse('预定时间已过，请重新选择')
-        it.checkFree(room.id, day, span)
+        refuseTaken(it, { roomId: room.id, day, span })
       },
       apply(application: Stored<Filed>) {
         const { room, booked } = wanted(application)
@@ -269,7 +263,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       if (span.to > 1440 || span.from % 30 || span.to % 30) refuse('会议时间填写有误')
       // A meeting under way may last longer.
       if ((start === meetingStartTime ? end : start) <= getDate()) refuse('预定时间已过，请重新选择')
-      it.checkFree(booking.roomId, day, span, { own: booking.id })
+      refuseTaken(it, { roomId: booking.roomId, day, span, own: booking.id })
       return { meetingStartTime: start, meetingEndTime: end }
     },
   }

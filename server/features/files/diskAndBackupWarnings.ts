@@ -7,22 +7,9 @@ import { superAdmin } from '../../core/people/staff'
 
 const week = 7 * 86_400_000
 
-/** Files that nothing shows any more go; whoever runs the company hears of a full disk, and of missing backups. */
-export const keepRoom = ({ uploads, office }: FeatureContext) => {
+/** Whoever runs the company hears of a full disk, and of missing backups. */
+export const warnOperators = ({ office }: Pick<FeatureContext, 'office'>) => {
   const { staff, notices } = office
-  let isClosing = false
-  let tidied: Promise<void> | undefined
-  const tidy = () => void (tidied = office.files.tidy(() => isClosing).catch(error => console.error('files:', error)))
-  // The data close after it.
-  uploads.addHook('onClose', () => {
-    isClosing = true
-    return tidied
-  })
-  office.scheduledJobs.at('unused files', {
-    ends: true,
-    run: span => void (daysAt('03:00', span).length && office.after(tidy)),
-  })
-
   const told = new Map<string, number>()
   /** What the operator has to mend, once a week as long as it lasts. */
   const warn = (about: string, name: string) => {
