@@ -51,6 +51,18 @@ const compressed = {
   },
 }
 
+/** While a stylesheet of the head is on its way WebKit draws nothing new; at the end of the body it holds up nobody. */
+const lateStyles = {
+  name: 'late-styles',
+  apply: 'build' as const,
+  renderChunk(code: string) {
+    if (!code.includes('vite:preloadError')) return null
+    const moved = code.replace(/document\.head(\.appendChild\(link\b)/, 'document.body$1')
+    if (moved === code) throw new Error('Vite adds the styles of pages in another way')
+    return moved
+  },
+}
+
 const office = `http://localhost:${process.env.PORT ?? 8080}`
 
 const zone = 'Asia/Shanghai'
@@ -81,6 +93,7 @@ export default defineConfig({
     pictures(),
     licencesPage(root),
     lastRelease(root),
+    lateStyles,
     compressed,
   ],
   resolve: { alias: { '~': root } },

@@ -46,6 +46,23 @@ test('from the home screen the app opens each time, however soon the office answ
   line.slow(0)
 })
 
+test('what comes is drawn while styles of other pages are still on their way', async () => {
+  const iphone = await phone()
+  await iphone.logIn(line.address, tech)
+  await iphone.sees('工作台')
+  line.slow(30_000)
+  const isLate = `[...document.querySelectorAll('link[rel=stylesheet]')].some(link => !link.sheet)`
+  await iphone.until('styles that are late', isLate)
+  // Long lists leave out for good what has no height.
+  const height = await iphone.js(`
+    const it = document.getElementById('app').appendChild(document.createElement('p'))
+    it.textContent = '新'
+    return new Promise(done => new ResizeObserver(([{ contentRect }]) => done(contentRect.height)).observe(it))`)
+  expect(await iphone.js(`return ${isLate}`)).toBe(true)
+  expect(height).toBeGreaterThan(0)
+  line.back()
+})
+
 test('a photo and a film that take 8 s to choose arrive, in a chat and in a form, also when the phone is locked meanwhile', async () => {
   const [iphone, other] = await Promise.all([phone(), as(brand)])
   await iphone.logIn(line.address, tech)
