@@ -95,7 +95,7 @@ test('a part of a page whose code is gone comes after a reload, pictures with th
   await page.context().setOffline(false)
   await expect.poll(broken).toBe(0)
 
-  const gone = '**/assets/Statistics-*.js'
+  const gone = '**/assets/StatisticsTab-*.js'
   await page.route(gone, route => route.fulfill({ status: 404 }))
   const open = () => top(page).getByRole('tab', { name: '统计' }).click()
   await open()
