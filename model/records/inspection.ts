@@ -1,4 +1,4 @@
-import type { Patrol } from '../rules/patrolCheckIns'
+import type { Patrol } from '../rules/patrolRounds'
 import type { Taken } from './files'
 
 export interface PatrolPerson {

@@ -1,21 +1,20 @@
 import { randomInt } from 'node:crypto'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { placeOf, withVisit } from '~/model/rules/acceptedCheckIns'
 import {
   changedBy,
   counts,
   missingIn,
   nearOf,
   type Patrol,
-  placeOf,
   type Plan,
   type Run,
   runFor,
   spanOf,
   statusOf,
   type Visit,
-  withVisit,
-} from '~/model/rules/patrolCheckIns'
+} from '~/model/rules/patrolRounds'
 import type { Taken } from '~/model/records/files'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'

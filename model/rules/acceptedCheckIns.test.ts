@@ -1,18 +1,17 @@
 import { expect, test } from 'vitest'
 import { formatDate, readMoment } from './dates'
+import { after, placeOf } from './acceptedCheckIns'
 import {
-  after,
   changedBy,
   counts,
   missingIn,
   type Patrol,
-  placeOf,
   type Plan,
   roundsOf,
   type Run,
   runFor,
   statusOf,
-} from './patrolCheckIns'
+} from './patrolRounds'
 
 const day = { startDate: '2026-11-02', startTime: '08:00', endTime: '18:00', duration: 40 }
 const night = { startDate: '2026-11-02', startTime: '22:00', endTime: '06:00', duration: 40 }
