@@ -1,9 +1,20 @@
 import { MessageStatus, PersistFlag } from '~/model/im/constants'
 import type { WirePayload } from '~/model/im/wire'
-import type { KeptChat, KeptMessage } from './localRecords'
 
 const counters = ['unread', 'unreadMention', 'unreadMentionAll'] as const
 export type Unread = Record<(typeof counters)[number], number>
+
+interface Message {
+  direction: number
+  content: WirePayload
+  status: number
+  time: number
+}
+interface Chat {
+  list: Message[]
+  readTime: number
+  beyond?: Unread
+}
 
 /** What a message is to its reader when it comes: one that names them, or all, counts apart. */
 export const statusWhenReceived = ({ mentionedType, mentionedTargets }: WirePayload, reader: string) =>
@@ -15,7 +26,7 @@ export const statusWhenReceived = ({ mentionedType, mentionedTargets }: WirePayl
 
 export const createUnreadCounts = (flagOf: (type: number) => number) => {
   /** The one counter in which a message counts while it is unread. */
-  const counter = ({ direction, content, status }: KeptMessage): keyof Unread | undefined =>
+  const counter = ({ direction, content, status }: Message): keyof Unread | undefined =>
     direction === 0 || flagOf(content.type) !== PersistFlag.Persist_And_Count
       ? undefined
       : status === MessageStatus.AllMentioned
@@ -23,7 +34,7 @@ export const createUnreadCounts = (flagOf: (type: number) => number) => {
         : status === MessageStatus.Mentioned
           ? 'unreadMention'
           : 'unread'
-  const unread = ({ list, readTime, beyond }: KeptChat): Unread => {
+  const unread = ({ list, readTime, beyond }: Chat): Unread => {
     const sum: Unread = { unread: 0, unreadMention: 0, unreadMentionAll: 0, ...beyond }
     for (let at = list.length - 1; at >= 0 && list[at].time > readTime; at--) {
       const name = counter(list[at])
@@ -35,7 +46,7 @@ export const createUnreadCounts = (flagOf: (type: number) => number) => {
     counter,
     unread,
     /** The office counts older messages too; what this device holds isn't counted twice. */
-    unreadBeyond(chat: KeptChat, all: Unread): Unread | undefined {
+    unreadBeyond(chat: Chat, all: Unread): Unread | undefined {
       const here = unread({ ...chat, beyond: undefined })
       const beyond = { unread: 0, unreadMention: 0, unreadMentionAll: 0 }
       for (const name of counters) beyond[name] = Math.max(0, all[name] - here[name])

@@ -1,11 +1,9 @@
 import type { UserId } from '~/model/records/ids'
-import { overlaps, type Span, spanOn } from '~/model/rules/meetingTimes'
-import type { Stored } from '../../core/data/records'
+import { type Booked, overlaps, type Span, spanOn } from '~/model/rules/meetingTimes'
 import { refuse } from '../../core/refusal'
-import type { Booking } from './storedBookings'
 
 interface Plan {
-  between(roomId: number, from: string, to: string): Stored<Booking>[]
+  between(roomId: number, from: string, to: string): (Booked & { id: number; userId: UserId })[]
   nameOf(userId: UserId): string
 }
 
