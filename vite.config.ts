@@ -79,8 +79,10 @@ const morning = () => {
   const ahead = ((46 - new Date().getUTCHours()) % 24) - 12
   return `Etc/GMT${ahead > 0 ? '-' : '+'}${Math.abs(ahead)}`
 }
-/** These change clocks or modules, so they stay apart; the other tests of the office load it once. */
-const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `server/features/${name}.test.ts`)
+/** These change clocks or modules, or mostly wait; the other tests of the office load it once. */
+const alone = ['files/files', 'login/login', 'equipment/{broker,cameras,equipment}'].map(
+  name => `server/features/${name}.test.ts`,
+)
 
 // Threads have the zone of their process.
 if (process.env.VITEST) process.env.TZ = zone
@@ -137,8 +139,10 @@ export default defineConfig({
           ...logic,
           name: 'logic',
           include: ['{model,server}/**/*.test.ts'],
-          exclude: changing,
+          exclude: alone,
           isolate: false,
+          // Each loads the office for itself.
+          maxWorkers: 4,
           restoreMocks: true,
         },
       },
@@ -147,7 +151,7 @@ export default defineConfig({
         test: {
           ...logic,
           name: 'apart',
-          include: ['tests/*.test.ts', ...changing],
+          include: ['tests/*.test.ts', ...alone],
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },
@@ -164,7 +168,7 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
         },
       },
-      { extends: true, test: { ...logic, name: 'years', include: ['tests/years/*.test.ts'] } },
+      { extends: true, test: { ...logic, name: 'years', include: ['tests/years/*.test.ts'], maxWorkers: 1 } },
       {
         extends: true,
         test: { ...logic, name: 'webkit', include: ['tests/webkit/*.test.ts'], env: { TZ: morning() }, maxWorkers: 1 },
