@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -32,6 +32,7 @@ const weightlessScopes = {
 
 /** `scripts/installAndStart.mjs` puts it in the place of `dist` when it is whole. */
 const built = join(root, 'dist.next/app')
+const inUse = join(root, 'dist/app')
 
 /** Ready-made compressed copies beside the built files, so that the server never compresses. */
 const compressed = {
@@ -43,6 +44,12 @@ const compressed = {
       const file = join(built, name)
       const bytes = readFileSync(file)
       if (bytes.length < 1024 || existsSync(`${file}.br`)) return
+      // Most files stay the same from build to build.
+      const last = join(inUse, name)
+      if (existsSync(`${last}.br`) && readFileSync(last).equals(bytes)) {
+        for (const way of ['br', 'gz']) copyFileSync(`${last}.${way}`, `${file}.${way}`)
+        return
+      }
       const quality = { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 2e6 ? 6 : 11 }
       writeFileSync(`${file}.br`, await promisify(brotliCompress)(bytes, { params: quality }))
       writeFileSync(`${file}.gz`, await promisify(gzip)(bytes))
