@@ -4,8 +4,10 @@ import { daysAt } from '../../core/jobs/scheduledJobs'
 /** Files that nothing shows any more go. */
 export const removeUnused = ({ uploads, office }: FeatureContext) => {
   let isClosing = false
-  let tidied: Promise<void> | undefined
-  const tidy = () => void (tidied = office.files.tidy(() => isClosing).catch(error => console.error('files:', error)))
+  let tidied = Promise.resolve()
+  // One after the other: whoever closes the office waits for the last.
+  const tidy = () =>
+    void (tidied = tidied.then(() => office.files.tidy(() => isClosing)).catch(error => console.error('files:', error)))
   // The data close after it.
   uploads.addHook('onClose', () => {
     isClosing = true
