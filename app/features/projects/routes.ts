@@ -102,7 +102,7 @@ export default {
   '/subpkgProject/pages/schedule/scheduleComparison': () => import('./progress/VersionsPage.vue'),
   '/subpkgProject/pages/schedule/scheduleChangeDetail': () => import('./progress/StagesChangePage.vue'),
   '/subpkgProject/pages/personnelManagement/personnelManagement': () => import('./members/MembersPage.vue'),
-  '/subpkgProject/pages/personnelManagement/personnelDeclare': () => import('./members/DeclarePage.vue'),
+  '/subpkgProject/pages/personnelManagement/personnelDeclare': () => import('./members/GroupsPage.vue'),
   '/subpkgProject/pages/personnelManagement/personnelDeclareDetail': () => import('./members/MembersChangePage.vue'),
   '/subpkgProject/pages/archivesManagement/archivesManagement': () => import('./archives/ArchivesPage.vue'),
   '/subpkgProject/pages/archivesManagement/detail': () => import('./archives/ArchivePage.vue'),
@@ -125,7 +125,7 @@ export default {
   '/subpkgProject2/pages/LogManagement/LogManagement': () => import('./dailyLogs/DailyLogsPage.vue'),
   '/subpkgProject2/pages/LogManagement/LogApprove': () => import('./dailyLogs/DailyLogPage.vue'),
   '/subpkgProject2/pages/LogManagement/performanceList': () => import('./dailyLogs/PerformancesPage.vue'),
-  '/subpkgProject2/pages/LogManagement/performanceDetail': () => import('./dailyLogs/PerformancePage.vue'),
+  '/subpkgProject2/pages/LogManagement/performanceDetail': () => import('./dailyLogs/AddPerformancePage.vue'),
   '/subpkgProject2/pages/LogManagement/performanceProjectList': () => import('./dailyLogs/ProjectPerformancesPage.vue'),
   '/subpkgProject2/pages/LogManagement/analysis': () => import('./dailyLogs/PerformanceAnalysisPage.vue'),
 } satisfies PagesOf<Queries>

@@ -9,7 +9,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { nextId, pageOf } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { type Kept, managed } from './projectRecords'
+import { type Kept, managed } from './fileAndChangeRecords'
 import { decideWith, type KeptProject, type Projects, type Proposal } from './storedProjects'
 
 interface Document extends Taken {

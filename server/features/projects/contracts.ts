@@ -7,7 +7,7 @@ import { contractTypes, roles } from '~/model/rules/projectOptions'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
-import { type Kept, managed } from './projectRecords'
+import { type Kept, managed } from './fileAndChangeRecords'
 import { asMs, decideWith, midnight, type Projects } from './storedProjects'
 
 interface Contract extends Pick<

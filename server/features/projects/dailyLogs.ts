@@ -9,7 +9,7 @@ import { done } from '../../core/requests/replies'
 import { pageOf } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import type { Performance } from './performanceSummary'
-import { type Kept, managed } from './projectRecords'
+import { type Kept, managed } from './fileAndChangeRecords'
 import { openPerformances, performanceAnalysis } from './performances'
 import { decideWith, midnight, type Projects } from './storedProjects'
 

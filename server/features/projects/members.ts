@@ -8,9 +8,9 @@ import { done } from '../../core/requests/replies'
 import { workplaces } from '../../core/people/whoWorksWhere'
 import { nextId } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { type Kept, managed } from './projectRecords'
+import { type Kept, managed } from './fileAndChangeRecords'
 import { decideWith, type KeptProject, type Projects } from './storedProjects'
-import type { Group, Groups, Somebody } from './whoTakesPart'
+import type { Group, Groups, Somebody } from './projectTeam'
 
 type Sent = (typeof memberBodies)['personnelCreate']['_output']['memberGroups']
 

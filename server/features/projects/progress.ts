@@ -9,7 +9,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { nextId } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { type Kept, managed } from './projectRecords'
+import { type Kept, managed } from './fileAndChangeRecords'
 import { asMs, decideWith, type KeptProject, midnight, type Projects } from './storedProjects'
 import { changedRows, rowReports } from './progressAndFinanceReports'
 

@@ -10,7 +10,7 @@ import type { Category } from '../../core/notices/notices'
 import type { Office } from '../../core/office'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { managed } from './projectRecords'
+import type { managed } from './fileAndChangeRecords'
 import { type KeptProject, type Projects } from './storedProjects'
 
 interface Row {

@@ -19,7 +19,7 @@ import {
   wantedResults,
   type Projects,
 } from './storedProjects'
-import type { Somebody } from './whoTakesPart'
+import type { Somebody } from './projectTeam'
 
 type Sent = (typeof projectBodies)['addProject']['_output']
 

@@ -12,7 +12,7 @@ import { done } from '../../core/requests/replies'
 import { workplaces } from '../../core/people/whoWorksWhere'
 import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { type Kept, managed } from './projectRecords'
+import { type Kept, managed } from './fileAndChangeRecords'
 import { decideWith, type KeptProject, type Projects, resultOf, stateFor } from './storedProjects'
 
 interface Risk {

@@ -9,7 +9,7 @@ import { done } from '../../core/requests/replies'
 import type { Office } from '../../core/office'
 import type { Kind, Stored, Where } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { type Led, openTeam, type Somebody } from './whoTakesPart'
+import { type Led, openTeam, type Somebody } from './projectTeam'
 
 export interface Project extends Led {
   name: string
