@@ -30,7 +30,7 @@ import { openConnections } from './phones/connections'
 import { refuse } from './phones/refusedRequest'
 import { type LateHandlers, openAnswers, type Reply, type RequestHandlers } from './phones/answerRequests'
 import type { Tokens } from './phones/tokens'
-import { openWelcomes } from './phones/missedWhileAway'
+import { openWelcomes } from './phones/welcome'
 
 interface Parts {
   store: Store

@@ -4,7 +4,7 @@ import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from
 import { kind, type Stored, type Where } from '../data/records'
 import type { Telling } from '../notices/notices'
 import { codes, refuse } from '../refusal'
-import type { DecisionParts, Waiting } from './recheckOpenDecisions'
+import type { DecisionParts, Waiting } from './recheckQueue'
 import { type Chain, type Decided, openSteps, type Person, type Step } from './whoDecides'
 
 export interface Decision {

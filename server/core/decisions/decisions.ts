@@ -3,7 +3,7 @@ import type { ResumableWork } from '../jobs/resumableWork'
 import { openChains, type Subject } from './approvalChains'
 import { openProposals, type Proposing } from './changeProposals'
 import { openQuestions } from './oneAnswerRequests'
-import { type DecisionParts, openRenewals } from './recheckOpenDecisions'
+import { type DecisionParts, openRenewals } from './recheckQueue'
 
 /** What one person files and others decide. */
 export const openDecisions = ({

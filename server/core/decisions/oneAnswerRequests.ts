@@ -3,7 +3,7 @@ import { type Answer, ended, passed, pending } from '~/model/rules/decisionState
 import type { Kind, Stored, Where } from '../data/records'
 import type { Telling } from '../notices/notices'
 import { codes, refuse } from '../refusal'
-import type { DecisionParts, Waiting } from './recheckOpenDecisions'
+import type { DecisionParts, Waiting } from './recheckQueue'
 
 interface Question<T> {
   /** The same that is asked again: it waits once. */

@@ -1,6 +1,6 @@
 import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Store } from '../data/database'
-import { openOutages } from './closedTimes'
+import { openOutages } from './outages'
 import { nowWorkingFor } from './blockedThread'
 
 /** From after `from` up to and with `to`, in ms. */

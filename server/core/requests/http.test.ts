@@ -61,7 +61,7 @@ afterAll(() => office.close())
 
 test('who may ask what is as it is written down', async () => {
   // After a change that is meant: -u writes it anew.
-  await expect(`${rights.sort().join('\n')}\n`).toMatchFileSnapshot('rights.txt')
+  await expect(`${rights.sort().join('\n')}\n`).toMatchFileSnapshot('rights.snapshot.txt')
 })
 
 test('a role is asked for before the body is read', async () => {

@@ -1,7 +1,7 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { bindApplications } from './leaveAndOvertime'
 import { furnishAttendance } from './demo'
-import { tellOutages } from './closedOfficeNotices'
+import { tellOutages } from './outageNotices'
 import { openDays, settleDays } from './dutiesAndResults'
 import { learnHolidays } from './newHolidayLists'
 import { limitLeave } from './leaveLimits'

@@ -10,7 +10,7 @@ import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { dayFaults } from '~/model/rules/attendance/attendanceCodes'
 import type { Store } from '../../core/data/database'
 import { nextId } from '../../core/data/records'
-import { openOutages } from '../../core/jobs/closedTimes'
+import { openOutages } from '../../core/jobs/outages'
 
 export interface PunchRow {
   id: number

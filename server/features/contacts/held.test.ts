@@ -7,7 +7,7 @@ import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
 import type { Filed } from '../../core/decisions/applicationEffects'
 import { kind } from '../../core/data/records'
-import { lockAccounts } from '../login/closedAccounts'
+import { lockAccounts } from '../login/accountsLockedBySettings'
 
 const [boss, colleague, leaver, unlucky, stranger] = [
   '13800000001',

@@ -6,7 +6,7 @@ import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
 import { openOffice } from '../../core/office'
 import { furnish } from '../../demo'
-import { lockAccounts } from '../login/closedAccounts'
+import { lockAccounts } from '../login/accountsLockedBySettings'
 
 const [boss, tech, brand, both] = ['13800000001', '13800000003', '13800000004', '13800000005']
 let office: Awaited<ReturnType<typeof openTestOffice>>

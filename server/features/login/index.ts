@@ -1,6 +1,6 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
-import { lockAccounts } from './closedAccounts'
+import { lockAccounts } from './accountsLockedBySettings'
 import { serveSmsCodes } from './smsCodes'
 import { serveLogin } from './loginAndLogout'
 

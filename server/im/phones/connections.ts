@@ -8,7 +8,7 @@ import type { ConnectedPhones, Device } from './connectedPhones'
 import { requestSchemas } from './requestSchemas'
 import { openSendingLimit } from './sendingLimit'
 import type { Tokens } from './tokens'
-import type { Welcomes } from './missedWhileAway'
+import type { Welcomes } from './welcome'
 
 interface Parts {
   tokens: Tokens
