@@ -22,10 +22,10 @@ export default {
   '/subpkgApprove/pages/writeOff/index': () => import('./ToCollectPage.vue'),
   '/subpkgApprove/pages/writeOff/detail': () => import('./CollectionCodePage.vue'),
   '/subpkgApprove/pages/writeOff/administratorIndex': () => import('./WarehousePage.vue'),
-  '/subpkgApprove/pages/writeOff/administratorDetail': () => import('./HandOutPage.vue'),
+  '/subpkgApprove/pages/writeOff/administratorDetail': () => import('./ConfirmCollectionPage.vue'),
   '/subpkgApprove/pages/writeOff/addMaterials': () => import('./MaterialForm.vue'),
   '/subpkgApprove/pages/writeOff/putMaterials': () => import('./MaterialForm.vue'),
-  '/subpkgApprove/pages/writeOff/distribution': () => import('./DistributionPage.vue'),
+  '/subpkgApprove/pages/writeOff/distribution': () => import('./DistributePage.vue'),
   '/subpkgApprove/pages/writeOff/recordList': () => import('./StockRecordsPage.vue'),
   '/subpkgApprove/pages/writeOff/InboundAndOutbound': () => import('./StockInPage.vue'),
 } satisfies PagesOf<Queries>
