@@ -2,7 +2,7 @@
 import 'vant/es/popup/style'
 import { fileKindOf } from '~/model/rules/fileKinds'
 import { failureText, reportFault } from '~/app/frame/appFaults'
-import { here } from '~/app/frame/here'
+import { here } from '~/app/frame/whilePageShows'
 import { closeOnBackKey } from '~/app/frame/backKey'
 import { fetchCode } from '~/app/frame/appVersion'
 import { handOver } from '~/app/frame/device'

@@ -1,6 +1,6 @@
 import { Conversation } from '~/model/im'
 import { isWebAddress, openDocument, saveFile } from '~/app/common/openDocuments'
-import { here } from '~/app/frame/here'
+import { here } from '~/app/frame/whilePageShows'
 import { showLoading, toast } from '~/app/frame/dialogs'
 import { openFromOutside, topPage } from '~/app/frame/pages'
 import { openChat } from './openChat'

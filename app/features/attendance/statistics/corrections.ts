@@ -8,7 +8,7 @@ import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rul
 import { dayFaults } from '~/model/rules/attendance/attendanceCodes'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { officeTime } from '~/app/common/officeTime'
-import { here } from '~/app/frame/here'
+import { here } from '~/app/frame/whilePageShows'
 import { toast } from '~/app/frame/dialogs'
 import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'

@@ -5,7 +5,7 @@ import { pickOne } from '~/app/common/form/pickValue'
 import { showRefusal } from '~/app/common/showReply'
 import { useSubmit } from '~/app/common/useSubmit'
 import { toast } from '~/app/frame/dialogs'
-import { here } from '~/app/frame/here'
+import { here } from '~/app/frame/whilePageShows'
 
 /** Asks for a record's earlier versions, and which of them to hold it against, as it stands by now: a change may have passed while its form was open. */
 export const useVersions = <T>(

@@ -6,7 +6,7 @@ import { pickOne } from '~/app/common/form/pickValue'
 import { optionsOf } from '~/app/common/people/person'
 import { toast } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
-import { here } from '~/app/frame/here'
+import { here } from '~/app/frame/whilePageShows'
 
 /** Who is to deal with a risk: one of the project's people. */
 export const useHandler = (projectId: () => Id | undefined) => {
