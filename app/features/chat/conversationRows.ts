@@ -5,7 +5,7 @@ import { type ShownConversation, store } from '~/app/im/store'
 import { DraftUtil } from '~/app/im/store/drafts'
 import { t } from '~/app/im/chatTexts'
 import { isMissedCall } from './callOutcome'
-import type { ChatRow } from './savedChatRows'
+import type { ConversationRowData } from './savedConversationRows'
 import { isOutOf, placeOf } from './openChat'
 
 /** What is written under the name while a draft waits; the open conversation shows its last message. */
@@ -29,7 +29,7 @@ const lastOf = ({ lastMessage }: ShownConversation) => {
   )
 }
 
-export const chatRowOf = (info: ShownConversation): ChatRow => {
+export const conversationRowOf = (info: ShownConversation): ConversationRowData => {
   const { conversation, isSilent, _unread, _mentions, _timeStr, timestamp, top } = info
   const { type, target, line, _target: shown } = conversation
   const isMentioned = _mentions > 0

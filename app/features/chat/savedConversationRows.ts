@@ -3,7 +3,7 @@ import { storage } from '~/app/frame/storage'
 import { formatUtil } from '~/app/im/store/format'
 
 /** A conversation as its row shows it. */
-export interface ChatRow {
+export interface ConversationRowData {
   conversation: ConversationKey
   title: string
   /** Where two bear the same name. */
@@ -21,14 +21,14 @@ export interface ChatRow {
 
 declare module '~/app/frame/storage' {
   interface StorageKeys {
-    chats: ChatRow[]
+    chats: ConversationRowData[]
   }
 }
 const name = 'chats'
 
 /** The next start shows these at once, before the messages are read. */
-export const saveChatRows = (lines: ChatRow[]) => storage.set(name, lines)
-export const savedChatRows = () =>
+export const saveConversationRows = (lines: ConversationRowData[]) => storage.set(name, lines)
+export const savedConversationRows = () =>
   (storage.get(name) ?? []).map(line => ({
     ...line,
     time: line.timestamp ? formatUtil.dateFormat(line.timestamp) : '',
