@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { formatDate, readMoment, timestampToDateTimeString } from '../rules/dates'
-import { ungrouped } from '../rules/formFields'
+import { ungrouped } from '../rules/moneyText'
 import { mostNamed } from '../rules/listLimits'
 import { readJson } from './json'
 

@@ -1,5 +1,6 @@
 import type { AttachmentRecord } from '~/model/records/files'
 import { formatTimestamp, officeClock, readMoment, readShown } from './dates'
+import { isAmount, moneyText, ungrouped } from './moneyText'
 
 /** One description of a record's fields, read by its form, its detail, its cards and the server's check. */
 
@@ -174,19 +175,7 @@ export const refusalOf = (
   }
 }
 
-const amount = /^-?\d{1,12}(\.\d{1,2}0*)?$/
 export const isFigure = (kind: FieldKind) => kind === 'digits' || kind === 'money'
-/** People group their thousands: "1,200.50". */
-export const ungrouped = (value: unknown) => {
-  const text = String(value).trim()
-  return /^-?\d{1,3}([,，]\d{3})+(\.\d*)?$/.test(text) ? text.replaceAll(/[,，]/g, '') : text
-}
-const isAmount = (value: unknown) => amount.test(ungrouped(value))
-/** Nobody has to count noughts; what is no amount stays as it was typed. */
-export const moneyText = (value: unknown, unit = '') =>
-  isAmount(value)
-    ? `${Number(ungrouped(value)).toLocaleString('en', { minimumFractionDigits: 2, maximumFractionDigits: 2 })}${unit}`
-    : String(value)
 
 const optionOf = (options: Option[] | undefined, code: unknown) =>
   options?.find(option => String(option.code) === String(code))

@@ -1,5 +1,6 @@
 import { formatDate, readShown } from './dates'
-import { type Field, moneyText, refusalOf, type Values } from './formFields'
+import { type Field, refusalOf, type Values } from './formFields'
+import { moneyText } from './moneyText'
 import { fieldTypes as asks, fieldOf, type Param, type TemplateField } from './templateFields'
 
 /** Work reports: what each kind asks, and by which rules. */

@@ -1,5 +1,5 @@
 import type { Material } from '~/model/records/materials'
-import { moneyText } from '~/model/rules/formFields'
+import { moneyText } from '~/model/rules/moneyText'
 import { currentCompany } from '~/app/common/currentCompany'
 import { storage } from '~/app/frame/storage'
 

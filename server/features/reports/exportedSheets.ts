@@ -1,6 +1,7 @@
 import { zipSync } from 'fflate'
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { type Field, isFigure, textOf, ungrouped } from '~/model/rules/formFields'
+import { type Field, isFigure, textOf } from '~/model/rules/formFields'
+import { ungrouped } from '~/model/rules/moneyText'
 import { performance, reportFields, reportKindOf } from '~/model/rules/reportForms'
 import { valuesOf } from '~/model/rules/templateFields'
 import { largeRead } from '../../core/jobs/readThread'

@@ -1,7 +1,8 @@
 import type { PmFinancial } from '~/model/records/finance'
 import type { PmStage } from '~/model/records/projects'
 import type { Id } from '~/model/api/service'
-import { type Check, type Field, ungrouped, type Values } from '~/model/rules/formFields'
+import { type Check, type Field, type Values } from '~/model/rules/formFields'
+import { ungrouped } from '~/model/rules/moneyText'
 import { areStagesInOrder, finished, stageLabel, type StageOf, stageStates } from '~/model/rules/projectStages'
 import { projectFiles } from '../common/commonFields'
 
