@@ -1,11 +1,12 @@
 import { copyFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
+import { BaseSequencer } from 'vitest/node'
 import { pictures } from './scripts/drawnPictures.ts'
 import { licencesPage } from './scripts/licences.ts'
 import { lastRelease } from './scripts/keepLastRelease.ts'
@@ -94,6 +95,18 @@ const alone = ['files/files', 'login/login', 'equipment/{broker,cameras,equipmen
 // Threads have the zone of their process.
 if (process.env.VITEST) process.env.TZ = zone
 
+/** The roads that take longest begin first: no core waits for one of them at the end. */
+const longest = ['everyPage', 'kept', 'calls', 'lateAnswers', 'badDays', 'papers', 'deadLines', 'frame', 'chat']
+class LongestFirst extends BaseSequencer {
+  override async sort(files: Parameters<BaseSequencer['sort']>[0]) {
+    const place = ({ moduleId }: (typeof files)[number]) => {
+      const at = longest.indexOf(basename(moduleId, '.test.ts'))
+      return at < 0 ? longest.length : at
+    }
+    return (await super.sort(files)).sort((one, other) => place(one) - place(other))
+  }
+}
+
 export default defineConfig({
   root: 'app',
   plugins: [
@@ -138,6 +151,7 @@ export default defineConfig({
   },
   test: {
     root,
+    sequence: { sequencer: LongestFirst },
     env: { TZ: zone },
     projects: [
       {
@@ -178,13 +192,21 @@ export default defineConfig({
       { extends: true, test: { ...logic, name: 'years', include: ['tests/years/*.test.ts'], maxWorkers: 1 } },
       {
         extends: true,
-        test: { ...logic, name: 'webkit', include: ['tests/webkit/*.test.ts'], env: { TZ: morning() }, maxWorkers: 1 },
+        test: {
+          ...logic,
+          name: 'webkit',
+          include: ['tests/webkit/*.test.ts'],
+          env: { TZ: morning() },
+          maxWorkers: 2,
+          sequence: { groupOrder: 3 },
+        },
       },
       {
         extends: true,
         test: {
           name: 'roads',
           include: ['tests/roads/**/*.test.ts'],
+          globalSetup: 'tests/built.ts',
           env: { TZ: morning() },
           environment: 'node',
           testTimeout: 240_000,

@@ -1,11 +1,11 @@
-import { appendFileSync, mkdtempSync, rmSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { appendFileSync, cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { spawn } from 'node:child_process'
+import type { TestProject } from 'vitest/node'
 
-/** The built office, as a first start would leave it; what the operator would read (SMS codes, faults of the app) goes to a file. */
-export const openBuiltOffice = async () => {
-  const data = mkdtempSync(join(tmpdir(), 'office-'))
+const start = async (data: string, zone?: string) => {
   const server = spawn(process.execPath, ['--import', './tests/leash.mjs', 'dist/server/main.js'], {
     env: {
       ...process.env,
@@ -13,7 +13,8 @@ export const openBuiltOffice = async () => {
       DATA_DIR: data,
       DEMO: '1',
       DEMO_PASSWORD: 'halvo-demo',
-      TIME_ZONE: process.env.TZ,
+      TZ: zone,
+      TIME_ZONE: zone,
       TURN_URI: 'turn:localhost:9',
       TURN_SECRET: 'relay',
     },
@@ -32,6 +33,26 @@ export const openBuiltOffice = async () => {
     })
     server.once('exit', code => reject(new Error(`the office closed: ${code}`)))
   })
+  return { server, address, printed }
+}
+const newFolder = () => mkdtempSync(join(tmpdir(), 'office-'))
+
+/** Founds one office before all roads: each file of them goes on from a copy, which takes half the work. */
+export default async ({ config }: TestProject) => {
+  const founded = newFolder()
+  const { server, printed } = await start(founded, config.env.TZ)
+  server.kill()
+  await once(server, 'exit')
+  rmSync(printed)
+  process.env.FOUNDED_OFFICE = founded
+  return () => rmSync(founded, { recursive: true, force: true })
+}
+
+/** The built office, as a first start would leave it; what the operator would read (SMS codes, faults of the app) goes to a file. */
+export const openBuiltOffice = async () => {
+  const data = newFolder()
+  if (process.env.FOUNDED_OFFICE) cpSync(process.env.FOUNDED_OFFICE, data, { recursive: true })
+  const { server, address, printed } = await start(data, process.env.TZ)
   return {
     address,
     printed,

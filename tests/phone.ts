@@ -8,7 +8,7 @@ import {
   type Page,
   type Route,
 } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, vi } from 'vitest'
 import type { LastingKeys, StorageKeys } from '~/app/frame/storage'
 import { routes, tabs } from '~/app/routes'
 import type { Envelope } from '~/model/api/service'
@@ -111,13 +111,10 @@ const openInside = async (page: Page, address: string) => {
   const before = await launch()
   if (!before) return false
   const isLaunched = () =>
-    expect
-      .poll(launch, { interval: 10, timeout: 5000 })
-      .not.toBe(before)
-      .then(
-        () => true,
-        () => false,
-      )
+    until(async () => expect(await launch()).not.toBe(before), { interval: 10, timeout: 5000 }).then(
+      () => true,
+      () => false,
+    )
   // The blank page gives way to the tab. A form that closes itself at this moment takes it along.
   do await openAbove(page, '/pages/login/blank', { paths: routes[pathname] && isTab ? pathname : tabs[0].route })
   while (!(await isLaunched()))
@@ -128,8 +125,13 @@ const openInside = async (page: Page, address: string) => {
 /** What toasts and other alerts have said since the last tap. */
 export const alerts = (page: Page) => page.evaluate(() => (globalThis as unknown as { said: string[] }).said)
 
+/** Also for tests that run side by side, where `expect.poll` doesn't know whose it is. */
+const until = (look: () => Promise<unknown>, { interval = 50, timeout = 60_000 } = {}) =>
+  vi.waitFor(look, { interval, timeout })
 export const says = (page: Page, text: string | RegExp) =>
-  expect.poll(() => alerts(page)).toContainEqual(typeof text === 'string' ? text : expect.stringMatching(text))
+  until(async () =>
+    expect(await alerts(page)).toContainEqual(typeof text === 'string' ? text : expect.stringMatching(text)),
+  )
 
 /** What the login form leaves on a phone; to fill it in would cost another start of the app. */
 const session = async (address: string, mobile: string, platform: number) => {

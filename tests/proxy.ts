@@ -47,6 +47,7 @@ export const openProxy = async (office: string) => {
     },
     back() {
       says = 'all'
+      delay = 0
       cut()
     },
     close() {

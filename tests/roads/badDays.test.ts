@@ -1,36 +1,42 @@
-import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { arrives, choosePhoto, liveThrough, look, press } from '../badLines'
 import { chatWith, say } from '../chatting'
 import { logIn, phones, says, top, worksOffline } from '../phone'
-import { openProxy } from '../proxy'
 
-const { as, phone, office } = phones({ worker: true })
+const all = phones({ worker: true })
+const { phone } = all
 
-type Proxy = Awaited<ReturnType<typeof openProxy>>
-interface Day {
-  /** Between the phones and the office. */
-  proxy: Proxy
-  /** A phone behind it, with the messages tab open. Each day has accounts of its own. */
-  behind(mobile: string, options?: Parameters<typeof as>[1]): Promise<Page>
-}
+test('without a script of ours a browser that is too old is told so, and one whose script never comes can try again', async () => {
+  const page = await phone({ worker: false })
+  const outdated = page.getByText('请更新浏览器')
+  await page.goto('/')
+  await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  await expect.poll(() => outdated.isVisible()).toBe(false)
 
-/** Nobody looks at this window any more, or somebody does again. */
-const look = (page: Page, isSeen: boolean) =>
-  page.evaluate(isSeen => {
-    Object.defineProperty(document, 'hidden', { value: !isSeen, configurable: true })
-    Object.defineProperty(document, 'visibilityState', { value: isSeen ? 'visible' : 'hidden', configurable: true })
-    document.dispatchEvent(new Event('visibilitychange'))
-  }, isSeen)
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
-const choosePhoto = async (page: Page, meanwhile?: () => Promise<void>) => {
-  await press(page, '更多')
-  const [album] = await Promise.all([page.waitForEvent('filechooser'), press(page, '相册')])
-  await meanwhile?.()
-  await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await page.screenshot() })
-}
-const arrives = (page: Page, text: string) => top(page).getByText(text).first().waitFor()
+  await page.route('**/assets/*.js', route => route.abort())
+  await page.reload()
+  const again = page.getByRole('link', { name: '点击重试' })
+  await expect.poll(() => again.isVisible()).toBe(false)
+  await page.evaluate(() => document.getAnimations().forEach(wait => wait.finish()))
+  await page.unroute('**/assets/*.js')
+  await again.click()
+  await page.getByRole('tab', { name: '账号密码' }).waitFor()
 
-const days: Record<string, (day: Day) => Promise<void>> = {
+  // As for a browser that has never heard of it.
+  await page.route(/:\d+\/$/, async route => {
+    const reply = await route.fetch()
+    await route.fulfill({ response: reply, body: (await reply.text()).replace('container-type', 'unheard-of') })
+  })
+  await page.goto('/')
+  await outdated.waitFor()
+
+  await page.unrouteAll()
+  await page.addInitScript(() => Reflect.deleteProperty(AbortSignal, 'timeout'))
+  await page.goto('/')
+  await outdated.waitFor()
+})
+
+liveThrough(all, {
   async 'the office is away, or nothing is answered at all: the app opens'({ proxy, behind }) {
     const page = await behind('13900000010')
     await worksOffline(page)
@@ -225,102 +231,6 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await one.locator('.call time').waitFor()
   },
 
-  async 'a line dies without a word: what is written leaves within seconds, and who looks again sees what has come'({
-    proxy,
-    behind,
-  }) {
-    const [one, other] = await Promise.all([behind('13900000012'), as('13900000013')])
-    await chatWith(one, '冯海燕')
-    await say(one, '一')
-    await arrives(other, '一')
-    proxy.silence()
-    await say(one, '二')
-    await arrives(other, '二')
-    await choosePhoto(one, async () => {
-      // Pictures that hang would hold all connections that the browser opens to one office.
-      proxy.silence({ all: true })
-      await one.evaluate(() => {
-        for (let at = 0; at < 8; at++)
-          document.body.append(Object.assign(new Image(), { src: `/static/entranceIcon/daka.png?${at}` }))
-      })
-      await one.waitForTimeout(500)
-      proxy.silence()
-    })
-    await arrives(other, '[图片]')
-
-    await one.getByRole('button', { name: '返回' }).click()
-    await one.getByRole('button', { name: '工作台' }).click()
-    await top(other).getByText('[图片]').click()
-    await look(one, false)
-    proxy.silence()
-    await say(other, '三')
-    await look(one, true)
-    await one.getByRole('button', { name: '1 消息' }).waitFor()
-  },
-
-  async 'a line dies without a word: what is tapped then comes within seconds, and counts once'({ proxy, behind }) {
-    const page = await behind('13900000022', { worker: false })
-    const wake = async () => {
-      await look(page, false)
-      await look(page, true)
-    }
-    const open = async (name: string, shows: string | RegExp) => {
-      await press(page, '工作台')
-      await top(page).getByText(name, { exact: true }).first().click()
-      await top(page).getByText(shows).first().waitFor()
-      await page.goBack()
-    }
-    const [clock, news] = [() => open('打卡', /无需打卡|上班/), () => open('公告', '暂无公告')]
-    await clock()
-    proxy.silence()
-    await wake()
-    await clock()
-    // Its code, too.
-    proxy.silence()
-    await news()
-    // The network comes back deaf.
-    proxy.silence({ all: true })
-    await wake()
-    setTimeout(proxy.silence, 4000)
-    await clock()
-
-    await press(page, '通讯录')
-    await top(page).getByText('添加客户').click()
-    await top(page).getByLabel('姓名').fill('沈灯光')
-    await top(page).getByLabel('联系方式').fill('13588001122')
-    proxy.silence({ answers: true })
-    await press(page, '确认添加')
-    // A second one would be told apart from the first.
-    await says(page, '添加成功！')
-
-    await page.goto('/subpkgApprove/pages/exaMine/exaMine')
-    await top(page).getByText('新申请', { exact: true }).click()
-    await press(page, '请假')
-    const [album] = await Promise.all([page.waitForEvent('filechooser'), press(page, '添加图片')])
-    proxy.silence()
-    await album.setFiles({ name: '病假条.png', mimeType: 'image/png', buffer: await page.screenshot() })
-    await top(page).getByText('0%').waitFor()
-    await top(page).getByText('0%').waitFor({ state: 'detached' })
-  },
-
-  async 'a line dies without a word before the login: it goes on by itself, or says that nobody answers'({ proxy }) {
-    const page = await phone({ address: proxy.address })
-    await page.goto('/')
-    await page.getByRole('tab', { name: '账号密码' }).waitFor()
-    proxy.silence({ all: true })
-    const begun = Date.now()
-    await logIn(page, '13900000023')
-    await says(page, '网络错误，请稍后重试！')
-    // Later the request gives up by itself.
-    expect(Date.now() - begun).toBeLessThan(19_000)
-    proxy.back()
-    await page.reload()
-    await page.getByRole('tab', { name: '账号密码' }).waitFor()
-    proxy.silence()
-    await logIn(page, '13900000023')
-    await page.getByRole('button', { name: '工作台' }).waitFor()
-  },
-
   async 'what is said where there is no network arrives later, also from a phone that is fast and opens the app anew'({
     proxy,
     behind,
@@ -423,41 +333,4 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await say(other, '两边都在')
     await Promise.all([one, computer].map(page => arrives(page, '两边都在')))
   },
-}
-
-test('without a script of ours a browser that is too old is told so, and one whose script never comes can try again', async () => {
-  const page = await phone({ worker: false })
-  const outdated = page.getByText('请更新浏览器')
-  await page.goto('/')
-  await page.getByRole('tab', { name: '账号密码' }).waitFor()
-  await expect.poll(() => outdated.isVisible()).toBe(false)
-
-  await page.route('**/assets/*.js', route => route.abort())
-  await page.reload()
-  const again = page.getByRole('link', { name: '点击重试' })
-  await expect.poll(() => again.isVisible()).toBe(false)
-  await page.evaluate(() => document.getAnimations().forEach(wait => wait.finish()))
-  await page.unroute('**/assets/*.js')
-  await again.click()
-  await page.getByRole('tab', { name: '账号密码' }).waitFor()
-
-  // As for a browser that has never heard of it.
-  await page.route(/:\d+\/$/, async route => {
-    const reply = await route.fetch()
-    await route.fulfill({ response: reply, body: (await reply.text()).replace('container-type', 'unheard-of') })
-  })
-  await page.goto('/')
-  await outdated.waitFor()
-
-  await page.unrouteAll()
-  await page.addInitScript(() => Reflect.deleteProperty(AbortSignal, 'timeout'))
-  await page.goto('/')
-  await outdated.waitFor()
 })
-
-for (const [name, play] of Object.entries(days))
-  test(name, async () => {
-    const proxy = await openProxy(office())
-    onTestFinished(proxy.close)
-    await play({ proxy, behind: (mobile, options) => as(mobile, { address: proxy.address, ...options }) })
-  })

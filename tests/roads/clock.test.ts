@@ -43,7 +43,9 @@ test('the clock follows the windows of a rule while it stays open, into the next
     ['attendance/area/me', () => ({ records: [] })],
   ]
   let ahead = 0
-  const time = async () => ({ 'office-time': `${(await page.evaluate(() => Date.now())) + ahead} 480` })
+  // A page that begins anew meanwhile waits for no answer.
+  const now = () => page.evaluate(() => Date.now()).catch(() => 0)
+  const time = async () => ({ 'office-time': `${(await now()) + ahead} 480` })
   await page.route('**/api/v1/**', async route => {
     const response = await route.fetch()
     await route.fulfill({ response, headers: { ...response.headers(), ...(await time()) } })

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { wordPaper, wordPart } from '../papers'
 import { phones, says, top } from '../phone'
 
-const { as } = phones({ worker: true })
+const { as } = phones({ kept: true })
 const [owner, colleague, other] = ['13800000002', '13800000003', '13800000004']
 const colleagueName = '周子昂'
 
@@ -59,7 +59,7 @@ const bring = async (page: Page, file: File) => {
 }
 
 test('a file of one’s own opens again without a network, and is shared until the share is closed', async () => {
-  const [me, reader] = [await as(owner), await as(colleague)]
+  const [me, reader] = [await as(owner, { worker: true }), await as(colleague)]
   await goTo(me, '微盘空间', '我的空间')
   await pick(me, '上传', '新建文件夹')
   await press(me, '提交')

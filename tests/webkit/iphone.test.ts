@@ -1,17 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { toFile as writeQrCode } from 'qrcode'
-import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { InspectionPoint, PointLog } from '~/model/records/inspection'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
-import { labelOf } from '~/model/rules/patrolCodes'
-import { getFormattedDate } from '~/model/rules/dates'
 import { workday } from '../clocking'
-import { chatWith, say } from '../chatting'
-import { askAs, phones, stored, top } from '../phone'
+import { chatWith } from '../chatting'
+import { askAs, phones, top } from '../phone'
 import { openProxy } from '../proxy'
 import { webkitPhones } from './phone'
 
@@ -20,17 +12,10 @@ const phone = webkitPhones()
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 
 let line: Awaited<ReturnType<typeof openProxy>>
-const files = mkdtempSync(join(tmpdir(), 'chosen-'))
-const [photo, film, label] = ['舞台.png', '彩排.mp4', '标签.png'].map(name => join(files, name))
 beforeAll(async () => {
   line = await openProxy(office())
-  await sharp({ create: { width: 900, height: 600, channels: 3, background: '#c49d62' } }).toFile(photo)
-  writeFileSync(film, 'a film that no browser plays')
 })
-afterAll(() => {
-  line?.close()
-  rmSync(files, { recursive: true, force: true })
-})
+afterAll(() => line?.close())
 
 test('from the home screen the app opens each time, however soon the office answers', async () => {
   const iphone = await phone()
@@ -63,148 +48,6 @@ test('what comes is drawn while styles of other pages are still on their way', a
   line.back()
 })
 
-test('a photo and a film that take 8 s to choose arrive, in a chat and in a form, also when the phone is locked meanwhile', async () => {
-  const [iphone, other] = await Promise.all([phone(), as(brand)])
-  await iphone.logIn(line.address, tech)
-  await chatWith(other, '周子昂')
-  await say(other, '发一下现场照片')
-  await iphone.tap('发一下现场照片')
-  await iphone.tap('更多')
-  for (const [file, way, arrived] of [
-    [photo, '相册', '查看图片'],
-    [film, '拍摄', '播放视频'],
-  ]) {
-    await iphone.chooses([file], 8)
-    await iphone.tap(way)
-    await top(other).getByRole('button', { name: arrived }).waitFor()
-  }
-
-  // What the app has in memory of them goes with the databases, and would arrive empty.
-  line.away()
-  await iphone.chooses([photo])
-  await iphone.tap('相册')
-  await iphone.until('the photo', `document.querySelectorAll('[aria-label="查看图片"] img').length === 2`)
-  iphone.endStorage()
-  line.back()
-  const second = top(other).getByRole('button', { name: '查看图片' }).nth(1).locator('img').last()
-  await expect.poll(() => second.evaluate((it: HTMLImageElement) => it.naturalWidth)).toBe(900)
-
-  await iphone.go(`${line.address}/subpkgApprove/pages/exaMine/exaMine`)
-  await iphone.tap('请假')
-  await iphone.sees('审批人')
-  line.away()
-  await iphone.chooses([photo], 8)
-  await iphone.tap('添加图片')
-  await iphone.sees('等待网络')
-  iphone.endStorage()
-  line.back()
-  await iphone.until('the photo', `document.querySelector('.tile img') && !document.querySelector('.tile-state')`)
-})
-
-/** All that any store of this phone holds. */
-const everything = `
-  const read = request => new Promise(done => (request.onsuccess = () => done(request.result)))
-  const found = [{ ...localStorage }, { ...sessionStorage }]
-  for (const { name } of await indexedDB.databases()) {
-    const database = await read(indexedDB.open(name))
-    for (const shelf of database.objectStoreNames) found.push(await read(database.transaction(shelf).objectStore(shelf).getAll()))
-    database.close()
-  }
-  return JSON.stringify(found)`
-
-test('what was made after the phone had let go of its databases is there at the next start, and gone after a logout', async () => {
-  const [iphone, other] = await Promise.all([phone(), as(boss)])
-  await iphone.logIn(line.address, tech)
-  const records = async <T>(path: string) => (await askAs(other, 'GET', path)).data.records as T[]
-  await askAs(other, 'POST', 'py/points/admin', {
-    name: '后门',
-    checkItems: '',
-    picture: null,
-    location: '',
-    distance: '',
-    pointType: '',
-  })
-  const [point] = await records<InspectionPoint>('py/points/admin?pageSize=50')
-  await writeQrCode(label, labelOf(point), { width: 400 })
-  await askAs(other, 'POST', 'py/routes/admin', {
-    name: '夜巡',
-    duration: '',
-    description: '',
-    points: [{ ...point, pointId: point.id }],
-  })
-  const [route] = await records<{ id: number }>('py/routes/admin?page=1')
-  const today = getFormattedDate()
-  await askAs(other, 'POST', 'py/inspect-tasks/admin', {
-    name: '地下夜巡',
-    routeId: route.id,
-    patrolman: [
-      { memberId: await iphone.js(`return JSON.parse(localStorage['office.userId'])`) },
-      { memberId: await stored(other, 'userId') },
-    ],
-    frequency: '3',
-    timeInterval: '0',
-    timeUnit: 2,
-    method: 0,
-    checkType: 1,
-    startDate: today,
-    endDate: today,
-    startTime: '00:00',
-    endTime: '00:00',
-  })
-  const toTask = async () => {
-    for (const text of ['工作台', '巡检', '地下夜巡']) await iphone.tap(text)
-    await iphone.sees('后门')
-  }
-  await toTask()
-  await iphone.until(
-    'all that the walk needs',
-    `(await (await caches.open('app')).keys()).some(({ url }) => url.endsWith('.wasm'))`,
-  )
-  await chatWith(other, '周子昂')
-  await say(other, '地下室怎么样？')
-  await iphone.go(line.address)
-  await iphone.tap('地下室怎么样？')
-  await iphone.until('the chat', `document.querySelector('[aria-label="消息"]')`)
-
-  line.away()
-  iphone.endStorage()
-  await iphone.type('消息', '水泵正常')
-  await iphone.tap('发送')
-  await iphone.tap('更多')
-  await iphone.chooses([photo])
-  await iphone.tap('相册')
-  await iphone.until('the photo', `document.querySelector('.picture img')`)
-  await iphone.tap('更多')
-  await iphone.back()
-  await toTask()
-  await iphone.chooses([label])
-  await iphone.tap('扫一扫')
-  await iphone.tap('相册')
-  await iphone.tap('巡更打卡')
-  await iphone.chooses([photo])
-  await iphone.tap('添加图片')
-  await iphone.tap('正常')
-  await iphone.tap('日期')
-  await iphone.tap('确定')
-  await iphone.tap('提交')
-  await iphone.sees('已保存，联网后自动提交')
-
-  await iphone.end()
-  line.back()
-  await iphone.restart(`${line.address}/pages/login/login`)
-  await top(other).getByText('水泵正常').waitFor()
-  await top(other).getByRole('button', { name: '查看图片' }).waitFor()
-  const [task] = await records<{ id: number }>('py/inspect-tasks/admin?page=1')
-  const log = `py/inspect-point-logs/user/history?taskId=${task.id}&pointCode=${point.code}`
-  await expect.poll(async () => (await records<PointLog>(log))[0]?.picture.length).toBe(1)
-
-  await iphone.tap('个人中心')
-  await iphone.tap('设置')
-  await iphone.tap('退出登录')
-  await iphone.sees('账号密码')
-  expect(await iphone.js(everything)).not.toMatch(/水泵|周子昂|地下|13800000003/)
-})
-
 test('a call that comes in rings', async () => {
   const [iphone, caller] = await Promise.all([phone(), as(brand, { whole: true })])
   await iphone.logIn(line.address, tech)
@@ -215,6 +58,9 @@ test('a call that comes in rings', async () => {
   await top(caller).getByRole('button', { name: '语音通话', exact: true }).click()
   await iphone.sees('邀请你语音聊天')
   await iphone.until('a tone that runs', `window.sound?.context.state === 'running' && sound.context.currentTime > 0`)
+  // It would go on ringing on the next phone of this account.
+  await top(caller).getByRole('button', { name: '挂断', exact: true }).click()
+  await iphone.sees('未接听')
 })
 
 test('a day on an iPhone: a punch outside, a leave, a signature, and the way back after a reload', async () => {

@@ -26,7 +26,9 @@ context.set_preferred_languages(['zh-CN'])
 settings = WebKit2.Settings(
     user_agent=iphone, enable_media_stream=True, enable_mock_capture_devices=True, enable_mediasource=True,
     enable_page_cache=True, enable_write_console_messages_to_stdout=True, javascript_can_access_clipboard=True,
-    media_playback_requires_user_gesture=True)
+    media_playback_requires_user_gesture=True,
+    # Without a graphics card it would be imitated.
+    hardware_acceleration_policy=WebKit2.HardwareAccelerationPolicy.NEVER)
 view = WebKit2.WebView(web_context=context, settings=settings)
 # Its window has a mouse; a phone has fingers.
 view.get_user_content_manager().add_script(WebKit2.UserScript(
