@@ -423,7 +423,7 @@ test('of many changed groups a phone hears one after the other, and again if its
   expect(Object.keys(told).length).toBeLessThan(count)
   expect(back.welcome.records).toBe(records)
   await expect
-    .poll(() => back.said.flatMap(it => (it.say === 'friends' ? (it.records ?? 0) : []))[0])
+    .poll(() => back.said.flatMap(it => (it.say === 'friends' && it.records) || [])[0] ?? 0)
     .toBeGreaterThan(records)
   for (const it of back.said) if (it.say === 'members') told[it.groupId] = it.members
   expect(groups.map(({ target }) => told[target]?.length)).toEqual(groups.map(({ memberCount }) => memberCount))
