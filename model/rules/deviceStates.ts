@@ -1,3 +1,6 @@
+/** A device that says nothing for so long is away. */
+export const awayAfter = 60_000
+
 const states = { status: { 1: '在线', other: '离线' }, warningStatus: { 1: '正常', other: '告警' } }
 /** How a device stands, in words; who is away raises no alarm. */
 export const stateOf = (

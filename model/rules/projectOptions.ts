@@ -6,7 +6,7 @@ interface Entry {
   code?: string
 }
 /** Numbered in their order. */
-const entries = (...names: string[]): Entry[] => names.map((name, at) => ({ value: at + 1, name }))
+export const entries = (...names: string[]): Entry[] => names.map((name, at) => ({ value: at + 1, name }))
 
 export const performanceType = 1
 export const projectTypes: Entry[] = [
@@ -37,14 +37,10 @@ export const states = { begun: 0, running: 1, paused: 2, stopped: 3, closed: 4 }
 export const projectStates = ['项目立项', '项目进行中', '项目暂停', '项目终止', '项目结项']
 /** Of a record or a change. */
 export const contractStates = ['合同签订', '合同履行', '合同暂停', '合同解除', '合同完成']
-/** How urgent a risk is. */
-export const riskLevels = ['特急', '紧急', '普通']
 /** What a document of an archive is. */
 export const archiveTypes = entries('立项文件', '合同文件', '设计图纸', '会议纪要', '过程资料', '验收资料', '其他资料')
 
 export const contractTypes = entries('演出合同', '场地租赁合同', '采购合同', '服务合同', '合作协议', '其他合同')
 
-export const riskTypes = entries('安全风险', '进度风险', '质量风险', '资金风险', '其他风险')
-export const solvedStates = ['未解决', '已解决']
 export const dailyTypes = entries('演出日报', '施工日报', '活动日报', '筹备日报', '其他')
 export const performTypes = entries('话剧', '音乐剧', '音乐会', '儿童剧', '戏曲', '舞蹈', '其他')

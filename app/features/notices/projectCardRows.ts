@@ -1,6 +1,6 @@
 import type { NoticeRecord } from '~/model/records/notices'
 import { formatDate, readShown } from '~/model/rules/dates'
-import { riskLevels, solvedStates } from '~/model/rules/projectOptions'
+import { riskLevels, solvedStates } from '~/model/rules/riskOptions'
 import { operateTypes, targetTypes } from '~/model/rules/noticeTypes'
 
 type Params = Record<string, unknown>

@@ -1,4 +1,5 @@
 import { climate, columnsOf, commands, cooler, fire, measuredOf, setPoints, startStop } from '~/model/rules/devices'
+import { awayAfter } from '~/model/rules/deviceStates'
 import type { Store } from '../../core/data/database'
 import type { Averages } from './measuredAverages'
 import type { StoredDevice } from './storedDevices'
@@ -15,8 +16,6 @@ interface Own {
   sum: { at: number; count: number; points: State }
 }
 
-/** A device that says nothing for so long is away. */
-const silence = 60_000
 /** What the last minutes keep, and how close together: who speaks every 3 s is now and then a little early. */
 const remembered = 10 * 60_000
 const apart = 2500
@@ -172,7 +171,7 @@ export const openLive = (
       return isRead && (!others.length || others.some(key => fields.has(key)))
     },
 
-    isOnline: (deviceId: number) => Math.abs(Date.now() - (states.get(deviceId)?.heard ?? -Infinity)) < silence,
+    isOnline: (deviceId: number) => Math.abs(Date.now() - (states.get(deviceId)?.heard ?? -Infinity)) < awayAfter,
     stateOf: (deviceId: number): State => states.get(deviceId)?.state ?? {},
     readingsOf: (deviceId: number) => states.get(deviceId)?.readings ?? [],
     forget(deviceId: number) {

@@ -3,12 +3,12 @@ import type { ReportListItem } from '~/model/records/reports'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Period } from '~/model/rules/reportPeriods'
 import { reportKindOf } from '~/model/rules/reportForms'
-import { ruleValue } from '~/model/rules/reportRules'
 import type { Param } from '~/model/rules/templateFields'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Asked } from '../../core/requests/http'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
+import { openDeadlines } from './reportDeadlines'
 import { openTemplates, type Template } from './reportTemplates'
 import type { Office } from '../../core/office'
 
@@ -166,14 +166,6 @@ export const openReports = (office: Office) => {
     staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
   const teamOf = ({ user, here }: Pick<Asked, 'user' | 'here'>) =>
     followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
-  const isOn = (template: Template, code: string) => Number(ruleValue(templates.rules(template), code, '1')) === 1
-  const periodFor = (template: Template, moment = Date.now()) => {
-    const dayOff = templates.dayOffAt(template, moment)
-    // Who names no other time than now is late with the last working day.
-    const period = dayOff?.from === moment ? dayOff : templates.periodAt(template, Math.min(moment, Date.now()))
-    if (Date.now() > period.deadline && !isOn(template, 'allowRepairResult')) refuse('已超过汇报截止时间')
-    return period
-  }
 
   return {
     templates,
@@ -188,8 +180,7 @@ export const openReports = (office: Office) => {
     isReader,
     followed,
     teamOf,
-    isOn,
-    periodFor,
+    ...openDeadlines(templates),
   }
 }
 export type Reports = ReturnType<typeof openReports>

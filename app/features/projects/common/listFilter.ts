@@ -1,7 +1,8 @@
 import { computed, shallowReactive } from 'vue'
 import type { Id } from '~/model/api/service'
 import type { ProjectEntry } from '~/model/records/projects'
-import { contractStates, projectStates, riskLevels } from '~/model/rules/projectOptions'
+import { contractStates, projectStates } from '~/model/rules/projectOptions'
+import { riskLevels } from '~/model/rules/riskOptions'
 
 /** What narrows a list of projects' records. A keyword and the panel take turns. */
 export interface Filter {

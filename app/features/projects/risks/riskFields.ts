@@ -1,5 +1,5 @@
 import type { Field } from '~/model/rules/formFields'
-import { riskLevels } from '~/model/rules/projectOptions'
+import { riskLevels } from '~/model/rules/riskOptions'
 import { fact, projectFacts, projectFiles } from '../common/commonFields'
 
 export const levels = riskLevels.map((name, code) => ({ code, name }))
