@@ -27,7 +27,7 @@ const builder = 'node_modules/vite/bin/vite.js'
 const installed = 'node_modules/.made'
 
 beforeAll(() => {
-  for (const name of ['node', 'prepare', 'npm', 'start', 'build'])
+  for (const name of ['node', 'installAndStart', 'npm', 'start', 'build'])
     cpSync(`scripts/${name}.mjs`, at(`scripts/${name}.mjs`))
   write('package/package.json', '{ "name": "vite", "version": "1.0.0", "type": "module" }')
   write(

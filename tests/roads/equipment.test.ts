@@ -76,7 +76,7 @@ test('a figure passes its limit, somebody is told, looks, and sees to it', async
   await says(me, '保存成功')
 
   await me.goto('/')
-  await me.getByText('系统消息').click()
+  await top(me).getByRole('button', { name: '系统消息' }).first().click()
   const notice = '智慧水位：集水坑 大于水位值-报警'
   await top(me).getByText(notice).click()
   await top(me).locator('.notice-card', { hasText: notice }).getByRole('button', { name: '查看详情' }).click()

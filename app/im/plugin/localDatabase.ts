@@ -175,6 +175,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
   globalThis.addEventListener?.('pagehide', write)
   globalThis.document?.addEventListener('visibilitychange', write)
 
+  let erasing: Promise<void> = Promise.resolve()
   const localDatabase = {
     write,
     opened: () => opened,
@@ -200,7 +201,8 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       const load = async () => {
         if (!hasDatabases()) return
         const found = (database = databaseOf(userId))
-        await bringFiles?.().catch(reportFault)
+        // Whoever logs in again at once mustn't find what is just being taken off.
+        await Promise.all([erasing, bringFiles?.().catch(reportFault)])
         if (isWanted()) await fill(found, isWanted, addWritten)
       }
       return (opened = load().catch(error => {
@@ -222,9 +224,14 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
         local.clear()
       }
       if (!userId || !hasDatabases()) return
-      const old = databaseOf(userId)
-      await old.write([['state', 'gone', await old.get('state', 'gone')]], shelves)
-      old.close()
+      const empty = async () => {
+        const old = databaseOf(userId)
+        await old.write([['state', 'gone', await old.get('state', 'gone')]], shelves)
+        old.close()
+      }
+      const erased = empty()
+      erasing = erased.catch(() => {})
+      await erased
     },
   }
   return localDatabase
