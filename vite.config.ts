@@ -173,7 +173,7 @@ export default defineConfig({
           ...logic,
           name: 'apart',
           include: ['tests/*.test.ts', ...alone],
-          maxWorkers: 3,
+          maxWorkers: 2,
           sequence: { groupOrder: 1 },
         },
       },
@@ -197,7 +197,7 @@ export default defineConfig({
           name: 'webkit',
           include: ['tests/webkit/*.test.ts'],
           env: { TZ: morning() },
-          maxWorkers: 2,
+          maxWorkers: 1,
           sequence: { groupOrder: 3 },
         },
       },
@@ -217,7 +217,7 @@ export default defineConfig({
           // The files that a worker takes share its browser.
           isolate: false,
           // Each has a browser and an office: with fewer cores, phones wait for each other.
-          maxWorkers: Math.max(2, Math.min(6, availableParallelism())),
+          maxWorkers: Math.max(2, Math.min(4, availableParallelism())),
           sequence: { groupOrder: 2 },
         },
       },

@@ -9,7 +9,7 @@ import { storage } from '~/app/frame/storage'
 import { explanationOf, isEnded, isExplained, isUnclear } from './errorCodes'
 import { serverUrl } from './buildSettings'
 import { officeTime } from './officeTime'
-import { endSession } from './session'
+import { endSession, messaging } from './session'
 
 const login = '/pages/login/login'
 const onLogin = () => topPage()?.route.path === login
@@ -28,6 +28,8 @@ const afterwards = (code: number, token: string | undefined) => {
       returning = false
       if (onLogin() || storage.get('token') !== token) return
       storage.remove('token')
+      // Told the same by the line of the messages, the form would begin anew while somebody fills it in.
+      void messaging().then(client => client.disconnect())
       void openPage(login, { type: 'goback' })
     }, 1500)
   }
