@@ -185,7 +185,7 @@ export default defineConfig({
           include: ['app/**/*.test.ts'],
           // Apart, too, but nothing in them needs a process of its own.
           pool: 'threads',
-          maxWorkers: 3,
+          maxWorkers: 2,
           sequence: { groupOrder: 1 },
         },
       },
