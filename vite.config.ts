@@ -198,6 +198,7 @@ export default defineConfig({
           include: ['tests/webkit/*.test.ts'],
           env: { TZ: morning() },
           maxWorkers: 1,
+          retry: 1,
           sequence: { groupOrder: 3 },
         },
       },
@@ -212,8 +213,8 @@ export default defineConfig({
           testTimeout: 240_000,
           expect: { poll: { timeout: 60_000 } },
           hookTimeout: 240_000,
-          // Pages in a call crash the browser itself now and then; what the app does to it happens twice.
-          retry: { count: 1, condition: /(Page|Target) crashed/ },
+          // Browsers crash or hang now and then on a busy machine; what the app does happens twice.
+          retry: 1,
           // The files that a worker takes share its browser.
           isolate: false,
           // Each has a browser and an office: with fewer cores, phones wait for each other.

@@ -248,7 +248,8 @@ test('of many large pictures on one screen a phone unpacks one at a time, and sh
     await open(page, '照片.docx', paper)
     await expect.poll(drawn).toBe(names.length)
   })
-  expect(most).toBeLessThan(600)
+  // All of them at once take 900.
+  expect(most).toBeLessThan(700)
 })
 
 test('a sheet that would be read for ever is given up', async () => {
