@@ -197,7 +197,7 @@ export default defineConfig({
           name: 'webkit',
           include: ['tests/webkit/*.test.ts'],
           env: { TZ: morning() },
-          maxWorkers: 1,
+          maxWorkers: 2,
           retry: 1,
           sequence: { groupOrder: 3 },
         },
@@ -218,7 +218,7 @@ export default defineConfig({
           // The files that a worker takes share its browser.
           isolate: false,
           // Each has a browser and an office: with fewer cores, phones wait for each other.
-          maxWorkers: Math.max(2, Math.min(4, availableParallelism())),
+          maxWorkers: Math.max(2, Math.min(5, availableParallelism())),
           sequence: { groupOrder: 2 },
         },
       },

@@ -39,9 +39,11 @@ if (given.length) {
   checks.push(tests('years'))
   build()
   checks.push(tests('apart', 'app'))
-  if (browser && wantWebkit()) checks.push(tests('webkit'))
   await logic
   if (browser) await tests('roads')
+  await Promise.all(checks)
+  // Beside the others their engine hangs now and then.
+  if (browser && wantWebkit()) await tests('webkit')
 }
 await Promise.all(checks)
 if (failed.length) {

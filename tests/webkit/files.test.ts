@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { toFile as writeQrCode } from 'qrcode'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { InspectionPoint, PointLog } from '~/model/records/inspection'
 import { labelOf } from '~/model/rules/patrolCodes'
 import { getFormattedDate } from '~/model/rules/dates'
@@ -24,6 +24,7 @@ beforeAll(async () => {
   await sharp({ create: { width: 900, height: 600, channels: 3, background: '#c49d62' } }).toFile(photo)
   writeFileSync(film, 'a film that no browser plays')
 })
+beforeEach(() => line.back())
 afterAll(() => {
   line?.close()
   rmSync(files, { recursive: true, force: true })
