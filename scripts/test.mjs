@@ -41,11 +41,10 @@ if (given.length) {
   checks.push(tests('apart', 'app'))
   await logic
   if (browser) await tests('roads')
-  await Promise.all(checks)
-  // Beside the others their engine hangs now and then.
-  if (browser && wantWebkit()) await tests('webkit')
 }
 await Promise.all(checks)
+// Beside the others the engine of iPhones hangs now and then.
+if (!given.length && browser && wantWebkit()) await tests('webkit')
 if (failed.length) {
   console.error(`\nFailed: ${failed.join(', ')}`)
   process.exitCode = 1

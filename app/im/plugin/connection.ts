@@ -110,8 +110,9 @@ export const createConnection = ({
       if (status === 2 && (frame.say === 'chats' || (frame.say === 'batch' && !frame.more))) complete()
     },
     lost(isSilent) {
+      // An office that hangs up needs a moment, and isn't to meet all phones in the same one.
       hangUp(-1, Math.random() * 2000)
-      // An office that hangs up needs a moment, and isn't to meet all phones in the same one; a dead line has taken its time already.
+      // A dead line has taken its time already.
       if (!isSilent || !hasWorked) return
       retry()
       replaceOthers()

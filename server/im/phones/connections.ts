@@ -146,11 +146,15 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
       const question = requestSchemas[ask].safeParse(frame)
       if (!question.success) return reply({ error: refusal.badRequest })
       if (ask === 'hello') {
+        const greet = () => hello(question.data as Question<'hello'>, reply)
+        if (device) return greet()
         clearTimeout(unknown)
         // What little comes behind it waits until they are known.
         readOn ??= () => {}
         return greetInTurn(() => {
-          if (socket.readyState === 1) guarded(() => hello(question.data as Question<'hello'>, reply))
+          if (socket.readyState === 1) guarded(greet)
+          // Nor is more read of whoever doesn't read their welcome.
+          if (device) readOn = brake()
         })
       }
       if (!device) return socket.close()
