@@ -42,17 +42,20 @@ export const send = (
   new Promise<Envelope>(resolve => {
     const length =
       body === undefined ? {} : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }
-    const asked = request({ port, method, path, agent: by, headers: { ...headers, ...length } }, reply => {
-      let text = ''
-      // Of a long answer only the beginning says something.
-      reply.setEncoding('utf8').on('data', part => void (text.length < 10_000 && (text += part)))
-      reply.on('end', () =>
-        resolve({
-          code: Number(/^\{"code":(-?\d+)/.exec(text)?.[1] ?? (reply.statusCode === 200 ? 0 : reply.statusCode)),
-          msg: /"msg":"([^"]*)/.exec(text)?.[1] ?? '',
-        }),
-      )
-    })
+    const asked = request(
+      { port, method, path, agent: by, headers: { 'accept-encoding': 'gzip', ...headers, ...length } },
+      reply => {
+        let text = ''
+        // Of a long answer only the beginning says something, and of one that comes packed, as phones ask for it, its status.
+        reply.setEncoding('utf8').on('data', part => void (text.length < 10_000 && (text += part)))
+        reply.on('end', () =>
+          resolve({
+            code: Number(/^\{"code":(-?\d+)/.exec(text)?.[1] ?? (reply.statusCode === 200 ? 0 : reply.statusCode)),
+            msg: /"msg":"([^"]*)/.exec(text)?.[1] ?? '',
+          }),
+        )
+      },
+    )
     // The office hangs up on what is too large.
     asked.on('error', ({ message }) => resolve({ code: 413, msg: message }))
     asked.end(body)

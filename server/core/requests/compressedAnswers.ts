@@ -7,16 +7,18 @@ const large = 20_000
 const pack = promisify<string, Buffer>(gzip)
 const json = 'application/json; charset=utf-8'
 
-interface Packed {
-  /** The phone's browser keeps the answer and asks with this whether it still holds. */
-  tag: string
-  packed?: Promise<Buffer>
+const tagOf = (text: string | Buffer) => `W/"${hash('sha1', text, 'base64url')}"`
+/** By what the packed answer holds: that is some twenty times shorter, and the thread isn't held by it. */
+const packShared = async (text: string) => {
+  const bytes = await pack(text)
+  return { tag: tagOf(bytes), bytes }
 }
-const known = new WeakMap<object, Packed>()
+const shared = new WeakMap<object, ReturnType<typeof packShared>>()
 
 /**
- * Sends an answer as `write` puts it. Large ones travel packed, and only to phones that don't hold them yet; a frozen
- * result is written and packed once for all who ask. Of small and `secret` ones nothing stays with the phone's browser.
+ * Sends an answer as `write` puts it. Large ones travel packed, and only to phones that don't hold them yet: the phone's
+ * browser keeps the answer and asks by its tag whether it still holds. A frozen result is written and packed once for all
+ * who ask. Of small and `secret` ones nothing stays with the phone's browser.
  */
 export const sendCompressed = (
   request: FastifyRequest,
@@ -24,25 +26,37 @@ export const sendCompressed = (
   result: unknown,
   { write, secret = false }: { write: () => string; secret?: boolean },
 ) => {
-  const kept = result instanceof Object && Object.isFrozen(result) ? result : undefined
-  let answer = kept && known.get(kept)
-  let text: string | undefined
-  if (!answer) {
-    text = write()
-    if (text.length < large || request.method !== 'GET')
-      return reply.type(json).header('cache-control', 'no-store').send(text)
-    answer = { tag: `W/"${hash('sha1', text, 'base64url')}"` }
-    if (kept) known.set(kept, answer)
+  const send = (tag: string, packed: () => Buffer | Promise<Buffer>, text: () => string) => {
+    reply.headers({
+      etag: tag,
+      'cache-control': secret ? 'no-store' : 'private, no-cache',
+      vary: 'accept-encoding',
+    })
+    if (request.headers['if-none-match'] === tag) return reply.code(304).send()
+    reply.type(json)
+    if (!/\bgzip\b/.test(String(request.headers['accept-encoding']))) return reply.send(text())
+    return Promise.resolve(packed()).then(bytes => reply.header('content-encoding', 'gzip').send(bytes))
   }
 
-  reply.headers({
-    etag: answer.tag,
-    'cache-control': secret ? 'no-store' : 'private, no-cache',
-    vary: 'accept-encoding',
-  })
-  if (request.headers['if-none-match'] === answer.tag) return reply.code(304).send()
-  reply.type(json)
-  if (!/\bgzip\b/.test(String(request.headers['accept-encoding']))) return reply.send(text ?? write())
-  answer.packed ??= pack(text ?? write())
-  return answer.packed.then(bytes => reply.header('content-encoding', 'gzip').send(bytes))
+  const kept = result instanceof Object && Object.isFrozen(result) ? result : undefined
+  const known = kept && shared.get(kept)
+  if (known) return known.then(({ tag, bytes }) => send(tag, () => bytes, write))
+  const text = write()
+  if (text.length < large || request.method !== 'GET')
+    return reply.type(json).header('cache-control', 'no-store').send(text)
+  if (!kept)
+    return send(
+      tagOf(text),
+      () => pack(text),
+      () => text,
+    )
+  const packed = packShared(text)
+  shared.set(kept, packed)
+  return packed.then(({ tag, bytes }) =>
+    send(
+      tag,
+      () => bytes,
+      () => text,
+    ),
+  )
 }

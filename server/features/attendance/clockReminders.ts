@@ -199,11 +199,11 @@ export const remind = (
       for (const rule of rules.rules.find().filter(({ clockType }) => clockType === outOfOffice))
         for (const date of daysAt(settingOf(rule, 'SUMMARY_REMINDER_TIME'), span)) {
           const before = dayAfter(date, -1)
-          const punches = days.punchesOutside(rule.organizationId, { from: before, to: before })
-          if (!punches.length) continue
-          const people = new Set(punches.map(({ userId }) => userId)).size
+          const people = days.timesOutside(rule.organizationId, { from: before, to: before })
+          if (!people.length) continue
+          const times = people.reduce((sum, { time }) => sum + time, 0)
           tell('outside', staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'), rule.organizationId, {
-            name: `昨日外出打卡：${people}人，共${punches.length}次`,
+            name: `昨日外出打卡：${people.length}人，共${times}次`,
           })
         }
     },

@@ -385,22 +385,15 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     getEgressTotal(asked) {
       const { organizationId, has } = team(asked)
       return {
-        pepoleNumber: new Set(
-          days
-            .punchesOutside(organizationId, rangeOf(asked.query))
-            .filter(({ userId }) => has(userId))
-            .map(({ userId }) => userId),
-        ).size,
+        pepoleNumber: days.timesOutside(organizationId, rangeOf(asked.query)).filter(({ userId }) => has(userId))
+          .length,
       }
     },
     getEgressDetail(asked) {
       const { organizationId, has } = team(asked)
-      const times = new Map<number, number>()
-      for (const { userId } of days.punchesOutside(organizationId, rangeOf(asked.query)))
-        if (has(userId)) times.set(userId, (times.get(userId) ?? 0) + 1)
       return told(
         organizationId,
-        [...times].map(([userId, time]) => ({ userId, time })),
+        days.timesOutside(organizationId, rangeOf(asked.query)).filter(({ userId }) => has(userId)),
       )
     },
   })

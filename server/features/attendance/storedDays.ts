@@ -411,6 +411,12 @@ export const openDayBook = (store: Store) => {
         .all(organizationId, from, to)
         .filter(({ userId }) => !userIds?.length || userIds.includes(userId)),
 
+    /** Who clocked outside, and how often; whoever did so last comes first. */
+    timesOutside: (organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
+      query<{ userId: UserId; time: number }>(
+        `SELECT userId, COUNT(*) time FROM punch WHERE organizationId = ? AND date >= ? AND date <= ? AND clockType = ${outOfOffice} GROUP BY userId ORDER BY MAX(date) DESC`,
+      ).all(organizationId, from, to),
+
     /** By day: whose went wrong. */
     faulty: (organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
       query<{ date: string; people: string }>(

@@ -160,14 +160,15 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     })
     tellHandler(again, risks.records.get(assignment.riskId)!, by)
   }
-  const passOn = (given: Stored<Assignment>[], by: UserId) => {
-    for (const assignment of given) if (!keeps(assignment)) handBack(assignment, by)
-  }
+  const passOn = office.resumableWork('risks for others to deal with', 50, (ids: number[], by: UserId) => {
+    for (const assignment of assignments.find({ id: ids, handlingId: null }))
+      if (!keeps(assignment)) handBack(assignment, by)
+  })
   staff.whenLeaving('risks to deal with', ({ userId }) =>
-    passOn(assignments.find({ userId, handlingId: null }), userId),
+    passOn(userId, assignments.ids({ userId, handlingId: null }), userId),
   )
   projects.onRegroup(({ id }, by) =>
-    passOn(assignments.find({ riskId: risks.records.ids({ pmProjectId: id }), handlingId: null }), by),
+    passOn(id, assignments.ids({ riskId: risks.records.ids({ pmProjectId: id }), handlingId: null }), by),
   )
 
   notices.withState(({ typeCode, linkId, ifInvite, params, userId }) => {
