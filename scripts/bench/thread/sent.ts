@@ -504,6 +504,10 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST py/inspect-tasks/admin': it => ({ routeId: it.some('inspection route')[0]?.id }),
   'POST py/trainings/admin': training,
   'PUT py/trainings/admin/{}': training,
+  'POST py/trainings/user/progress': it => ({
+    trainingId: it.record?.id,
+    sectionId: it.related('course section', 'courseId', (it.record?.courses as number[] | undefined)?.[0])[0]?.id,
+  }),
   // Short enough to be walked and reported.
   'POST py/routes/admin': it => ({ points: route(it).points.slice(0, 1) }),
   'PUT py/routes/admin/{}': route,
