@@ -153,6 +153,25 @@ test('a phone that reads no answers makes the office keep few of them, and gets 
   socket.close()
 })
 
+test('what a phone asks in one breath with its login is answered after the welcome, in its order', async () => {
+  const { id, imId } = office.account('13800000003')
+  const token = office.office.im.tokens.issue(id, imId, 2)
+  const socket = new WebSocket(`${office.address.replace('http', 'ws')}/im`)
+  await once(socket, 'open')
+  const answers: { re: number; error?: number }[] = []
+  socket.on('message', text => {
+    const said = JSON.parse(String(text))
+    if (said.re !== undefined) answers.push(said)
+  })
+  const ask = (n: number, ask: string, question: object) => socket.send(JSON.stringify({ n, ask, ...question }))
+  ask(1, 'hello', { token, clientId: imId, platform: 2, position: 0, records: 0 })
+  for (let n = 2; n < 7; n++)
+    ask(n, 'history', { conversation: { type: 0, target: imId, line: 0 }, before: '0', count: 5 })
+  await vi.waitFor(() => expect(answers.map(({ re }) => re)).toEqual([1, 2, 3, 4, 5, 6]))
+  expect(answers.filter(({ error }) => error)).toEqual([])
+  socket.close()
+})
+
 test('a line on which a device says nothing, again and again, ends', async () => {
   const socket = new WebSocket(`${office.address.replace('http', 'ws')}/im`)
   await new Promise(open => socket.once('open', open))
