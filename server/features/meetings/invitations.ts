@@ -43,10 +43,15 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     if (endTime < getDate()) refuse('会议已结束')
   }
 
+  /** Whoever looks at it reads again: the inviter has no notice of it, and others may have deleted theirs. */
+  const change = ({ id }: Stored<Invitation>, changes: Partial<Invitation>) => {
+    const { userId, invitees } = records.change(id, changes)
+    notices.touch(id, userId, ...invitees.map(it => it.userId))
+  }
+
   /** The invited read why; the inviter knows. */
   const end = (invitation: Stored<Invitation>, name: string) => {
-    records.change(invitation.id, { status: invitationStates.revoked })
-    notices.touch(invitation.id)
+    change(invitation, { status: invitationStates.revoked })
     const invitees = invitation.invitees.map(it => it.userId).filter(id => id !== invitation.userId)
     notices.send(invitees, { typeCode: 'MEETINGINVITATION', name, linkId: invitation.id, ifInvite: 1 })
   }
@@ -56,11 +61,10 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     const toCome = { status: invitationStates.valid, endTime: { from: getDate() } }
     for (const invitation of records.find({ ...toCome, userId, organizationId }))
       end(invitation, `${nameOf(userId)}已离职，会议“${invitation.meetingName}”已取消`)
-    for (const { id, userId: inviter, invitees } of records.find({ ...toCome, invitees: { has: userId } })) {
-      if (staff.colleagues(inviter)(userId)) continue
-      records.change(id, { invitees: invitees.filter(it => it.userId !== userId) })
-      notices.withdraw(id, [userId])
-      notices.touch(id, inviter)
+    for (const invitation of records.find({ ...toCome, invitees: { has: userId } })) {
+      if (staff.colleagues(invitation.userId)(userId)) continue
+      notices.withdraw(invitation.id, [userId])
+      change(invitation, { invitees: invitation.invitees.filter(it => it.userId !== userId) })
     }
   })
 
@@ -103,10 +107,9 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
       checkOpen(invitation)
       if (own.status !== unanswered) refuse('您已答复过该会议邀请')
       if (status === declined && !reason) refuse('理由不能为空')
-      records.change(invitation.id, {
+      change(invitation, {
         invitees: invitation.invitees.map(it => (it === own ? { userId, status, reason } : it)),
       })
-      notices.touch(invitation.id)
     },
 
     revoke(userId: UserId, id: GivenId) {
@@ -150,6 +153,8 @@ export const serveInvitations = (
       if (!startTime) return refuse('开始时间不能为空')
       if (!endTime) return refuse('结束时间不能为空')
       if (startTime >= endTime) refuse('开始时间必须小于结束时间')
+      // Nobody could answer it, nor call it off.
+      if (endTime < getDate()) refuse('会议时间已过，请重新选择')
       if (!userBaseVos.length) refuse('会议室邀请人员不能为空')
       const isColleague = staff.colleagues(user.id)
       if (!userBaseVos.every(id => isColleague(id))) refuse('所选人员已不在组织机构中，请重新选择')

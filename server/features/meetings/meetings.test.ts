@@ -111,7 +111,10 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
   expect(await detail(head, booking.id), 'whoever takes no part').toBeNull()
 
   const answer = (who: string, how: string) => office.as(who)('PUT', `meeting/room/schedule/${how}/${booking.id}`)
+  const touch = vi.spyOn(office.office.notices, 'touch')
   expect((await answer(brand, 'accepted')).code).toBe(0)
+  expect(touch.mock.calls.flat(), 'the organizer, even without a notice of it').toContain(id(tech))
+  touch.mockRestore()
   await office.ask(tech, () => meetingApi.putscheduleuser(booking.id, [id(brand), id(boss)]))
   const people = async () => {
     const found = (await office.ask(tech, () => meetingApi.queryscheduleuser(booking.id))).data as {
@@ -247,6 +250,9 @@ test('an invitation is answered once, while it holds', async () => {
       }),
     )
   expect((await send({ endTime: Date.parse(day) })).msg).toBe('开始时间必须小于结束时间')
+  expect((await send({ startTime: Date.now() - 7_200_000, endTime: Date.now() - 3_600_000 })).msg).toBe(
+    '会议时间已过，请重新选择',
+  )
   expect((await send({})).msg).toBe('会议邀请成功')
   const [{ id: meetingInvitationId }] = (await office.ask(head, () => meetingApi.myInvitation())).data.records as {
     id: number
@@ -254,7 +260,10 @@ test('an invitation is answered once, while it holds', async () => {
   const put = (who: string, how: string, reason = '') =>
     office.as(who)('PUT', `meeting/${how}`, { meetingInvitationId, reason })
   expect((await put(tech, 'refuse')).msg).toBe('理由不能为空')
+  const touch = vi.spyOn(office.office.notices, 'touch')
   expect((await put(tech, 'refuse', '出差')).code).toBe(0)
+  expect(touch.mock.calls.flat(), 'the inviter, who has no notice of it, sees the answer at once').toContain(id(head))
+  touch.mockRestore()
   expect((await put(tech, 'pass')).msg).toBe('您已答复过该会议邀请')
   expect((await put(boss, 'pass')).code, 'not invited').toBe(403)
   expect((await office.ask(tech, () => meetingApi.invitationRevoke(meetingInvitationId))).code).toBe(403)

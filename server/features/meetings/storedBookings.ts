@@ -75,9 +75,12 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     return booking && concerns(booking, userId) ? says(booking) : { isCancelled: true }
   })
 
+  /** Whoever looks at it reads again, also who has deleted the notice of it. */
+  const touch = ({ id, userId, participants }: Stored<Booking>) =>
+    notices.touch(id, userId, ...participants.map(it => it.userId))
   const change = (booking: Stored<Booking>, changes: Partial<Booking>) => {
     const changed = bookings.change(booking.id, changes)
-    notices.touch(booking.id)
+    touch(changed)
     return changed
   }
   const othersThan = (userId: UserId, { participants }: Pick<Booking, 'participants'>) =>
@@ -166,7 +169,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
 
     cancel(booking: Stored<Booking>) {
       if (!isOver(booking)) tell(othersThan(booking.userId, booking), booking, '会议已取消')
-      notices.touch(booking.id)
+      touch(booking)
       bookings.remove(booking.id)
     },
 
