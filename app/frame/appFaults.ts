@@ -1,8 +1,9 @@
 /** Whoever waits for it knows what to do: a lost network, a refusal. Nobody has to mend the app. */
 export class NoFault extends Error {}
 
-/** So a browser tells of a network that broke before code or a file had come. */
-const lost = /^(Failed to fetch|Load failed|NetworkError|error loading dynamic|Importing a module|Unable to preload)/
+/** So a browser tells of a network that broke before code or a file had come, or in the middle of a film. */
+const lost =
+  /^(Failed to fetch|Load failed|network error|NetworkError|Error in input stream|error loading dynamic|Importing a module|Unable to preload)/
 /**
  * Given up, too late, not allowed by the user, nothing that this device can show, has or has room for, or what its
  * browser itself has lost.

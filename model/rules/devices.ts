@@ -1,5 +1,5 @@
 import type { DeviceType } from '~/model/records/equipment'
-import type { Field } from './formFields'
+import type { Field, Refused } from './formFields'
 
 // Every kind of device as data: how it is shown, what is measured, what it can be told.
 
@@ -504,6 +504,16 @@ export const areaFields: Field[] = [
   ...['X', 'Y', 'Z'].map(axis => text(`region${axis}`, `区域坐标(${axis})`)),
   { key: 'orderNo', label: '排序', kind: 'stepper' },
 ]
+/** What is wrong with limits as they were typed; both of a measure have the same key but for its end. */
+export const wrongLimit = (limits: object): Refused | undefined => {
+  const typed = Object.entries(limits).map(([key, value]) => [key, String(value ?? '').trim()] as const)
+  const figures = new Map(typed.filter(([, text]) => text).map(([key, text]) => [key, Number(text)]))
+  for (const [key, figure] of figures) {
+    if (!Number.isFinite(figure)) return { key, text: '限值必须为数字' }
+    const lower = key.replace('UpperValue', 'LowerValue')
+    if (figure < figures.get(lower)!) return { key, with: lower, text: '下限值不能高于上限值' }
+  }
+}
 /** A rule's name and one field for each of its limits. */
 export const ruleFields = (limits: object): Field[] => [
   text('ruleName', '规则名称'),

@@ -211,8 +211,9 @@ const tell = (device: DeviceRow, type: number, wish: Record<string, unknown>, mo
     for (const end = performance.now() + patience; performance.now() < end;) {
       await after(patience / 4)
       await Promise.race([read([deviceType]), after(lost)])
-      if (isSo()) break
+      if (isSo()) return
     }
+    if (queues.get(deviceId) === turn && kindOf(deviceType).lookers && !isLost) toast('设备尚未响应，请稍后查看状态')
   }
   const settle = () => queues.get(deviceId) === turn && wishes.delete(deviceId)
   const turn = Promise.resolve(queues.get(deviceId)).then(async () => {

@@ -1,6 +1,6 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
-import { measuredOf } from '~/model/rules/devices'
+import { measuredOf, wrongLimit } from '~/model/rules/devices'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { limitsOf, type StoredDevice } from './storedDevices'
@@ -28,16 +28,14 @@ export const serveAlarmLimits = ({ serve, book: { devices }, live, changed, seen
       const { ruleName = now.ruleName, ...sent } = asked.changes(stands, () => stands)
       if (!ruleName) refuse('规则名称不能为空！')
       const limits = { ...limitsOf(device) }
-      for (const [key, value] of Object.entries(sent as Record<string, unknown>)) {
-        if (!(key in now.limits)) continue
+      const known = Object.entries(sent as Record<string, unknown>).filter(([key]) => key in now.limits)
+      const wrong = wrongLimit({ ...limits, ...Object.fromEntries(known) })
+      if (wrong) refuse(wrong.text)
+      for (const [key, value] of known) {
         const text = String(value ?? '').trim()
-        if (!Number.isFinite(Number(text))) refuse('限值必须为数字')
         if (text) limits[key] = Number(text)
         else delete limits[key]
       }
-      for (const key of Object.keys(limits))
-        if (key.endsWith('UpperValue') && limits[key] < limits[key.replace('UpperValue', 'LowerValue')])
-          refuse('下限值不能高于上限值')
       devices.change(device.id, { ruleName, limits, isHaveRule: 1 })
       changed()
       return done('保存成功')

@@ -59,7 +59,8 @@ export const openDeviceContext = (parts: Parts) => {
         ...state,
         ...now,
         ...pipesOf(device),
-        ...(deviceType === fire ? { deviceLoopNum: loop ?? 1 } : {}),
+        // Whatever a fire system counts from or up to: each of its devices stands behind one of the four tabs.
+        ...(deviceType === fire ? { deviceLoopNum: Math.min(4, Math.max(1, Math.round(loop ?? 1))) } : {}),
         ...(device.revertType ? { belongValue: device.revertType } : {}),
         content: [fire, door, startStop].includes(deviceType)
           ? JSON.stringify({ ...now, ...(deviceType === startStop ? { isOperable: isOperable ?? 1 } : {}) })

@@ -52,7 +52,9 @@ export const serveHistory = ({
     getstatisticsregion(asked) {
       const { groupId, startTime, endTime, type = 1 } = asked.query
       const [from, to] = [msOf(startTime, Date.now() - day), msOf(endTime, Date.now())]
-      return ofArea(areaOf(asked, groupId).id).map(device => ({
+      const devices = ofArea(areaOf(asked, groupId).id)
+      live.sumUp(devices.map(({ id }) => id))
+      return devices.map(device => ({
         deviceId: device.id,
         deviceName: device.name,
         deviceType: device.deviceType,
@@ -62,14 +64,10 @@ export const serveHistory = ({
     },
     getdeviceIdDetail(asked) {
       const { deviceId, startTime, endTime, type = 1 } = asked.query
-      return {
-        deviceStatisticsDetailDataVOS: averages.between(
-          seen(asked, deviceId).id,
-          msOf(startTime, Date.now() - day),
-          msOf(endTime, Date.now()),
-          { type },
-        ),
-      }
+      const { id } = seen(asked, deviceId)
+      live.sumUp([id])
+      const [from, to] = [msOf(startTime, Date.now() - day), msOf(endTime, Date.now())]
+      return { deviceStatisticsDetailDataVOS: averages.between(id, from, to, { type }) }
     },
     getDevicesHistory(asked) {
       const { deviceIds, startTime, endTime } = asked.query

@@ -15,6 +15,9 @@ test('a reading keeps how its device stood then, and a mean counts what it knows
   const said = [{ temperature: 20 }, { temperature: 20 }, { temperature: 50, humidity: 40 }]
   for (const [at, now] of said.entries()) live.hear(device, now, start + at * 3000)
   expect(live.readingsOf(1).map(({ state }) => state.warningStatus)).toEqual([1, 1, 0])
+  // What it says right after that is how it stands.
+  live.hear(device, { temperature: 25 }, start + 6300)
+  expect(live.readingsOf(1).map(({ state }) => state.temperature)).toEqual([20, 20, 25])
   // The clock was set back: what was said in its future gives way.
   live.hear(device, { temperature: 20 }, start + 4000)
   expect(live.readingsOf(1).map(({ at }) => at - start)).toEqual([0, 3000])

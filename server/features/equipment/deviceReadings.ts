@@ -157,9 +157,13 @@ export const openLive = (
       const warningStatus = judge(device, own.state, news) ? 1 : 0
       // The machine's clock was ahead.
       while (own.readings.length && own.readings.at(-1)!.at > now) own.readings.pop()
-      if (now - (own.readings.at(-1)?.at ?? 0) >= apart) {
+      const last = own.readings.at(-1)
+      const state = { ...own.state, warningStatus }
+      // Its last word stays, also when it has spoken twice at once.
+      if (last && now - last.at < apart) last.state = state
+      else {
         while (own.readings.length && own.readings[0].at < now - remembered) own.readings.shift()
-        own.readings.push({ at: now, state: { ...own.state, warningStatus } })
+        own.readings.push({ at: now, state })
         if (own.sum.count && hourOf(own.sum.at) !== hourOf(now)) flush(device.id)
         own.sum.at = now
         // What it hasn't named before counts as if it had been so.
@@ -180,7 +184,12 @@ export const openLive = (
       changed.delete(deviceId)
       store.query('DELETE FROM device_state WHERE deviceId = ?').run(deviceId)
     },
-    /** The running hour is for today's chart, and outlives a restart. */
+    /** What these have measured in the running hour is for their charts already. */
+    sumUp(deviceIds: number[]) {
+      const running = deviceIds.filter(id => states.get(id)?.sum.count)
+      if (running.length) store.atomic(() => running.forEach(flush))
+    },
+    /** The running hour outlives a restart. */
     flush() {
       for (const [deviceId, { sum }] of states) if (sum.count) flush(deviceId)
       save()

@@ -149,7 +149,6 @@ test('a figure beyond its limit raises one alarm, until somebody has seen to it'
 
   const now = new Date()
   const day = `${now.getFullYear()}-${String(now.getMonth() + 1).padStart(2, '0')}-${String(now.getDate()).padStart(2, '0')}`
-  await office.office.scheduledJobs.tick(Math.ceil(Date.now() / 300_000) * 300_000)
   const { deviceStatisticsDetailDataVOS: hours } = (
     await office.ask(boss, () =>
       deviceApi.getdeviceIdDetail({ deviceId: id, type: 1, startTime: `${day} 00:00:00`, endTime: `${day} 23:59:59` }),
@@ -184,6 +183,18 @@ test('two who set limits both keep theirs; of the same one the second is asked',
   })
   expect(await set({ [low]: '', [high]: '300' }, { [low]: '50', [high]: '200' })).toBe('保存成功')
   expect(await limits()).toEqual({ [low]: null, [high]: 300 })
+})
+
+test('a fire device stands behind one of the four loops, wherever its system begins and ends to count', async () => {
+  await add('九路烟感', 2)
+  for (const [loop, shown] of [
+    [9, 4],
+    [0, 1],
+    ['3', 3],
+  ]) {
+    await says('九路烟感', 2, { loop })
+    await expect.poll(async () => (await row('九路烟感', 2)).deviceLoopNum).toBe(shown)
+  }
 })
 
 test('alarms reach the company’s managers when nobody looks after its devices any more', async () => {
