@@ -9,12 +9,12 @@ import { restOfMonth, type Week, type WeekDay } from './weeks'
 /** What is chosen of the grid, a day of somebody or their week, and what is done with it. */
 export const useChoice = (
   { range, schedule, isLocked, isKnown }: Plan,
-  week: Ref<Week>,
+  week: Readonly<Ref<Week>>,
   isShown: (userId: Id) => boolean,
 ) => {
   const chosen = shallowRef<{ userId: Id; date?: string }>()
   const marked = ref<string>()
-  const isOut = ({ date }: WeekDay) => date > range.until
+  const isOut = ({ date }: WeekDay) => date > range.value.until
 
   /** `days` of a single one: which further days the change reaches. */
   const change = (entryOf: (at: number) => Entry | undefined, days = (date: string) => [date]) => {

@@ -11,8 +11,8 @@ import { useSchedule } from './schedule'
 import { nextDay, planned, type Week, type WeekDay } from './weeks'
 
 /** The shifts and cycles of a rule, and who works them: read from the office, and sent there. */
-export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
-  const range = planned(today)
+export const usePlan = (rule: RuleQuery, today: Ref<string>, week: Readonly<Ref<Week>>) => {
+  const range = computed(() => planned(today.value))
   const schedule = useSchedule()
   const shifts = shallowRef<ClockShift[]>([])
   const cycles = shallowRef<ClockShiftCycle[]>([])
@@ -22,7 +22,7 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
   const open = shallowRef(new Set<string>())
 
   let isSaving = false
-  const load = async ({ from, until } = range) => {
+  const load = async ({ from, until } = range.value) => {
     const data = answerOf(
       await attendanceApi.getShiftSchedule({
         ruleId: rule.id!,
@@ -93,8 +93,8 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
       const reply = await attendanceApi
         .saveShiftSchedule({
           ruleId: rule.id!,
-          endDate: `${range.until} 23:59:59`,
-          startDate: `${nextDay(today)} 00:00:00`,
+          endDate: `${range.value.until} 23:59:59`,
+          startDate: `${nextDay(today.value)} 00:00:00`,
           userClockShiftSchedules: sent,
         })
         .catch(error => {
