@@ -93,8 +93,8 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
       [own]: { secret: true, run: ({ user }: Asked) => records.find({ userId: user.id }) },
       [add]: ({ body, user }: Asked<Values>) => {
         if (records.count({ userId: user.id }) >= 50) refuse('最多添加50条')
-        records.add({ ...whole(body), userId: user.id })
-        return done('保存成功')
+        const { id } = records.add({ ...whole(body), userId: user.id })
+        return done('保存成功', { id })
       },
       [put]: (asked: Asked<Values>) => (records.change(mine(asked).id, whole(asked.body)), done('保存成功')),
       [del]: (asked: Asked) => (records.remove(mine(asked).id), done('删除成功')),

@@ -10,7 +10,8 @@ export const callsOf = (name: SectionName) => {
   const [own, add, put, del] = sections[name].calls.map(call => (userApi as unknown as Record<string, Call>)[call])
   return {
     own: own as () => Promise<Envelope<StaffEntry[]>>,
-    save: (id: Id | undefined, values: object) => (id === undefined ? add(values) : put(id, values)),
+    save: (id: Id | undefined, values: object): Promise<Envelope<{ id: Id } | null>> =>
+      id === undefined ? add(values) : put(id, values),
     del: del as (id: Id) => Promise<Envelope>,
   }
 }
