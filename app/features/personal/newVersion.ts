@@ -1,5 +1,5 @@
 import type { Envelope } from '~/model/api/service'
-import { versionCode } from '~/model/version'
+import { versionCode, versionName } from '~/model/version'
 import { toast } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
 import { reload } from '~/app/frame/history'
@@ -37,6 +37,8 @@ const isOn = (flag: Flag) => Number(flag) === 1
 declare module '~/app/frame/storage' {
   interface StorageKeys {
     appVersion: string
+    /** By which version of the app it was seen. */
+    appVersionSeenBy: string
   }
   interface LastingKeys {
     /** The edition for which the app was last sent to reload. */
@@ -50,6 +52,16 @@ export const install = (edition: Flag) => {
   reload()
 }
 const isInstalled = (edition: Flag) => lasting.get('installed') === String(edition)
+
+const note = (name: string) => {
+  storage.set('appVersion', name)
+  storage.set('appVersionSeenBy', versionName)
+}
+/** The newest version that a check has seen; what an earlier app saw is no news after its update. */
+export const newestVersion = () => {
+  const isPast = (storage.get('appVersionSeenBy') ?? versionName) !== versionName
+  return (isPast ? undefined : storage.get('appVersion')) ?? versionName
+}
 
 /** Looks for a newer version; the manual check answers in words. Answers the newer version's name. */
 export const checkVersion = async (manual: boolean): Promise<string | undefined> => {
@@ -75,9 +87,9 @@ export const checkVersion = async (manual: boolean): Promise<string | undefined>
     edition_name: published.editionName,
     edition_silence: published.editionSilence,
   }
-  if (!manual) storage.set('appVersion', info.edition_name)
+  if (!manual) note(info.edition_name)
   if (Number(info.edition_number) > versionCode && isOn(info.edition_issue)) {
-    if (manual) storage.set('appVersion', info.edition_name)
+    if (manual) note(info.edition_name)
     const silent = isOn(info.package_type) && isOn(info.edition_silence)
     const known = isInstalled(info.edition_number)
     if (silent && !known) install(info.edition_number)
