@@ -23,16 +23,14 @@ export interface WageUser {
     (Amounts & { id: Id; /** Goes back with changes: two who fill it in hear of each other. */ turn?: unknown }) | null
 }
 
-export interface PayslipEntry {
+interface PayslipHead {
   id: Id
   title: string
   releaseTime: string
-}
-export type Payslip = PayslipEntry & {
-  userName: string
-  departmentName: string
   /** 0: not confirmed. */ ifSigned: number
-} & Record<string, unknown>
+}
+export type PayslipEntry = PayslipHead & { organizationName: string }
+export type Payslip = PayslipHead & { userName: string; departmentName: string } & Record<string, unknown>
 
 export interface RosterCounts {
   totalNumber: number

@@ -42,7 +42,8 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
     await hr.mouse.wheel(0, -3000)
   }
   await toTop()
-  await top(hr).getByRole('checkbox', { name: '周子昂' }).click()
+  const ticked = top(hr).getByRole('checkbox', { name: '周子昂' })
+  await ticked.click()
   await press(hr, '确认')
   await inSheet(hr, '取消')
   await says(hr, '取消发送！')
@@ -57,8 +58,11 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   await says(hr, '发送成功！')
   await toTop()
   await top(hr).getByText('待确认：年终奖').waitFor()
+  // Nobody is sent theirs again with the next ones.
+  await expect.poll(() => ticked.getAttribute('aria-checked')).toBe('false')
+  await ticked.click()
   await send()
-  await says(hr, '周子昂已收到同名工资条，请更换标题')
+  await says(hr, '周子昂已收到同名工资条，请取消选择或更换标题')
 
   await employee.goto('/pages/index/noticeDetails')
   await row(employee, '人事助手').click()
@@ -185,6 +189,24 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
   await says(me, '保存成功！')
   await row(me, '教育经历').getByText('上海戏剧学院').waitFor()
   await expect.poll(() => row(me, '教育经历').getByText('上海戏剧学院').count()).toBe(1)
+
+  await row(me, '家庭成员').click()
+  const member = (at: number) =>
+    top(me)
+      .locator('section')
+      .filter({ hasText: `家庭成员${at}` })
+  const fillIn = async (at: number, name: string) => {
+    await press(me, `编辑家庭成员${at}`)
+    for (const [label, text] of Object.entries({ 姓名: name, 关系: '子女', 手机: '13912345678', 住址: '黄浦区' }))
+      await member(at).getByLabel(`家人${label}`, { exact: true }).fill(text)
+  }
+  await fillIn(1, '大宝')
+  await press(me, '添加家庭成员')
+  await fillIn(2, '小宝')
+  await member(1).getByRole('button', { name: '保存' }).click()
+  await member(1).getByRole('button', { name: '保存' }).waitFor({ state: 'detached' })
+  await member(2).getByRole('button', { name: '保存' }).click()
+  for (const name of ['大宝', '小宝']) await row(me, '家庭成员').getByText(name).waitFor()
 
   const account = '622202110000234567'
   for (const [label, text] of Object.entries({ 社保账号: account, 职位: '灯光总监' })) {

@@ -194,7 +194,9 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
           .find({ organizationId: asked.here(), title, releaseTime: { from: lately } })
           .filter(({ userId }) => wanted.has(userId))
         if (served.length)
-          refuse(`${served[0].userName}${served.length > 1 ? `等${served.length}人` : ''}已收到同名工资条，请更换标题`)
+          refuse(
+            `${served[0].userName}${served.length > 1 ? `等${served.length}人` : ''}已收到同名工资条，请取消选择或更换标题`,
+          )
         const organizationId = asked.here()
         const people = new Map(payees(organizationId).map(person => [person.userId, person]))
         const gone = [...wanted].filter(userId => !people.has(userId))
@@ -231,9 +233,15 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     },
 
     queryownwageslist: ({ user }) =>
-      slips.find({ userId: user.id }, '-id').map(({ id, title, releaseTime }) => ({ id, title, releaseTime })),
+      slips.find({ userId: user.id }, '-id').map(({ id, title, releaseTime, organizationId, signature }) => ({
+        id,
+        title,
+        releaseTime,
+        organizationName: staff.organizations.get(organizationId)?.name ?? '',
+        ifSigned: signature ? 1 : 0,
+      })),
     queryownwagesdetail({ params, user }) {
-      const slip = slips.get(params.id) ?? refuse('工资条不存在', codes.notFound)
+      const slip = slips.get(params.id) ?? refuse('工资条已撤回', codes.notFound)
       if (slip.userId !== user.id && !staff.rolesOf(user.id, slip.organizationId).includes(manager))
         refuse('权限不足', codes.noRight)
       const { id, title, releaseTime, userName, departmentName, signature, amounts } = slip
@@ -251,7 +259,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     }
     await receiveOne({ office }, request, about, saved => {
       const slip = slips.get(slipId)
-      if (slip?.userId !== saved.userId) return refuse('工资条不存在', codes.notFound)
+      if (slip?.userId !== saved.userId) return refuse('工资条已撤回', codes.notFound)
       if (slip.signature) refuse('该工资条已确认')
       slips.change(slip.id, { signature: saved.id })
       notices.touch(slip.id)
