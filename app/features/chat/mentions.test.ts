@@ -15,6 +15,7 @@ test.each([
   ['two of one name are both mentioned', '@李雷 @李雷', [li, otherLi], 1, ['li', 'li2']],
   ['a name that was typed, not picked, is plain text', '@王五 来', [li], 0, []],
   ['a name with more behind it is another name', '@李雷雷 来', [li], 0, []],
+  ['a name may hold blanks', '@王 芳 @李雷', [{ uid: 'wang', displayName: '王 芳' }], 1, ['wang']],
   ['everybody ends the search and keeps whom it found', '@李雷 @所有人 @韩梅梅', [li, all, han], 2, ['li']],
   ['everybody has to be picked', '@所有人 @李雷', [li], 1, ['li']],
 ])('%s', (_, text, picked, mentionedType, mentionedTargets) => {

@@ -22,22 +22,15 @@ export const keptMentions = (chat: string) => tabStorage.get(place(chat)) ?? []
 export const addMention = (text: string, cursor: number, { displayName }: Pick<Picked, 'displayName'>) =>
   `${text.slice(0, cursor - 1)}@${displayName} ${text.slice(cursor)}`
 
-/** Whom a text mentions: 1 some of the picked people, 2 all. */
+/** Whom a text mentions: 1 some of the picked people, 2 all. A name may hold blanks, and occurs twice. */
 export const mentionsIn = (text: string, picked: Picked[]) => {
-  const mentionedTargets: string[] = []
-  let mentionedType = 0
-  for (const [, name] of picked.length ? text.matchAll(/@(\S+)(?=\s|$)/g) : []) {
-    if (name === '所有人') {
-      if (!picked.some(({ uid }) => uid === '@all')) continue
-      mentionedType = 2
-      break
-    }
-    // Names occur twice.
-    for (const { uid, displayName } of picked) {
-      if (displayName !== name) continue
-      mentionedType = 1
-      if (!mentionedTargets.includes(uid)) mentionedTargets.push(uid)
-    }
+  const targets = new Set<string>()
+  const isCalled = (at: number, { displayName }: Picked) =>
+    text.startsWith(displayName, at + 1) && !/\S/.test(text.charAt(at + 1 + displayName.length))
+  for (const { index } of text.matchAll(/@/g)) {
+    const called = picked.filter(person => isCalled(index, person))
+    if (called.some(({ uid }) => uid === '@all')) return { mentionedType: 2, mentionedTargets: [...targets] }
+    called.forEach(({ uid }) => targets.add(uid))
   }
-  return { mentionedType, mentionedTargets }
+  return { mentionedType: targets.size ? 1 : 0, mentionedTargets: [...targets] }
 }

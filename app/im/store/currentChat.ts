@@ -14,6 +14,7 @@ import {
   MessageStatus,
   type UserInfo,
 } from '~/model/im'
+import { officeTime } from '~/app/common/officeTime'
 import qln from '../client'
 import { isOpen, reloadEntry } from './conversations'
 import { formatUtil } from './format'
@@ -34,11 +35,10 @@ const senderOf = (message: Message, users?: Map<string, UserInfo>) => {
   }) as ShownUser
 }
 
-export const _patchMessage = (message: Message, before = 0, users?: Map<string, UserInfo>): ShownMessage => {
+export const _patchMessage = (message: Message, users?: Map<string, UserInfo>): ShownMessage => {
   // Rows follow a message's own changes: its status, its address after the upload.
   const shown = shallowReactive(message) as ShownMessage
   shown._from = senderOf(message, users)
-  if (before > 0) shown._showTime = message.timestamp - before > 300_000
   shown._timeStr = formatUtil.timeFormat(message.timestamp)
   if (message.messageContent instanceof CompositeMessageContent)
     for (const inner of message.messageContent.messages) _patchMessage(inner)
@@ -69,10 +69,16 @@ export const isSame = (message: Message) => (listed: Message) => {
 }
 
 /** `users`: who has spoken in these rows so far. */
-const patchRow = (message: Message, before: Message | undefined, users: Map<string, UserInfo>) => {
-  const shown = _patchMessage(message, before?.timestamp, users)
+const patchRow = (message: Message, users: Map<string, UserInfo>) => {
+  const shown = _patchMessage(message, users)
   users.set(message.from, shown._from!)
   return shown
+}
+
+/** The first row says when it was written, and each one that came five minutes after the one above it. */
+const showRows = (rows: ShownMessage[]) => {
+  rows.forEach((row, at) => (row._showTime = !at || row.timestamp - rows[at - 1].timestamp > 300_000))
+  chats.currentConversationMessageList = rows
 }
 
 /** Makes the open list anew: what is known changes in its row, and all stand in their order. */
@@ -85,9 +91,11 @@ export const arrange = (changed: ShownMessage[], kept = chats.currentConversatio
   }
   const rows = new Set(changed.map(rowOf))
   const users = new Map<string, UserInfo>()
-  chats.currentConversationMessageList = [...new Set([...kept, ...rows])]
-    .sort(byPlace)
-    .map((message, at, all) => (rows.has(message) ? patchRow(message, all[at - 1], users) : message))
+  showRows(
+    [...new Set([...kept, ...rows])]
+      .sort(byPlace)
+      .map(message => (rows.has(message) ? patchRow(message, users) : message)),
+  )
 }
 
 /**
@@ -125,17 +133,12 @@ const prepend = (messages: ShownMessage[]) => {
   const users = new Map<string, UserInfo>()
   // As a rule they are older than all that is there: nothing is sorted anew.
   if (list.length && fresh.some(message => byPlace(message, list[0]) > 0)) arrange(fresh)
-  else if (fresh.length)
-    chats.currentConversationMessageList = [
-      ...fresh.map((message, at) => patchRow(message, fresh[at - 1], users)),
-      ...list,
-    ]
+  else if (fresh.length) showRows([...fresh.map(message => patchRow(message, users)), ...list])
   return fresh.length > 0
 }
 
 export const dropMessages = (gone: (message: Message) => boolean) => {
-  if (chats.currentConversationInfo)
-    chats.currentConversationMessageList = chats.currentConversationMessageList.filter(message => !gone(message))
+  if (chats.currentConversationInfo) showRows(chats.currentConversationMessageList.filter(message => !gone(message)))
   pick.messages = pick.messages.filter(message => !gone(message))
 }
 
@@ -187,7 +190,7 @@ export const setCurrentConversation = (conversation: Conversation | null) => {
   if (isOpen(conversation)) return
   let entry = chats.conversationInfoList.find(it => it.conversation.equal(conversation))
   if (!entry) {
-    qln.setConversationTimestamp(conversation, Date.now())
+    qln.setConversationTimestamp(conversation, officeTime.moment())
     entry = reloadEntry(conversation)
   }
   setCurrentConversationInfo(entry)

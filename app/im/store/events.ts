@@ -15,6 +15,7 @@ import {
   type UserOnlineState,
 } from '~/model/im'
 import { toast } from '~/app/frame/dialogs'
+import { officeTime } from '~/app/common/officeTime'
 import { relaunch } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import qln from '../client'
@@ -216,13 +217,14 @@ export const init = () => {
   if (qln.getConnectionStatus() === Status.ConnectionStatusConnected) loadDefaults()
   misc.connectionStatus = qln.getConnectionStatus()
   watch(canSpell, renewContacts, { flush: 'sync' })
-  let day = new Date().toDateString()
+  const dayNow = () => new Date(officeTime.moment()).toDateString()
+  let day = dayNow()
   setInterval(() => {
-    const today = new Date().toDateString()
+    const today = dayNow()
     if (day === today) return
     day = today
     // What came "14:05" now came "昨天".
     _loadConversationList()
-    reloadMessages()
+    arrange(chats.currentConversationMessageList)
   }, 60_000)
 }

@@ -1,5 +1,6 @@
 import type { Conversation, Long } from '~/model/im'
 import { formatDate } from '~/model/rules/dates'
+import { officeTime } from '~/app/common/officeTime'
 
 /** Tells conversations apart in lists. */
 export const conversationKey = ({ target, type, line }: Conversation) => `${target}-${type}-${line}`
@@ -45,7 +46,7 @@ const weekdays = ['星期日', '星期一', '星期二', '星期三', '星期四
 
 /** The day as people say it; empty for today. */
 const dayName = (date: Date) => {
-  const today = new Date()
+  const today = new Date(officeTime.moment())
   const days = Math.round((new Date(formatDate(today)).getTime() - new Date(formatDate(date)).getTime()) / 86_400_000)
   if (days === 0) return ''
   if (days === 1) return '昨天'

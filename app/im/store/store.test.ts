@@ -67,6 +67,25 @@ test('after an outage both phones show one order, also beyond the newest page', 
   b.disconnect(false, false)
 })
 
+test('the first row says when it was written, and so does each one after a pause, wherever a page of the chat begins', async () => {
+  const { imId } = devices.account('13800000003')
+  const day = 86_400_000
+  for (let at = 0; at < 23; at++) {
+    const time = Date.now() - 2 * day + at + (at < 3 ? 0 : day)
+    mine.insertMessage(single(imId), imId, JSON.stringify({ type: 1, searchableContent: `${at}` }), 4, false, [], time)
+  }
+  const timed = () =>
+    chats.currentConversationMessageList
+      .filter(message => message._showTime)
+      .map(({ messageContent }) => messageContent!.digest(undefined, qln))
+  store.setCurrentConversation(new Conversation(0, imId, 0))
+  await vi.waitFor(() => expect(timed()).toEqual(['3']))
+  await new Promise<void>(done => store.loadConversationHistoryMessages(done, done))
+  expect(timed()).toEqual(['0', '3'])
+  qln.deleteMessage(chats.currentConversationMessageList[3].messageId)
+  expect(timed()).toEqual(['0', '4'])
+})
+
 test('people are found by what the user calls them and by their own name, and whoever has no spelling hinders nobody', () => {
   const users = [
     { uid: '@all', displayName: '所有人' },
