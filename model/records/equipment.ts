@@ -106,6 +106,8 @@ export interface DeviceAlarmRecord {
   isHandle: number
   createTime: string
   updateTime: string
+  /** It burns no longer, or its figure is good again. */
+  isOver?: 1
 }
 
 /** The limits lie in `limits`, an unset one as null, in the order in which they are shown. */

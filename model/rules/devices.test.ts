@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest'
-import { alarmText, chosenSeries, columnsOf, limitLabel, measuredOf, seriesOf } from './devices'
+import {
+  alarmText,
+  chosenSeries,
+  columnsOf,
+  limitLabel,
+  measuredOf,
+  mostUrgent,
+  readContent,
+  seriesOf,
+} from './devices'
 
 test('limits are called after what they measure', () => {
   const labels = {
@@ -25,6 +34,20 @@ test.each([
   [{ type: 2, deviceType: 1, content: 'broken' }, '-'],
   [{ type: 3, deviceType: 1 }, '-'],
 ])('%j: %s', (alarm, text) => expect(alarmText(alarm)).toBe(text))
+
+test.each([
+  [['火警恢复', '火警'], '火警'],
+  [['火警恢复', '火警 over'], '火警恢复'],
+  [['故障', '火警', '火警 over'], '火警'],
+  [['故障', '屏蔽'], '故障'],
+  [[], undefined],
+])('of %j, the newest first, people see %s', (commands, shown) => {
+  const alarms = commands.map(text => {
+    const [command, isOver] = text.split(' ')
+    return { deviceType: 2, content: JSON.stringify({ command }), ...(isOver ? { isOver: 1 as const } : {}) }
+  })
+  expect(readContent(mostUrgent(alarms)?.content).command).toBe(shown)
+})
 
 test('alarm codes, limits and series name the same measures', () => {
   expect(measuredOf(8)[6]).toEqual({ limit: 'apv', reading: 'APhaseVoltage' })

@@ -290,6 +290,10 @@ export const isFire = ({ deviceType, content }: { deviceType: number; content?: 
   const { command = '' } = readContent(content)
   return Number(deviceType) === fire && (/火/.test(command) || !/故障|屏蔽|恢复/.test(command))
 }
+/** Of a device's open alarms, the newest first: no fault hides a fire, and no fire that is over another one. */
+export const mostUrgent = <A extends { deviceType: number; content?: string; isOver?: 1 }>(alarms: A[]) =>
+  alarms.find(alarm => isFire(alarm) && !alarm.isOver && !readContent(alarm.content).command?.includes('恢复')) ??
+  alarms.at(0)
 export const alarmText = ({
   type,
   deviceType,

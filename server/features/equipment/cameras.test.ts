@@ -196,6 +196,10 @@ describe.runIf(hasTool)('a camera behind a login', () => {
     await second.bytes(20_000)
     second.leave()
     await vi.waitFor(() => expect(camera.watching()).toBe(0))
+    const unknown = await adding(office)({ channelNum: '' })
+    expect((await watching(office)(boss, unknown, replay('08:00:00', '09:30:05'))).msg).toBe(
+      '该摄像头未填写通道号，无法回放，请修改设备信息',
+    )
   })
 
   test('a wrong password is called so, and stays out of the log', async () => {

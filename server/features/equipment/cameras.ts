@@ -134,6 +134,7 @@ export const serveCameras = (
       return `rtsp://${encodeURIComponent(username)}:${encodeURIComponent(decrypt(password))}@${addressIP}:${livePort}${livePath}`
     }
     if (!replay) return refuse('未配置录像机，无法回放，请联系管理员')
+    if (!channelNum && replay.path.includes('{channel}')) refuse('该摄像头未填写通道号，无法回放，请修改设备信息')
     const path = replay.path
       .replace('{channel}', encodeURIComponent(channelNum))
       .replace('{start}', recorderTime(from))

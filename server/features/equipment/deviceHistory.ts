@@ -21,6 +21,7 @@ const alarmRow = ({
   isHandle,
   createTime,
   updateTime = createTime,
+  isOver,
 }: Stored<Alarm>): DeviceAlarmRecord => ({
   id,
   deviceId,
@@ -33,6 +34,7 @@ const alarmRow = ({
   isHandle,
   createTime,
   updateTime,
+  isOver,
 })
 
 /** What devices have measured, what went wrong, and who has passed. */
