@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 const browser = () => {
   const entries: { state: unknown; path: string }[] = [{ state: null, path: '/' }]
   const heard: ((event: object) => void)[] = []
+  let tap = () => {}
   let now = 0
   const it = {
     takes: 10,
@@ -24,9 +25,13 @@ const browser = () => {
       return entries[now].state
     },
     path: () => entries[now].path,
+    tap: () => tap(),
   }
   vi.stubGlobal('history', it)
-  vi.stubGlobal('addEventListener', (_: string, listener: (event: object) => void) => heard.push(listener))
+  vi.stubGlobal('addEventListener', (type: string, listener: (event?: object) => void) => {
+    if (type === 'popstate') heard.push(listener)
+    else tap = listener
+  })
   return it
 }
 let real: ReturnType<typeof browser>
@@ -96,4 +101,22 @@ test('no key leads forward to a form that was sent; one that goes on with the ne
   real.go(1)
   await wait(50)
   expect([real.path(), moved]).toEqual(['/form', ['-1 to /form']])
+})
+
+test('back from a page that came long after the last tap leads to the one below it, whatever the engine leaves out', async () => {
+  real.tap()
+  await wait(12_000)
+  open('/scanned')
+  await wait(0)
+  real.go(-2)
+  await wait(50)
+  expect([real.path(), app.place(), moved]).toEqual(['/form', 2, ['1 to /form']])
+
+  // Whoever opened it by a tap may choose a page further down.
+  real.tap()
+  open('/tapped')
+  await wait(0)
+  real.go(-2)
+  await wait(50)
+  expect([real.path(), moved.at(-1)]).toEqual(['/list', '2 to /list'])
 })

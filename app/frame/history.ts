@@ -13,6 +13,8 @@ export interface Mark {
   query: string
   /** What the page was for is done: it must not open again by itself. */
   isDone?: boolean
+  /** Opened long after the last tap, as when a code was scanned. */
+  isLate?: boolean
 }
 
 let at = 0
@@ -44,14 +46,22 @@ export const place = () => at
 
 type Shown = Omit<Mark, 'at' | 'launch'>
 
+let lastTap = 0
+addEventListener('click', () => (lastTap = Date.now()), true)
+/** After 10 s WebKit takes a page for one that nobody asked for: whoever goes back from there is led past the next one, too. */
+const patience = 9000
+const isLate: boolean[] = []
+const remember = (mark: Mark) => (isLate[mark.at] = !!mark.isLate)
+
 /** At once: whoever turns back before the browser knows of the page would leave the one below it, too. */
 export const push = (mark: Shown) => {
-  const entry = { ...mark, at: ++at, launch }
+  const entry = { ...mark, at: ++at, launch, isLate: Date.now() - lastTap > patience }
+  remember(entry)
   later(() => history.pushState(entry, '', mark.path))
 }
 
 export const replace = (mark: Shown) => {
-  const entry = { ...mark, at, launch }
+  const entry = { ...mark, at, launch, isLate: isLate[at] }
   later(() => history.replaceState(entry, '', mark.path))
 }
 
@@ -85,6 +95,8 @@ export const listen = (moved: (steps: number, mark: Mark | null, isDrawn: boolea
     const mark = markNow()
     const steps = at - (mark?.at ?? 0)
     if (!steps) return
+    if (steps > 1 && isLate[at]) return history.go(steps - 1)
+    if (mark) remember(mark)
     const isOver = steps < 0 && (mark?.launch !== launch || mark.isDone)
     if (!isOver && moved(steps, mark, event.hasUAVisualTransition)) at -= steps
     else {
@@ -100,5 +112,6 @@ export const resume = (): Mark | undefined => {
   if (typeof mark?.at !== 'number') return
   at = mark.at
   launch = mark.launch
+  remember(mark)
   return mark
 }
