@@ -9,11 +9,12 @@ import { keptPoint } from './offlineTasks'
 
 const key = 'checkCategory'
 const itemsOf = (values: Values) => (values[key] || []) as CheckItem[]
-export const itemsField: Field = { key, label: '检查项', kind: 'part', when: values => !!itemsOf(values).length }
+const need = '检查项不能为空'
+export const itemsField: Field = { key, label: '检查项', kind: 'part', need, when: values => !!itemsOf(values).length }
 const isOpen = ({ value }: CheckItem) => value === undefined || value === ''
 
 /** Each item needs its answer. */
-export const answered = (values: Values) => (itemsOf(values).some(isOpen) ? { key, text: '检查项不能为空' } : undefined)
+export const answered = (values: Values) => (itemsOf(values).some(isOpen) ? { key, text: need } : undefined)
 
 /** What is to be looked at there: as the phone knows it, until the office says it. */
 export const useItems = (form: FormOf, { code = '', checkItems }: TaskPoint, taskId: Id) => {

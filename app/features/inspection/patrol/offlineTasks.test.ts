@@ -84,6 +84,23 @@ test('a phone far away, without a network, shows the walk as the office will hav
   expect(shown()).toEqual([['周子昂 10:10', '-'], 0, undefined])
 })
 
+test('a fault that waits is seen at its point, also between two rounds', async () => {
+  vi.setSystemTime(at('05:15'))
+  const until = at('07:00')
+  const over = { day: '2026-12-01', from: at('05:00'), to: until, until, points: [1, 2], visits: [], count: 1 }
+  keep(5, toKeep(task, { records: [point(1), point(2)], patrol: { points: [1, 2], runs: [over], reported: 1 } }))
+  sendWith(() => Promise.reject(new Error('no network')))
+  await offlineOutbox.send('fault', '', { taskId: 5, pointCode: 'c2', repairmen: [{ userId: 2 }] }, [])
+  const { rows, waiting } = walkOf(task, keptOf(5)!)
+  expect(rows.map(({ point: { status, check }, waits }) => ({ status, check, waits }))).toEqual([
+    { status: 0, check: false, waits: false },
+    { status: 1, check: false, waits: true },
+  ])
+  expect(waiting, 'holds up no report').toBe(0)
+  sendWith(async () => ({ code: 0, msg: '提交成功', data: null }))
+  await offlineOutbox.sendWaiting()
+})
+
 test('what an earlier version kept still leads through a cellar', () => {
   storage.set('patrol 1 5', { task, points: [point(1), point(2)] })
   expect(shown()).toEqual([['-', '-'], 0, undefined])

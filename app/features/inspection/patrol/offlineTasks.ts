@@ -84,7 +84,9 @@ offlineOutbox.onSent(sent => {
 /** A patrolman's points as the office told them last, with what waits here: placed as the office will place it. */
 export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
   const [me, now] = [storage.get('userId')!, officeTime.now()]
-  const waiting = new Map<Visit | undefined, Waiting>()
+  const waiting = new Set<Visit | undefined>()
+  /** Points with a fault that the office doesn't know yet; it may belong to no run. */
+  const broken = new Set<string>()
   for (const own of offlineOutbox.mine()) {
     const point =
       !own.refused &&
@@ -92,7 +94,8 @@ export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
       points.find(({ code }) => code === own.body.pointCode)
     if (!point) continue
     const visit = visitOf(own, point)
-    waiting.set(visit, own)
+    waiting.add(visit)
+    if (own.kind === 'fault') broken.add(String(point.id))
     patrol = after(patrol, visit)
   }
   const run = runFor(patrol, me, now)
@@ -102,7 +105,7 @@ export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
   const rows = (run ?? patrol).points.flatMap(id => {
     const [point, visit] = [known.get(String(id)), last.get(String(id))]
     if (!point) return []
-    const own = waiting.get(visit)
+    const isBroken = broken.has(String(id))
     const seen = visit
       ? {
           check: true,
@@ -111,7 +114,7 @@ export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
           arrivedTime: visit.arrived ? said(visit.arrived) : undefined,
         }
       : { check: false, name: '', time: '', arrivedTime: undefined }
-    return [{ point: { ...point, ...seen, ...(own?.kind === 'fault' ? { status: 1 } : {}) }, waits: !!own }]
+    return [{ point: { ...point, ...seen, ...(isBroken ? { status: 1 } : {}) }, waits: isBroken || waiting.has(visit) }]
   })
   return { rows, hint: hintFor(patrol, me, now), waiting: run?.visits.filter(visit => waiting.has(visit)).length ?? 0 }
 }
