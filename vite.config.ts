@@ -40,6 +40,8 @@ const compressed = {
   name: 'compressed',
   apply: 'build' as const,
   async closeBundle() {
+    // A build that failed tells why only when nothing fails after it.
+    if (!existsSync(built)) return
     const compress = async (name: string) => {
       if (!/\.(js|mjs|css|html|svg|json|wasm|webmanifest)$/.test(name) || name.startsWith('emoji')) return
       const file = join(built, name)

@@ -38,10 +38,10 @@ export const formatOf = ({ url = '', name = '' }: Partial<Source>) => ending(url
 export const isPicture = (file: Partial<Pick<FileRecord, 'url' | 'name' | 'contentType'>>) =>
   [file.contentType ?? '', formatOf(file)].some(type => /^(image\/)?(png|jpe?g|gif|webp|bmp)$/.test(type))
 
-/** Shows a saved file; false when it is gone. */
-export const openDocument = (path: string) => {
+/** Shows a saved file, by another name if it has got one since; false when it is gone. */
+export const openDocument = (path: string, name?: string) => {
   if (isLocal(path) && !fileAtHand(path)) return false
-  void openPage('/pages/misc/DocumentPage', { path })
+  void openPage('/pages/misc/DocumentPage', { path, ...(name && { name }) })
   return true
 }
 
@@ -150,7 +150,7 @@ export const saveToPhone = async (
 /** Opens a document, from this device when it was opened before. What is learned by it counts once it is really shown. */
 export const checkFile = async (file: FileRecord, cache: Cache = 'recordFileList', section?: FinishedLesson) => {
   const copy = openedFiles.find(file.id, cache)?.url
-  if (isLocal(copy) && openDocument(copy)) openedFiles.note(file, cache)
+  if (isLocal(copy) && openDocument(copy, savedName(file, fileAtHand(copy)?.name))) openedFiles.note(file, cache)
   else {
     // Large ones come on a page of their own, which a phone may have to open anew.
     if ((file.size ?? 0) >= large)

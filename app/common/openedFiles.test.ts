@@ -31,13 +31,13 @@ test('copies share a fifth of the phone’s room: the longest unopened give way,
   later()
   const second = await keep(2, 400, 'partyBuildingFile')
   later()
-  openedFiles.note(fileOf(1), 'micFileList')
+  openedFiles.note({ ...fileOf(1), name: '定稿.pdf' }, 'micFileList')
   later()
   const third = await keep(3, 400)
   expect([first, second, third].map(here)).toEqual([true, false, true])
-  expect(openedFiles.list().map(({ data, date }) => [data.id, date])).toEqual([
-    [1, '2026-12-01 08:02:00'],
-    [3, '2026-12-01 08:03:00'],
+  expect(openedFiles.list().map(({ data, date }) => [data.id, data.name, date])).toEqual([
+    [1, '定稿.pdf', '2026-12-01 08:02:00'],
+    [3, '3.pdf', '2026-12-01 08:03:00'],
   ])
   expect(openedFiles.find(2, 'partyBuildingFile')).toBeDefined()
 

@@ -71,14 +71,15 @@ export const openedFiles = {
   list: <T extends FileRecord>(cache: Cache = 'micFileList') => mine(cache).list as Opened<T>[],
   find: (id: Id, cache: Cache) => mine(cache).list.find(({ data }) => same(data.id, id)),
 
-  /** Opened just now: it keeps its place in the list. */
+  /** Opened just now: it keeps its place in the list, and goes by the name that it has by now. */
   note(file: FileRecord, cache: Cache, url = openedFiles.find(file.id, cache)?.url ?? file.url) {
     const { list } = mine(cache)
     const now = { url, date: getDate() }
+    const named = (data: FileRecord) => ({ ...data, name: file.name ?? data.name })
     write(
       cache,
       list.some(({ data }) => same(data.id, file.id))
-        ? list.map(entry => (same(entry.data.id, file.id) ? { ...entry, ...now } : entry))
+        ? list.map(entry => (same(entry.data.id, file.id) ? { ...now, data: named(entry.data) } : entry))
         : [...list, { ...now, data: file }],
     )
   },

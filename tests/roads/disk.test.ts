@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { wordPaper, wordPart } from '../papers'
-import { phones, says, top } from '../phone'
+import { askAs, phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const [owner, colleague, other] = ['13800000002', '13800000003', '13800000004']
@@ -110,15 +110,35 @@ const letter = (name: string): File => {
   }
 }
 
+/** Two fingers draw the page so much larger. */
+const zoom = async (page: Page, scaleFactor: number) => {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Input.synthesizePinchGesture', { x: 60, y: 80, scaleFactor })
+  await session.detach()
+}
+
 test('papers open under any name, a Word file keeps to its page, and nobody loses by the back key what has arrived', async () => {
   const me = await as(owner)
   await goTo(me, '微盘空间', '我的空间')
   await bring(me, note('会议纪要.pdf'))
+  await tap(me, '会议纪要.pdf')
+  const width = () =>
+    top(me)
+      .locator('canvas')
+      .evaluate(({ width }: HTMLCanvasElement) => width)
+  await expect.poll(width).toBeGreaterThan(300)
+  const plain = await width()
+  await zoom(me, 3)
+  await expect.poll(width).toBeGreaterThan(plain * 2)
+  await zoom(me, 1 / 3)
+  await expect.poll(width).toBe(plain)
+  await me.goBack()
   await pick(me, '设置会议纪要.pdf', '重命名')
   await top(me).getByLabel('文件名称').fill('会议纪要2026.12.24')
   await press(me, '提交')
   await tap(me, '会议纪要2026.12.24')
   await top(me).locator('canvas').waitFor()
+  await top(me).getByText('会议纪要2026.12.24.pdf').waitFor()
   await me.goBack()
 
   await bring(me, letter('通知.docx'))
@@ -237,4 +257,13 @@ test('a shared space and an album belong to their members, who remove only what 
   await top(me).getByRole('button', { name: '选择图片' }).waitFor()
   await me.goBack()
   await tap(me, '首演之夜')
+
+  // Gone while its details stood open.
+  await press(me, '详情')
+  await tap(me, '查看全部成员')
+  const { data } = await askAs(me, 'GET', 'cloud/disk/list/member/me?diskType=2&pageSize=1&pageNumber=1')
+  await askAs(me, 'DELETE', `cloud/disk/${data.records[0].id}`, {})
+  await me.goBack()
+  await says(me, '空间不存在或已解散')
+  await top(me).getByText('创建共享相册').waitFor()
 })

@@ -9,7 +9,7 @@ interface Queries {
   '/subpkgRoomClient/pages/boardroom/openvideo': { url: string; data?: undefined }
   '/subpkg1/pages/previewFile/preViewVideo': { data: { url: string }; url?: undefined }
   '/subpkg1/pages/previewFile/downLoadFile': { data: FileRecord; cache?: Cache; section?: FinishedLesson }
-  '/pages/misc/DocumentPage': { path: string }
+  '/pages/misc/DocumentPage': { path: string; name?: string }
   '/subpkg/pages/notice/opendocument': { url_: string }
 }
 declare module '~/app/frame/pages' {

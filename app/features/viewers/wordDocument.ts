@@ -60,20 +60,19 @@ const tamePictures = async (elements: HTMLElement[]) => {
       picture.replaceWith(canvas)
     }
   let last: Promise<unknown> = Promise.resolve()
-  const draw = async (canvas: HTMLCanvasElement, far: AbortSignal) => {
+  const draw = async (canvas: HTMLCanvasElement, far: AbortSignal, sharpness: number) => {
     if (far.aborted) return
     const bitmap = await createImageBitmap(await (await fetch(addresses.get(canvas)!)).blob())
     const { clientWidth, clientHeight } = canvas
-    const sharp = Math.min(devicePixelRatio, 2)
     if (!far.aborted) {
-      Object.assign(canvas, { width: clientWidth * sharp, height: clientHeight * sharp })
+      Object.assign(canvas, { width: clientWidth * sharpness, height: clientHeight * sharpness })
       canvas.getContext('2d')!.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
     }
     bitmap.close()
   }
   return (place: HTMLElement) =>
-    drawNear(place, [...addresses.keys()], (canvas, far) => {
-      last = last.then(() => draw(canvas, far)).catch(reportFault)
+    drawNear(place, [...addresses.keys()], (canvas, far, sharpness) => {
+      last = last.then(() => draw(canvas, far, sharpness)).catch(reportFault)
     })
 }
 

@@ -140,7 +140,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
     },
     entry(userId: UserId, id: GivenId, least = 1) {
       const entry = entries.get(id)
-      if (!entry || entry.removed) return refuse('文件不存在或已被移除')
+      if (!entry || entry.removed) return refuse(entry?.isDir ? '文件夹不存在或已被移除' : '文件不存在或已被移除')
       return disk.right(userId, entry, false) >= least ? entry : refuse('权限不足')
     },
     /** Where something is put or listed: the root or a folder. */
