@@ -1,36 +1,38 @@
 import { z } from 'zod'
 import { readJson } from '~/model/records/json'
 import { count, figure, id, ids, maybeId, moment, text } from '~/model/records/wire'
+import { longestOf } from '~/model/rules/devices'
 
 const flag = count(0, 1)
+const typed = (key: string, need?: string) => text(longestOf(key), need)
 const range = { startTime: moment, endTime: moment }
 const device = z.object({
   organizationId: maybeId,
   agreementType: count(1, 2),
   deviceType: count(1, 13),
-  name: text(100, '设备名称不能为空！'),
-  number: text(100, '设备编号不能为空！'),
-  marking: text(200),
-  manufacturer: text(200),
-  addressIP: text(200, '设备地址IP不能为空！'),
-  directorName: text(50, '负责人名称不能为空！'),
-  directorPhone: text(30, '负责人电话不能为空！'),
-  mountAddress: text(200, '安装地址不能为空！'),
+  name: typed('name', '设备名称不能为空！'),
+  number: typed('number', '设备编号不能为空！'),
+  marking: typed('marking'),
+  manufacturer: typed('manufacturer'),
+  addressIP: typed('addressIP', '设备地址IP不能为空！'),
+  directorName: typed('directorName', '负责人名称不能为空！'),
+  directorPhone: typed('directorPhone', '负责人电话不能为空！'),
+  mountAddress: typed('mountAddress', '安装地址不能为空！'),
   orderNo: count(0, 1e6),
-  clientId: text(200),
-  subTopic: text(200),
-  pubTopic: text(200),
+  clientId: typed('clientId'),
+  subTopic: typed('subTopic'),
+  pubTopic: typed('pubTopic'),
   isHaveRule: flag,
   revertType: count(0, 2),
-  username: text(100),
-  password: text(200),
-  port: text(10),
+  username: typed('username'),
+  password: typed('password'),
+  port: typed('port'),
   isPassengerFlow: flag,
   isThermalLmaging: flag,
   isReplay: flag,
-  channelNum: text(10),
-  extranetIP: text(200),
-  extranetPort: text(10),
+  channelNum: typed('channelNum'),
+  extranetIP: typed('extranetIP'),
+  extranetPort: typed('extranetPort'),
 })
 
 /** Its name beside its limits: each is changed by itself. */
@@ -49,11 +51,11 @@ export const equipmentBodies = {
   getdevicesdetail: z.object({ deviceTypes: ids, agreementType: count(1, 2), deviceName: text(100) }),
   adddevicegroup: z.object({
     organizationId: maybeId,
-    name: text(100, '区域名称不能为空！'),
+    name: typed('name', '区域名称不能为空！'),
     orderNo: count(0, 1e6),
-    regionX: text(50, '区域坐标(X)不能为空！'),
-    regionY: text(50, '区域坐标(Y)不能为空！'),
-    regionZ: text(50, '区域坐标(Z)不能为空！'),
+    regionX: typed('regionX', '区域坐标(X)不能为空！'),
+    regionY: typed('regionY', '区域坐标(Y)不能为空！'),
+    regionZ: typed('regionZ', '区域坐标(Z)不能为空！'),
   }),
   getdeviceregion: z.object({ deviceName: text(100) }),
   joindevicegroup: z.object({ deviceIds: ids }),

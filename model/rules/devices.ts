@@ -414,13 +414,30 @@ export const seriesOf = (
 
 // Forms.
 
+/** How many characters the fields of devices, areas and rules hold. */
+export const longestOf = (key: string): number =>
+  ({
+    name: 100,
+    number: 100,
+    username: 100,
+    ruleName: 100,
+    directorName: 50,
+    regionX: 50,
+    regionY: 50,
+    regionZ: 50,
+    directorPhone: 30,
+    port: 10,
+    channelNum: 10,
+    extranetPort: 10,
+  })[key] ?? 200
+
 const text = (key: string, label: string, need: string | undefined = `${label}不能为空！`): Field => ({
   key,
   label,
   kind: 'text',
   hint: '请输入',
   need,
-  max: 200,
+  max: longestOf(key),
 })
 const spare = (key: string, label: string) => ({ ...text(key, label), need: undefined })
 const yes = (key: string, label: string): Field => ({

@@ -55,6 +55,7 @@ test.each([
   [true, { temperature: 22.4, colour: 'red' }],
   [true, {}],
   [true, { number: '7', status: 1 }],
+  [true, { isPipeTemp: true }],
   [false, { temperature: 'warm', humidity: 46 }],
   [false, { temp: 22.4 }],
 ])('whoever connects a device learns whether it can be read: %s %j', (isRead, said) => {

@@ -54,9 +54,9 @@ const fieldsOf = (deviceType: number) => {
   return found
 }
 
-/** Many write their figures as texts. */
+/** Many write their figures as texts, and what is on as true. */
 export const figureIn = (value: unknown) => {
-  const figure = typeof value === 'string' && value.trim() ? Number(value) : value
+  const figure = typeof value === 'boolean' || (typeof value === 'string' && value.trim()) ? Number(value) : value
   return typeof figure === 'number' && Number.isFinite(figure) ? figure : undefined
 }
 const short = (figure: number) => Math.round(figure * 100) / 100
