@@ -1,5 +1,5 @@
 import { ref, watch } from 'vue'
-import { reportFault } from './appFaults'
+import { renewFailedFilms, renewFilms } from './films'
 
 const fetchedAhead = new Set<HTMLImageElement>()
 /** The browser keeps them: they show where there is no network later. */
@@ -20,17 +20,7 @@ export const fetchPicturesAnew = () => {
     // At once the browser would go on with the old request.
     setTimeout(() => picture.hasAttribute('src') || picture.setAttribute('src', address), 100)
   }
-  setTimeout(playAnew, 100)
-}
-/** Films and voices go on where they stood. */
-const playAnew = () => {
-  for (const film of globalThis.document?.querySelectorAll<HTMLMediaElement>('audio, video') ?? []) {
-    const { currentSrc, currentTime, paused } = film
-    if (!currentSrc.startsWith('http')) continue
-    film.load()
-    film.currentTime = currentTime
-    if (!paused) film.play().catch(reportFault)
-  }
+  setTimeout(renewFilms, 100)
 }
 
 const ask = (url: string, copy: string) => {
@@ -48,6 +38,7 @@ globalThis.addEventListener?.('online', () => networkReturns.value++)
 const askAgain = () => {
   for (const picture of globalThis.document?.images ?? [])
     if (picture.src && picture.complete && !picture.naturalWidth) picture.setAttribute('src', picture.src)
+  renewFailedFilms()
 }
 watch(networkReturns, () => {
   askAgain()

@@ -94,7 +94,9 @@ const equip = (gone: string) => {
       const isComing =
         (line !== 'held' && (lines.includes('加载中...') || isTurning())) ||
         !!document.querySelector('.page-waits') ||
-        [...(top()?.querySelectorAll('video[src]') ?? [])].some(film => !(film as HTMLVideoElement).readyState)
+        [...(top()?.querySelectorAll<HTMLVideoElement>('video[src]') ?? [])].some(
+          film => !film.readyState && !film.error,
+        )
       const asks = waiting > 0 || [...(top()?.querySelectorAll('iframe') ?? [])].some(frame => !loaded.has(frame))
       const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing} ${asks}`
       if (now !== last) [last, since] = [now, performance.now()]

@@ -149,10 +149,16 @@ test('a course is built and published, learned through a cut network, and follow
     .click()
   await top(pupil).locator('canvas').waitFor()
   await pupil.goBack()
+  await pupil.route('**/*.webm', route => route.abort())
   await sheet(pupil)
     .getByRole('button', { name: /安全影片/ })
     .click()
   await shows(pupil, '当前正在播放 安全影片')
+  await shows(pupil, '重新加载')
+  await pupil.unroute('**/*.webm')
+  // Out of the tunnel it begins by itself.
+  await pupil.context().setOffline(true)
+  await pupil.context().setOffline(false)
   const film = top(pupil).locator('video')
   // It has all come, and then the network goes.
   await expect.poll(() => film.evaluate(it => (it as HTMLVideoElement).currentTime)).toBeGreaterThan(1)

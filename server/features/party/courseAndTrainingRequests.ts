@@ -371,11 +371,11 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     },
     getTrainingCourseAll({ params, user }) {
       const course = courses.get(params.id) ?? refuse('课程不存在或已删除')
-      const isMember =
-        staff.membership(user.id, course.organizationId) &&
-        trainings.first({ id: learners.recordsOf(user.id), courses: { has: course.id }, removed: null })
-      if (!isMember && !manages(user.id, course.organizationId, course.partyBuildingType))
-        refuse('权限不足', codes.noRight)
+      const isColleague = staff.membership(user.id, course.organizationId)
+      const learns =
+        isColleague && trainings.first({ id: learners.recordsOf(user.id), courses: { has: course.id }, removed: null })
+      if (!learns && !manages(user.id, course.organizationId, course.partyBuildingType))
+        refuse(isColleague ? '该课程已不在培训中' : '权限不足', codes.noRight)
       const chapters = new Map<number, Chapter>()
       for (const { id, chapterIndex, resourceId } of sectionsOf(course.id)) {
         const { name, type, resource } = resources.get(resourceId)!

@@ -161,6 +161,8 @@ test('a course is published with sections, one between two others too, and then 
 
 test('what members learn counts once, for the courses that their training has', async () => {
   const [one, other] = [await published(['甲', '乙', '丙']), await published(['丁'])]
+  const refusal = async (who: string) => (await office.ask(who, () => partyCourseApi.getTrainingCourseAll(one))).msg
+  expect([await refusal(tech), await refusal(sister)]).toEqual(['该课程已不在培训中', '权限不足'])
   expect((await office.ask(boss, () => partyCourseApi.addTraining(trainingBody([one], [sister])))).msg).toMatch(
     '已不在组织机构中',
   )

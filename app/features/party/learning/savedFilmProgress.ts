@@ -3,6 +3,7 @@ import type { Section, Training } from '~/model/records/learning'
 import { mostSpans, type Span } from '~/model/rules/learnedLessons'
 import { reportFault } from '~/app/frame/appFaults'
 import { seenFilms } from '~/app/common/session'
+import { showRefusal } from '~/app/common/showReply'
 import { lasting, storage } from '~/app/frame/storage'
 
 const most = 50
@@ -27,6 +28,8 @@ export const seenOf = ({ id: trainingId }: Training, { id: sectionId, resource }
       const reply = await partyCourseApi
         .getCourseStudy({ trainingId, sectionId, isCompleted: 0, filmId: film?.id, seen: spans.slice(0, mostSpans) })
         .catch(reportFault)
+      // Somebody may have changed the training: what is seen from now on counts for nothing.
+      if (reply) showRefusal(reply)
       return reply?.data?.seen ?? []
     },
   }
