@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { meetingApi } from '~/model/api'
-import { getDate } from '~/model/rules/dates'
+import { getDate, readMoment } from '~/model/rules/dates'
 import { bookedOn, overlaps, type Span, textOfSpan } from '~/model/rules/meetingTimes'
 import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
@@ -24,10 +24,20 @@ interface Meeting {
   /** 0 comes, 1 hasn't answered, 2 doesn't come. */
   people: Map<Person, number>
 }
+interface Invitation {
+  id: number
+  company: Company
+  inviter: Person
+  ends: string
+  isRevoked: boolean
+  /** 0 hasn't answered, 1 comes, 2 doesn't. */
+  people: Map<Person, number>
+}
 interface Book {
   town: Town
   rooms: Room[]
   meetings: Meeting[]
+  invitations: Invitation[]
 }
 
 const all: object = { pageSize: 500 }
@@ -96,9 +106,18 @@ const settle = async (book: Book) => {
   }
 }
 
-/** Rooms are made, closed and booked, meetings moved, answered, left and cancelled. */
+/** Who leaves calls off what they invited to. Of whoever has left it says nothing: they may still be colleagues elsewhere. */
+const valid = ({ invitations, town: { placeOf } }: Book) =>
+  invitations.filter(invitation => {
+    const { inviter, company, people, ends } = invitation
+    for (const person of people.keys()) if (!placeOf(person, company)) people.delete(person)
+    invitation.isRevoked ||= ends > getDate() && !placeOf(inviter, company)
+    return !invitation.isRevoked && ends > getDate()
+  })
+
+/** Rooms are made, closed and booked, meetings moved, answered, left and cancelled; people are invited, too, and answer. */
 export const meetings: Life<Book> = {
-  begins: town => ({ town, rooms: [], meetings: [] }),
+  begins: town => ({ town, rooms: [], meetings: [], invitations: [] }),
   acts: {
     'makes a meeting room': {
       often: 1,
@@ -253,12 +272,77 @@ export const meetings: Life<Book> = {
         drop(book.meetings, meeting)
       },
     },
+    'invites to a meeting': {
+      by: ({ town }) => town.staff().map(({ person }) => person),
+      async does(who, { town, invitations }, dice) {
+        const company = dice.pick(town.companiesOf(who))
+        const people = [...new Set([0, 1, 2].map(() => dice.pick(town.members(company))))]
+        const day = dayAfter(town.today(), 1 + dice.below(9))
+        const body = {
+          meetingName: `碰头${dice.below(90)}`,
+          meetingAddress: '大厅',
+          startTime: readMoment(`${day} 09:00:00`).getTime(),
+          endTime: readMoment(`${day} 10:00:00`).getTime(),
+          userBaseVos: people.map(({ id }) => ({ id })),
+          organizationId: company.id,
+        }
+        await town.need(who, () => meetingApi.addInvitation(body), company)
+        const { records } = await town.need(who, () => meetingApi.myInvitation({ organizationId: company.id }), company)
+        invitations.push({
+          id: Number(records[0].id),
+          company,
+          inviter: who,
+          ends: `${day} 10:00:00`,
+          isRevoked: false,
+          people: new Map(people.map(person => [person, 0])),
+        })
+      },
+    },
+    'answers an invitation': {
+      often: 6,
+      by: book =>
+        valid(book).flatMap(({ people }) =>
+          [...people].filter(([person, answer]) => !answer && book.town.isHere(person)).map(([person]) => person),
+        ),
+      async does(who, book, dice) {
+        const { id, people } = dice.pick(valid(book).filter(({ people }) => people.get(who) === 0))
+        const answer = 1 + dice.below(2)
+        const ask = answer === 1 ? meetingApi.invitationPass : meetingApi.invitationRefuse
+        await book.town.need(who, () => ask({ meetingInvitationId: id, reason: '出差' }))
+        people.set(who, answer)
+      },
+    },
+    'calls off what they invited to': {
+      often: 1,
+      by: book =>
+        valid(book)
+          .filter(({ inviter }) => book.town.isHere(inviter))
+          .map(({ inviter }) => inviter),
+      async does(who, book, dice) {
+        const invitation = dice.pick(valid(book).filter(({ inviter }) => inviter === who))
+        await book.town.need(who, () => meetingApi.invitationRevoke(invitation.id), invitation.company)
+        invitation.isRevoked = true
+      },
+    },
   },
 
   async holds(book) {
     await note(book)
     await settle(book)
     const { town, rooms } = book
+    const holding = valid(book)
+    for (const invitation of book.invitations.filter(({ ends }) => ends > getDate())) {
+      const { id, company, inviter, ends, people } = invitation
+      const { status, userBaseVos } = await town.need(company.boss, () => meetingApi.invitationDetail(id), company)
+      const holds = holding.includes(invitation)
+      expect(status, `whether ${inviter.name}'s meeting until ${ends} holds`).toBe(holds ? 1 : 0)
+      if (!holds) continue
+      const answers = new Map(userBaseVos.map(it => [it.id, it.invitationStatus]))
+      for (const [person, answer] of people)
+        expect(answers.get(person.id), `whether ${person.name} comes to ${inviter.name}'s meeting`).toBe(answer)
+      const gone = town.people.filter(person => answers.has(person.id) && !town.companiesOf(person).length)
+      expect(gone, `nobody waits for who has left`).toEqual([])
+    }
     for (const company of town.companies) {
       const { records } = await town.need(company.boss, () => meetingApi.querymeet(all), company)
       const told = rooms
