@@ -47,15 +47,16 @@ export const openDocument = (path: string, name?: string) => {
 
 const refuse = (status: number) => toast(status === 404 ? '文件已移除或无权查看' : '文件下载失败')
 
+export const fetchPreview = () =>
+  fetchCode(() => Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')]))
+
 /** `saving`: a held picture can be saved, and what is said meanwhile. */
 export const previewImages = async (addresses: string[], at = 0, saving?: string) => {
   // The back key may come before the first preview has loaded.
   let isOver = false
   let close = () => void (isOver = true)
   const closed = closeOnBackKey(() => close())
-  const found = await fetchCode(() =>
-    Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')]),
-  ).catch(failureText)
+  const found = await fetchPreview().catch(failureText)
   if (isOver) return
   if (typeof found === 'string') {
     closed()

@@ -247,6 +247,15 @@ test('in a cellar check-ins wait on the phone, and go out by themselves', async 
     )
     .toBe(true)
   await me.context().setOffline(true)
+  await scan(me, labels.天台)
+  await tap(me, '巡更打卡')
+  const [photo] = await Promise.all([me.waitForEvent('filechooser'), press(me, '添加图片')])
+  await photo.setFiles('app/public/static/icon-192.png')
+  await press(me, '查看图片')
+  await me.locator('.van-image-preview img').waitFor()
+  await back(me, '巡更打卡')
+  await back(me, '巡更任务')
+  await toPoints(me)
   for (const [name, items] of [
     ['天台', 2],
     ['配电间', 1],

@@ -1,6 +1,7 @@
 import { inspectionApi } from '~/model/api'
 import type { InspectionTask } from '~/model/records/inspection'
 import { fetchQrReader } from '~/app/common/gadgets/readQrCode'
+import { fetchPreview } from '~/app/common/openDocuments'
 import { fetchColleagues } from '~/app/common/people/colleagues'
 import { members } from '~/app/common/people/pickerPages'
 import { pages } from '~/app/pages'
@@ -15,6 +16,8 @@ const parts = [
   () => import('./CheckInForm.vue'),
   () => import('~/app/common/form/sheets/WheelSheet.vue'),
   () => import('~/app/common/upload/Upload.vue'),
+  // Whoever takes a photo looks whether it is sharp.
+  fetchPreview,
   () => import('./ReportFaultForm.vue'),
   pages[members],
   fetchColleagues,
