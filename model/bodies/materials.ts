@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { ungrouped } from '~/model/rules/moneyText'
 import { count, day, figure, files, id, many, nothing, people, text, withOthers } from '~/model/records/wire'
 
 const amount = figure(1, 1e6, '请输入合法的物品数量')
@@ -9,7 +10,9 @@ const material = z.object({
   unit: text(40),
   specification: text(100),
   brand: text(100),
-  price: text(20).refine(value => /^(\d{1,9}(\.\d{1,2})?)?$/.test(value), '请输入正确的价格'),
+  price: text(20)
+    .transform(ungrouped)
+    .refine(value => /^(\d{1,9}(\.\d{1,2})?)?$/.test(value), '请输入正确的价格'),
   startDate: day.transform(value => value ?? ''),
   endDate: day.transform(value => value ?? ''),
   shelves: text(60),

@@ -15,7 +15,10 @@ const water = async () =>
 
 test('what is handed out leaves the stock, comes back when cancelled, and is collected once', async () => {
   const item = await water()
-  expect((await office.ask(boss, () => materialApi.putWrite(item.id, { ...item, price: '35' }))).msg).toBe('修改成功')
+  expect((await office.ask(boss, () => materialApi.putWrite(item.id, { ...item, price: '1,035.5' }))).msg).toBe(
+    '修改成功',
+  )
+  expect((await water()).price).toBe('1035.5')
   const before = { stockQuantity: item.stockQuantity, waitOutQuantity: item.waitOutQuantity }
   const hand = (quantity: number) => ({
     employees: [{ userId: idOf(tech) }, { userId: idOf(brand) }, { userId: idOf(tech) }],
