@@ -92,6 +92,19 @@ test('what burns again after it was over is told again; a fault that is over end
   told()
 })
 
+test.each([
+  [2, '火警', ['单说 -火警']],
+  [2, true, ['单说 -报警']],
+  [2, { address: '三楼' }, ['单说 三楼-报警']],
+  [2, '0', []],
+  [2, '正常', []],
+  [6, '高温', ['单说 温度-高温']],
+])('of kind %i, %j is told as %j', (deviceType, said, expected) => {
+  alarms.hear(add(deviceType, '单说'), said)
+  expect(told()).toEqual(expected)
+  minuteEnds()
+})
+
 test('however many burn at once, all are told; a device that babbles has no more than 100 open alarms', () => {
   const hall = add(2, '大厅')
   const burn = () => {

@@ -33,6 +33,16 @@ const sides = [
   { ruleType: 2, bound: 'LowerValue', sign: -1 },
 ]
 
+const none = /^(0|false|off|no|none|ok|normal|正常|无)?$/i
+/** Some say their alarm in a word, or no more than that there is one. */
+const alarmIn = (said: unknown): AlarmContent | undefined => {
+  if (said instanceof Object) return said
+  const word = String(said ?? '').trim()
+  if (none.test(word)) return undefined
+  const command = /^(1|true|on|yes)$/i.test(word) ? '' : word
+  return { command, tempLevel: command }
+}
+
 /** Each open alarm is one row, which knows whether it was told: a fire at once, of other kinds what follows the first within a minute together. */
 export const openAlarms = (
   { staff, notices, atomic }: Pick<Office, 'staff' | 'notices' | 'atomic'>,
@@ -191,8 +201,9 @@ export const openAlarms = (
     stand: (device: StoredDevice, state: State) => judge(device, state, state, { weight: 0.5 }),
 
     /** What a device has found out itself: a fire, a heat picture. */
-    hear(device: StoredDevice, alarm: AlarmContent) {
-      if (device.deviceType !== fire && device.deviceType !== camera) return
+    hear(device: StoredDevice, said: unknown) {
+      const alarm = alarmIn(said)
+      if (!alarm || (device.deviceType !== fire && device.deviceType !== camera)) return
       const text = (value: unknown) => (value instanceof Object ? '' : String(value ?? '')).slice(0, 200)
       const now = new Date()
       const time = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()]
@@ -200,20 +211,25 @@ export const openAlarms = (
         .join()
       const content =
         device.deviceType === fire
-          ? { address: text(alarm.address), command: text(alarm.command), typeName: text(alarm.typeName), time }
-          : { tempAlarmName: text(alarm.tempAlarmName), tempLevel: text(alarm.tempLevel) }
+          ? {
+              address: text(alarm.address),
+              command: text(alarm.command) || '报警',
+              typeName: text(alarm.typeName),
+              time,
+            }
+          : { tempAlarmName: text(alarm.tempAlarmName) || '温度', tempLevel: text(alarm.tempLevel) || '报警' }
       const point =
         device.deviceType === fire
           ? `${content.address} ${content.command}`
           : `${content.tempAlarmName} ${content.tempLevel}`
-      const said = {
+      const raised = {
         deviceId: device.id,
         deviceType: device.deviceType,
         type: 2,
         ruleType: null,
         content: JSON.stringify(content),
       }
-      if (babbles(said)) return crowd(device, alarmText(said))
+      if (babbles(raised)) return crowd(device, alarmText(raised))
       const last = newest(device.id, point, 0)
       raise(device, last?.isOver ? undefined : last, { point, type: 2, ruleType: null, content })
       // What burns again after that is another fire.

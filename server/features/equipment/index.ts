@@ -31,7 +31,7 @@ export default ({ app, office, serve }: FeatureContext) => {
   const gateway = openGateway(settings.mqtt, cameras.livePort, {
     hear(device, said) {
       const isRead = live.hear(device, said)
-      if (said.alarm) alarms.hear(device, said.alarm)
+      alarms.hear(device, said.alarm)
       if (device.deviceType === camera) passersBy.pass(device.id, said.enter, said.leave)
       return isRead
     },

@@ -1,5 +1,5 @@
 import type { OrganizationId } from '~/model/records/ids'
-import { byAddress, fire, type AlarmContent } from '~/model/rules/devices'
+import { byAddress, fire } from '~/model/rules/devices'
 import type { Store } from '../../core/data/database'
 import { kind, type Stored } from '../../core/data/records'
 
@@ -98,7 +98,8 @@ export type StoredDevice = Stored<Device>
 
 /** What devices say, in the words of their records. */
 export interface Said extends Record<string, unknown> {
-  alarm?: AlarmContent
+  /** `AlarmContent`, or a word. */
+  alarm?: unknown
   /** Of cameras that count people. */
   enter?: number
   leave?: number
