@@ -85,6 +85,11 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
 
   await one.getByRole('button', { name: '详情' }).click()
   await top(one).getByText('3人').waitFor()
+  // A phone that throws the app away while somebody chooses leads back to where they were.
+  await one.getByRole('button', { name: '添加成员' }).click()
+  await top(one).getByPlaceholder('搜索').waitFor()
+  await one.reload()
+  await top(one).getByText('3人').waitFor()
   await one.getByRole('textbox', { name: '群聊名称' }).fill('彩排小组')
   await one.getByRole('textbox', { name: '群聊名称' }).blur()
   await other.getByRole('heading', { name: '彩排小组' }).waitFor()

@@ -3,6 +3,7 @@ import {
   _reverseToJsLongString,
   type Conversation,
   type ConversationInfo,
+  type Long,
   longValue,
   type QuoteInfo,
   stringValue,
@@ -44,5 +45,33 @@ export class DraftUtil {
       text: content ?? '',
       quotedMessage: quoteInfo ? store.getMessageByUid(longValue(quoteInfo.messageUid)) : null,
     }
+  }
+}
+
+const said = (text: string, quote?: { messageUid: Long } | null) =>
+  `${quote ? stringValue(quote.messageUid) : ''} ${text.trim()}`
+
+/** The draft of a chat that somebody opens. They may go on with it on another device meanwhile: what they write there isn't wiped out here. */
+export const openDraft = (conversation: Conversation) => {
+  const stored = () => qln.getConversationInfo(conversation).draft ?? ''
+  let known = stored()
+  const opened = DraftUtil.getConversationDraftEx({ draft: known })
+  let last = said(opened.text, opened.quotedMessage)
+  const put = (text: string, quote?: QuoteInfo | null) => {
+    DraftUtil.setConversationDraft(conversation, text, quote)
+    known = stored()
+  }
+  return {
+    ...opened,
+    leave(text: string, quote: QuoteInfo | null) {
+      const now = said(text, quote)
+      if (now === last) return
+      last = now
+      put(text.trim(), quote)
+    },
+    sent() {
+      last = said('')
+      if (stored() === known) put('')
+    },
   }
 }

@@ -5,6 +5,7 @@ import qln from '../client'
 import { usePlugin } from '../client/operations'
 import type { MessagingPlugin } from '../plugin'
 import store from '.'
+import { DraftUtil, openDraft } from './drafts'
 
 // Pages need a browser.
 vi.mock('~/app/frame/pages', () => ({ relaunch: vi.fn(), switchTab: vi.fn() }))
@@ -84,6 +85,29 @@ test('the first row says when it was written, and so does each one after a pause
   expect(timed()).toEqual(['0', '3'])
   qln.deleteMessage(chats.currentConversationMessageList[3].messageId)
   expect(timed()).toEqual(['0', '4'])
+})
+
+test('a draft that came from another device outlives a chat that stood open here', () => {
+  const chat = new Conversation(0, devices.account('13800000004').imId, 0)
+  const kept = () => DraftUtil.getConversationDraftEx(qln.getConversationInfo(chat)).text
+  const here = openDraft(chat)
+  const elsewhere = (text: string) => DraftUtil.setConversationDraft(chat, text)
+  elsewhere('路上写的')
+  here.leave('', null)
+  here.sent()
+  expect(kept()).toBe('路上写的')
+
+  const next = openDraft(chat)
+  expect(next.text).toBe('路上写的')
+  next.leave('路上写的，接着写', null)
+  expect(kept()).toBe('路上写的，接着写')
+  next.sent()
+  expect(kept()).toBe('')
+  // Sent there, it isn't a draft again because it still stands here.
+  next.leave('下一句', null)
+  elsewhere('')
+  next.leave('下一句', null)
+  expect(kept()).toBe('')
 })
 
 test('people are found by what the user calls them and by their own name, and whoever has no spelling hinders nobody', () => {
