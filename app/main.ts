@@ -4,7 +4,7 @@ import './style.css'
 import './common/request'
 import { countOpening } from './common/countOpenings'
 import { tellFault } from './common/appFaults'
-import { isLoggedIn, messaging } from './common/session'
+import { isLoggedIn } from './common/session'
 import { login } from './features/login'
 import LoginPage from './features/login/LoginPage.vue'
 import { fetchCode } from './frame/appVersion'
@@ -46,18 +46,13 @@ declare module '~/app/frame/storage' {
   }
 }
 const keepWidth = () => storage.set('windowWidth', innerWidth)
-const hideMessages = (hidden: boolean) => void messaging().then(client => client.setHidden(hidden))
 watchVisibility(
   () => {
     countOpening()
     keepWidth()
-    hideMessages(false)
     tell(topPage(), 'show')
   },
-  () => {
-    hideMessages(true)
-    tell(topPage(), 'hide')
-  },
+  () => tell(topPage(), 'hide'),
 )
 watchEscape()
 watchWheel()

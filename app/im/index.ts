@@ -1,6 +1,8 @@
+import { watch } from 'vue'
 import { loginApi } from '~/model/api'
 import { Config } from '~/model/im'
 import { reportFault } from '~/app/frame/appFaults'
+import { isLookedAt } from '~/app/frame/attention'
 import { storage } from '~/app/frame/storage'
 import qln from './client'
 import { avengineKit } from './client/callEngine'
@@ -36,6 +38,13 @@ pttClient.use(plugin.pushToTalk)
 if (pttClient.isPttClientEnable()) pttClient.init()
 store.init()
 
+const { misc } = store.state
+misc.isAppHidden = !isLookedAt.value
+watch(isLookedAt, looked => {
+  misc.isAppHidden = !looked
+  if (looked) qln.clearAllNotification()
+})
+
 export { default as qln, QlnManager } from './client'
 export { avengineKit } from './client/callEngine'
 export { pttClient } from './client/pushToTalk'
@@ -48,10 +57,6 @@ export const client = {
   async ready() {
     await plugin.openLast()
     store._loadConversationList()
-  },
-  setHidden(hidden: boolean) {
-    store.state.misc.isAppHidden = hidden
-    if (!hidden) qln.clearAllNotification()
   },
   getClientId: () => qln.getClientId(),
   connect(userId: string, token: string) {

@@ -257,10 +257,10 @@ test('a phone whose app lies behind tells of a call; nobody is filmed after hang
   await chatWith(one, '冯海燕')
   const raised = await watchNotices(other)
   const hide = (hidden: boolean) =>
-    other.evaluate(
-      hidden => void Object.defineProperty(document, 'hidden', { value: hidden, configurable: true }),
-      hidden,
-    )
+    other.evaluate(hidden => {
+      Object.defineProperty(document, 'hidden', { value: hidden, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    }, hidden)
   await hide(true)
   await press(one, '视频通话')
   await expect.poll(raised).toMatchObject([{ title: '袁磊', body: '[视频通话]' }])

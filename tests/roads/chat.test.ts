@@ -389,6 +389,7 @@ test('a notice of the device leads to its chat, also when the app was closed', a
   const raised = await watchNotices(other)
   await other.evaluate(() => {
     Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
+    Object.defineProperty(document, 'hidden', { value: true })
     document.dispatchEvent(new Event('visibilitychange'))
   })
   await say(one, '今晚加排')

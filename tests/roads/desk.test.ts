@@ -210,3 +210,24 @@ test('a colleague’s number stands on their card, to be copied', async () => {
   await number.click({ clickCount: 3 })
   expect(await page.evaluate(() => getSelection()!.toString())).toContain('13800000002')
 })
+
+test('a chat that stands open on a PC is read by whoever sits before it, not while they are elsewhere', async () => {
+  const [one, other] = await Promise.all([as('13900000009'), as('13900000010')])
+  await chatWith(one, '谢天宇')
+  await say(one, '在吗')
+  await other.getByText('在吗').click()
+  const receipt = (text: string) => top(one).locator('.message', { hasText: text }).locator('.message-receipt')
+  await receipt('在吗').getByText('已读').waitFor()
+  const isBefore = (focused: boolean) =>
+    other.evaluate(focused => {
+      document.hasFocus = () => focused
+      dispatchEvent(new Event(focused ? 'focus' : 'blur'))
+    }, focused)
+  await isBefore(false)
+  await say(one, '开会了')
+  await top(other).locator('.bubble', { hasText: '开会了' }).waitFor()
+  await one.waitForTimeout(500)
+  await receipt('开会了').getByText('未读').waitFor()
+  await isBefore(true)
+  await receipt('开会了').getByText('已读').waitFor()
+})

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import { ConversationType } from '~/model/im'
 import { EndReason } from '~/model/im/callMembers'
+import { isLookedAt } from '~/app/frame/attention'
 import { toast } from '~/app/frame/dialogs'
 import { backPages, openPage, topPage } from '~/app/frame/pages'
 import { avengineKit, qln } from '~/app/im'
@@ -38,7 +39,7 @@ avengineKit.avengineCallback = {
   onReceiveCall(given) {
     const session: CallSession = typeof given === 'string' ? JSON.parse(given) : given
     void showCall(session)
-    if (document.hidden)
+    if (!isLookedAt.value)
       void notify(qln.getUserDisplayName(session.inviter), session.audioOnly ? '[语音通话]' : '[视频通话]', notice)
   },
   didMinimize: float,

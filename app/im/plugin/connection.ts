@@ -1,7 +1,8 @@
-import { ref } from 'vue'
+import { ref, watch } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
 import { officeTime } from '~/app/common/officeTime'
 import { reportFault } from '~/app/frame/appFaults'
+import { isLookedAt } from '~/app/frame/attention'
 import { cutOff, watchLine } from '~/app/frame/http'
 import { networkReturns } from '~/app/frame/pictures'
 import { lasting, ownId } from '~/app/frame/storage'
@@ -179,7 +180,7 @@ export const createConnection = ({
       greetedDelta = welcome.serverTime - Date.now()
       inbox.welcome(welcome)
       parts.greeted(welcome)
-      if (globalThis.document?.hidden) tellHidden()
+      if (!isLookedAt.value) tellHidden()
       if (!welcome.more) complete()
     } catch (error) {
       if (mine !== greetings) return
@@ -189,9 +190,9 @@ export const createConnection = ({
   }
   /** A locked phone looks connected for a while: by this the office knows when to send notices. */
   const tellHidden = () => {
-    if (line.isOpen()) line.ask('device', { hidden: document.hidden }).catch(reportFault)
+    if (line.isOpen()) line.ask('device', { hidden: !isLookedAt.value }).catch(reportFault)
   }
-  globalThis.document?.addEventListener('visibilitychange', tellHidden)
+  watch(isLookedAt, tellHidden, { flush: 'sync' })
   const retry = () => {
     if (isWanted && token && line.isClosed()) void greet()
   }
