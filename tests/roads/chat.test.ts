@@ -217,6 +217,16 @@ test('texts higher than the screen stand still, one after the other', async () =
     })
   expect(counts).toHaveLength(1)
   expect(counts[0]).toBeGreaterThan(0)
+
+  // What was read stays in its place when the rest of a text comes, and the rest can be read.
+  await say(one, Array.from({ length: 80 }, (_, at) => `第${at}条`).join('\n'))
+  const end = top(other).locator('.bubble', { hasText: '第79条' })
+  await end.waitFor()
+  const place = () => end.evaluate(it => it.getBoundingClientRect().top)
+  const before = await place()
+  await end.locator('xpath=..').getByRole('button', { name: '全文' }).click()
+  await expect.poll(() => end.evaluate(it => it.clientHeight)).toBeGreaterThan(1500)
+  expect(Math.abs((await place()) - before)).toBeLessThan(3)
 })
 
 test("a Word file can't show pages of its own in the app", async () => {
