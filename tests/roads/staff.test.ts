@@ -208,6 +208,21 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
   await member(2).getByRole('button', { name: '保存' }).click()
   for (const name of ['大宝', '小宝']) await row(me, '家庭成员').getByText(name).waitFor()
 
+  const portrait = () => top(me).locator('.file-picture').getAttribute('src')
+  const face = await portrait()
+  // What is no picture fails only once the old one is back.
+  let failed = () => {}
+  const isBack = new Promise<void>(resolve => (failed = resolve))
+  await me.route(/%E7%AE%80%E5%8E%86|简历/, route => isBack.then(() => route.abort()))
+  const [chooser] = await Promise.all([me.waitForEvent('filechooser'), row(me, '头像').click()])
+  await chooser.setFiles({ name: '简历.txt', mimeType: 'text/plain', buffer: Buffer.from('-') })
+  await says(me, '请重新上传图片')
+  await expect.poll(portrait).toBe(face)
+  const told = me.waitForEvent('requestfailed')
+  failed()
+  await told
+  await expect.poll(portrait).toBe(face)
+
   const account = '622202110000234567'
   for (const [label, text] of Object.entries({ 社保账号: account, 职位: '灯光总监' })) {
     await row(me, label).click()
