@@ -46,6 +46,13 @@ export const readSpan = (text: string): Span | undefined => {
   return span.from < span.to && span.to <= dayEnd ? span : undefined
 }
 
+/** The day of a booking, and its hours as a form shows them. */
+export const timesOf = (booked: Booked) => {
+  const date = booked.meetingStartTime.slice(0, 10)
+  const [from, to] = textOfSpan(spanOn(date, booked)).split('-')
+  return { date, from, to }
+}
+
 // ——— The slot page: 48 half hours
 
 export const slots: Span[] = Array.from({ length: dayEnd / half }, (_, at) => ({

@@ -48,6 +48,19 @@ export const serveBookings = ({ office: { staff, files }, serve }: FeatureContex
     }))
   }
 
+  const detail = (booking: Stored<Booking>, userId: UserId): BookingDetail => {
+    const { location, description, annex, participants } = booking
+    return {
+      ...shown(booking, userId),
+      location,
+      description,
+      annex,
+      organizerName: plan.nameOf(booking.userId),
+      partakeName: JSON.stringify(people(booking)),
+      status: participants.find(it => it.userId === userId)?.status ?? null,
+    }
+  }
+
   /** Files of one's own, and what hangs on the booking already. */
   const attached = (booking: Booking, wanted: { id: number; name?: string }[], userId: UserId) =>
     wanted.map(({ id, name }) => {
@@ -81,35 +94,29 @@ export const serveBookings = ({ office: { staff, files }, serve }: FeatureContex
       )
       return { records: records.map(booking => shown(booking, user.id)), total }
     },
-    scheduledetail({ params, user }): BookingDetail | null {
+    scheduledetail({ params, user }) {
       const booking = known(user.id, params.id)
-      if (!booking) return null
-      const { location, description, annex, participants } = booking
-      return {
-        ...shown(booking, user.id),
-        location,
-        description,
-        annex,
-        organizerName: plan.nameOf(booking.userId),
-        partakeName: JSON.stringify(people(booking)),
-        status: participants.find(it => it.userId === user.id)?.status ?? null,
-      }
+      return booking ? detail(booking, user.id) : null
     },
     putschedule(asked) {
       const { body, user } = asked
       const booking = own(asked as Asked)
-      const { title, location = booking.location, description = booking.description, annexs } = body
       if (!body.partakeUserIds.length) refuse('请选择参会人员')
-      const now = booking.participants.map(it => it.userId)
-      // Who has said meanwhile that they don't come isn't asked again.
-      const { partakeUserIds = now } = asked.changes({ ...booking, partakeUserIds: now })
-      const annex = annexs ? attached(booking, annexs, user.id) : booking.annex
-      plan.invite(booking, partakeUserIds, {
+      const invited = booking.participants.map(it => it.userId)
+      const annexs = booking.annex.map(({ id, fileName }) => ({ id, name: fileName }))
+      // What the organizer has changed on another device stays, and who has called off meanwhile isn't asked again.
+      const changes = asked.changes({ ...booking, partakeUserIds: invited, annexs }, () => detail(booking, user.id))
+      const { title = booking.title, location = booking.location, description = booking.description } = changes
+      plan.invite(booking, changes.partakeUserIds ?? invited, {
         title,
         location,
         description,
-        annex,
-        ...plan.moved(booking, body.meetingStartTime, body.meetingEndTime),
+        annex: changes.annexs ? attached(booking, changes.annexs, user.id) : booking.annex,
+        ...plan.moved(
+          booking,
+          changes.meetingStartTime ?? booking.meetingStartTime,
+          changes.meetingEndTime ?? booking.meetingEndTime,
+        ),
       })
       return done('修改会议成功！')
     },

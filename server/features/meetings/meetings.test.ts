@@ -5,6 +5,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
+import { codes } from '../../core/refusal'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
@@ -96,8 +97,15 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
   expect((await change(tech, { ...times('08:30', '10:30'), location: '二层', description: '带图纸' })).msg).toBe(
     '修改会议成功！',
   )
-  expect((await change(tech, times('08:30', '10:30'))).code).toBe(0)
+  const opened = { title: '碰头会', partakeUserIds: [id(tech), id(brand)], ...times('09:00', '10:30') }
+  expect((await change(tech, { ...opened, opened })).code, 'a form opened before it was moved').toBe(0)
+  const late = await change(tech, { ...opened, ...times('09:30', '10:30'), opened })
+  expect([late.code, late.data], 'one that moves it, too').toMatchObject([
+    codes.changed,
+    { clashes: ['meetingStartTime'], now: times('08:30', '10:30') },
+  ])
   expect(await detail(brand, booking.id)).toMatchObject({
+    ...times('08:30', '10:30'),
     title: '碰头会',
     location: '二层',
     description: '带图纸',
