@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { type Envelope, sendWith } from '~/model/api/service'
 import { TransferError } from '~/app/frame/http'
+import { networkReturns } from '~/app/frame/pictures'
 import { phoneStorage } from '~/tests/phoneStorage'
 
 vi.stubGlobal('localStorage', phoneStorage())
 const { lasting, storage } = await import('~/app/frame/storage')
 const { toastState } = await import('~/app/frame/dialogs')
-const phone = new EventTarget()
-vi.stubGlobal('document', phone)
-vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))
+vi.stubGlobal('document', Object.assign(new EventTarget(), { querySelectorAll: () => [] }))
+vi.stubGlobal('addEventListener', () => {})
 const { sendFinishedLesson } = await import('./finishedLesson')
 
 const waiting = () =>
@@ -46,12 +46,12 @@ test('what was learned waits until the office has taken it; what it refuses is t
 
   // Somebody else uses the phone: it isn't theirs to report.
   storage.set('userId', 2)
-  phone.dispatchEvent(new Event('online'))
+  networkReturns.value++
   await settled()
   storage.set('userId', 1)
   asked.length = 0
   office = section => (section === 52 ? { code: 600, msg: '培训已结束', data: null } : { code: 0, msg: '', data: null })
-  phone.dispatchEvent(new Event('online'))
+  networkReturns.value++
   await settled()
   expect([asked, waiting(), toastState.text]).toEqual([[51, 52], [], '培训已结束'])
 })

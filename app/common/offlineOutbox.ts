@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { shallowRef, watch } from 'vue'
 import type { input } from 'zod'
 import { type Envelope, type Id, post, service } from '~/model/api/service'
 import type { inspectionBodies } from '~/model/bodies/inspection'
@@ -10,7 +10,7 @@ import { reportFault } from '~/app/frame/appFaults'
 import { changeFile, dropFile, FileGone, fileOf, isKept, keepFile } from '~/app/frame/files'
 import { oneWindow } from '~/app/frame/oneWindow'
 import { TransferError } from '~/app/frame/http'
-import { lighten } from '~/app/frame/pictures'
+import { lighten, networkReturns } from '~/app/frame/pictures'
 import { lasting, storage } from '~/app/frame/storage'
 import { isEnded, isUnclear } from './errorCodes'
 import { sendAttachment } from './upload/sendAttachment'
@@ -210,7 +210,7 @@ const sendWaiting = async () => {
     isBusy = false
   }
 }
-addEventListener('online', sendWaiting)
+watch(networkReturns, sendWaiting)
 document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && sendWaiting())
 setInterval(() => all.value.length && sendWaiting(), 20_000)
 void sendWaiting()

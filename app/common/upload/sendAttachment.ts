@@ -1,7 +1,9 @@
+import { watch } from 'vue'
 import type { Envelope, Id } from '~/model/api/service'
 import { part, upload } from '~/app/common/request'
 import { fileOf } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
+import { networkReturns } from '~/app/frame/pictures'
 
 export interface Sent {
   id: Id
@@ -39,17 +41,18 @@ const markOf = ({ name, size, lastModified }: File) => {
   return mark
 }
 
-/** Until then, or until the phone has a network again. */
+/** Until then, or until there is a way to the office again: in a cellar phones mostly believe that they are online. */
 const pause = (ms: number, signal: AbortSignal) =>
   new Promise<void>(resolve => {
     const heard = new AbortController()
     const end = () => {
       clearTimeout(timer)
+      stop()
       heard.abort()
       resolve()
     }
     const timer = setTimeout(end, ms)
-    window.addEventListener('online', end, { signal: heard.signal })
+    const stop = watch(networkReturns, end, { flush: 'sync' })
     signal.addEventListener('abort', end, { signal: heard.signal })
   })
 
