@@ -1,10 +1,14 @@
-import { finish } from '~/app/frame/history'
-import { topPage, usePage } from '~/app/frame/pages'
+import { onMounted } from 'vue'
+import { backPages, topPage, usePage } from '~/app/frame/pages'
 
-/** The line to the page that opened this one, and what it hands over: after a reload nobody does, and the page below opens instead. */
+/** The line to the page that opened this one, and what it hands over: after a reload nobody does, and the page goes again. */
 export const useOpener = <Options>(event: string, take: (options: Options) => void) => {
   const page = usePage()
-  if (topPage() === page) finish()
-  page.opener.on<Options>(event, take)
+  let isGiven = false
+  page.opener.on<Options>(event, options => {
+    isGiven = true
+    take(options)
+  })
+  onMounted(() => setTimeout(() => !isGiven && topPage() === page && backPages()))
   return page.opener
 }
