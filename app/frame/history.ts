@@ -47,7 +47,7 @@ export const place = () => at
 type Shown = Omit<Mark, 'at' | 'launch'>
 
 let lastTap = 0
-addEventListener('click', () => (lastTap = Date.now()), true)
+globalThis.addEventListener?.('click', () => (lastTap = Date.now()), true)
 /** After 10 s WebKit takes a page for one that nobody asked for: whoever goes back from there is led past the next one, too. */
 const patience = 9000
 const isLate: boolean[] = []

@@ -74,6 +74,10 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   const [one, other] = await Promise.all([as(ma), as(dong)])
   await chatWith(one, '谢天宇', '董婉清')
   await field(one).pressSequentially('@')
+  // Also on a phone that is only learning how names are spelled.
+  await top(one).getByPlaceholder('搜索').fill('dong')
+  await top(one).getByRole('button', { name: '董婉清' }).waitFor()
+  await top(one).getByPlaceholder('搜索').fill('')
   await top(one).getByRole('button', { name: '所有人' }).click()
   await field(one).pressSequentially('明天见')
   // Whoever looks something up in between still calls them.

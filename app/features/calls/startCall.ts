@@ -40,7 +40,7 @@ export const startCall = async (chat: Chat, audioOnly: boolean) => {
   if (type === ConversationType.Single) return show(avengineKit.startSingleCall(target, audioOnly))
   if (type !== ConversationType.Group) return
   $pickUsers({
-    users: store.getGroupMemberUserInfos(target, false),
+    users: () => store.getGroupMemberUserInfos(target, false),
     showCategoryLabel: false,
     confirmTitle: '确认',
     successCB(users) {

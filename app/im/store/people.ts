@@ -44,15 +44,6 @@ export const patchUsers = (
   return sort ? shown.sort(sort) : shown
 }
 
-/** A list that was offered before names could be spelled: under letters the starred ones stay above, without them everybody in their place. */
-export const spellAgain = (users: ShownUser[], byLetters: boolean) => {
-  if (!byLetters) return users.map(user => Object.assign(user, spelled(user._displayName)))
-  const [starred, others] = [true, false].map(isStarred =>
-    users.filter(({ _category }) => (_category !== '#') === isStarred),
-  )
-  return [...starred, ...others.map(user => Object.assign(user, spelled(user._displayName))).sort(byName)]
-}
-
 export const getUserInfos = (ids: string[], groupId: string) => patchUsers(qln.getUserInfos(ids, groupId), groupId)
 
 export const getGroupMemberUserInfos = (groupId: string, withSelf = true, byPinyin = false) => {

@@ -1,8 +1,8 @@
-import { shallowRef, watch } from 'vue'
+import { computed, shallowRef } from 'vue'
 import type { UserInfo } from '~/model/im'
 import { isServant } from '~/model/im/wire'
 import { openPage } from '~/app/frame/pages'
-import { type ShownUser, store } from '~/app/im/store'
+import { store } from '~/app/im/store'
 import { canSpell } from '~/app/im/store/pinyin'
 import { useOpener } from '../useOpener'
 
@@ -13,14 +13,11 @@ export interface PickOptions {
   showCategoryLabel: boolean
   confirmTitle: string
 }
-interface Offer extends PickOptions {
-  /** Soon after a start people still come: it is asked again. */
-  current?: () => UserInfo[]
+interface Offer extends Omit<PickOptions, 'users'> {
+  /** Asked again when somebody comes, or names can be spelled: soon after a start neither is so. */
+  users(): UserInfo[]
 }
-type Given<Result> = Partial<Omit<PickOptions, 'users'>> & {
-  users?: UserInfo[] | (() => UserInfo[])
-  successCB?: (picked: Result) => void
-}
+type Given<Result> = Partial<Offer> & { successCB?: (picked: Result) => void }
 
 const colleagues = () => {
   const { favContactList, friendList } = store.state.contact
@@ -38,7 +35,7 @@ const pick = async <Result>(
   opened.channel.on<Result>(event, picked => successCB?.(picked))
   opened.channel.emit('pickOptions', {
     ...given,
-    ...(typeof users === 'function' ? { users: users(), current: users } : { users }),
+    users,
     showCategoryLabel: given.showCategoryLabel !== false,
     confirmTitle: given.confirmTitle || '确定',
   } satisfies Offer)
@@ -51,19 +48,12 @@ export const $pickUser = (options: Given<UserInfo>) =>
 
 /** For the pages that pick: what their opener offers. */
 export const usePickOptions = () => {
-  const options = shallowRef<Offer>()
-  const opener = useOpener<Offer>('pickOptions', given => {
-    options.value = given
-  })
+  const offer = shallowRef<Offer>()
+  const opener = useOpener<Offer>('pickOptions', given => (offer.value = given))
   const { contact } = store.state
-  watch([() => contact.favContactList, () => contact.friendList], () => {
-    const given = options.value
-    if (given?.current) options.value = { ...given, users: given.current() }
-  })
-  watch(canSpell, () => {
-    const given = options.value
-    if (given)
-      options.value = { ...given, users: store.spellAgain(given.users as ShownUser[], given.showCategoryLabel) }
+  const options = computed((): PickOptions | undefined => {
+    void [contact.friendList, canSpell()]
+    return offer.value && { ...offer.value, users: offer.value.users() }
   })
   return { opener, options }
 }
