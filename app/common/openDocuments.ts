@@ -8,7 +8,7 @@ import { fetchCode } from '~/app/frame/appVersion'
 import { handOver } from '~/app/frame/device'
 import { isLocal, keepFile, fileAtHand, shown } from '~/app/frame/files'
 import { choose, showLoading, toast } from '~/app/frame/dialogs'
-import { openPage } from '~/app/frame/pages'
+import { openPage, topPage } from '~/app/frame/pages'
 import { type FinishedLesson, sendFinishedLesson } from './finishedLesson'
 import { type Cache, type FileRecord, openedFiles } from './openedFiles'
 import { download } from './request'
@@ -50,13 +50,23 @@ const refuse = (status: number) => toast(status === 404 ? '文件已移除或无
 export const fetchPreview = () =>
   fetchCode(() => Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')]))
 
+let isOnItsWay = false
 /** `saving`: a held picture can be saved, and what is said meanwhile. */
 export const previewImages = async (addresses: string[], at = 0, saving?: string) => {
+  // All previews are one: a second one would end alone, and the first keep the whole app from being touched.
+  if (isOnItsWay) return
+  isOnItsWay = true
+  const hide = showLoading()
   // The back key may come before the first preview has loaded.
   let isOver = false
   let close = () => void (isOver = true)
   const closed = closeOnBackKey(() => close())
-  const found = await fetchPreview().catch(failureText)
+  const found = await fetchPreview()
+    .catch(failureText)
+    .finally(() => {
+      hide()
+      isOnItsWay = false
+    })
   if (isOver) return
   if (typeof found === 'string') {
     closed()
@@ -148,6 +158,8 @@ export const saveToPhone = async (
   setTimeout(() => toast(fileKindOf(file.contentType).opens === 'picture' ? '图片已保存相册' : '文件已保存本地'), 100)
 }
 
+/** On its way to a page: a second download would take half of its line. */
+const coming = new Set<string>()
 /** Opens a document, from this device when it was opened before. What is learned by it counts once it is really shown. */
 export const checkFile = async (file: FileRecord, cache: Cache = 'recordFileList', section?: FinishedLesson) => {
   const copy = openedFiles.find(file.id, cache)?.url
@@ -160,8 +172,11 @@ export const checkFile = async (file: FileRecord, cache: Cache = 'recordFileList
         cache,
         ...(section && { section }),
       })
+    const way = `${topPage()?.id} ${file.url}`
+    if (coming.has(way)) return
+    coming.add(way)
     const hide = showLoading('文件加载中')
-    const found = await here(loadFile(file).finally(hide))
+    const found = await here(loadFile(file).finally(hide)).finally(() => coming.delete(way))
     if (!found) return
     openDocument(await here(openedFiles.keep(file, cache, found)))
   }

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { wordPaper, wordPart } from '../papers'
 import { askAs, phones, says, top } from '../phone'
@@ -110,6 +110,8 @@ const letter = (name: string): File => {
   }
 }
 
+/** Before anything has come of the first tap. */
+const tapTwice = (thing: Locator) => thing.evaluate((it: HTMLElement) => (it.click(), it.click()))
 /** Two fingers draw the page so much larger. */
 const zoom = async (page: Page, scaleFactor: number) => {
   const session = await page.context().newCDPSession(page)
@@ -121,12 +123,15 @@ test('papers open under any name, a Word file keeps to its page, and nobody lose
   const me = await as(owner)
   await goTo(me, '微盘空间', '我的空间')
   await bring(me, note('会议纪要.pdf'))
-  await tap(me, '会议纪要.pdf')
+  const fetched: string[] = []
+  me.on('request', asked => void (asked.url().includes('/files/') && fetched.push(asked.url())))
+  await tapTwice(top(me).getByText('会议纪要.pdf'))
   const width = () =>
     top(me)
       .locator('canvas')
       .evaluate(({ width }: HTMLCanvasElement) => width)
   await expect.poll(width).toBeGreaterThan(300)
+  expect(fetched).toHaveLength(1)
   const plain = await width()
   await zoom(me, 3)
   await expect.poll(width).toBeGreaterThan(plain * 2)
@@ -253,6 +258,10 @@ test('a shared space and an album belong to their members, who remove only what 
   await top(me)
     .getByText(/上传了2张图片/)
     .waitFor()
+  await tapTwice(top(me).getByRole('button', { name: /^查看/ }).first())
+  await me.locator('.van-image-preview').waitFor()
+  await me.goBack()
+  await top(me).getByRole('checkbox').first().click()
   await me.goBack()
   await top(me).getByRole('button', { name: '选择图片' }).waitFor()
   await me.goBack()
