@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, day, figure, files, id, json, many, maybeId, people, text } from '~/model/records/wire'
+import { count, day, figure, files, id, json, many, maybeId, people, scanned, text } from '~/model/records/wire'
 import { longestWait } from '~/model/rules/offlineDays'
 
 const place = { organizationId: maybeId, projectId: maybeId }
@@ -56,7 +56,7 @@ const answers = json(
 const visit = {
   ...place,
   taskId: id,
-  pointCode: text(50),
+  pointCode: scanned,
   description: text(150),
   status: count(-1, 1),
   picture: files,
@@ -83,8 +83,8 @@ export const inspectionBodies = {
   getTaskListMe: list,
   getRecordListMe: list,
   getCopyMe: list,
-  checkPoint: z.object({ ...place, taskId: id, pointCode: text(50) }),
-  getPointsCheckItems: z.object({ pointCode: text(50) }),
+  checkPoint: z.object({ ...place, taskId: id, pointCode: scanned }),
+  getPointsCheckItems: z.object({ pointCode: scanned }),
   sumbitPointLogs: z.object({ ...visit, inspectDatetime: text(30, '日期不能为空') }),
   sumbitFaults: z.object({ ...visit, repairmen: people }),
   sumbitRepairs: z.object({
@@ -99,6 +99,6 @@ export const inspectionBodies = {
   }),
   reportPointLogs: z.object({ ...place, taskId: id, copyUsers: people }),
   getTaskHistoryPointAll: z.object({ count: count(1) }),
-  getHistoryList: z.object({ ...place, taskId: id, pointCode: text(50) }),
+  getHistoryList: z.object({ ...place, taskId: id, pointCode: scanned }),
   getCopyMeDetail: z.object({ taskId: id, pointId: id, count: count(1) }),
 }

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { ungrouped } from '~/model/rules/moneyText'
-import { count, day, figure, files, id, many, nothing, people, text, withOthers } from '~/model/records/wire'
+import { count, day, figure, files, id, many, nothing, people, scanned, text, withOthers } from '~/model/records/wire'
 
 const amount = figure(1, 1e6, '请输入合法的物品数量')
   .refine(value => value !== undefined && Number.isInteger(value), '请输入合法的物品数量')
@@ -24,7 +24,7 @@ const spelled = 'organizationiId'
 
 /** What the requests of `materialApi` take. */
 export const materialBodies = {
-  getWriteList: withOthers(z.object({ type: count(1, 2), name: text(100), code: text(100) }), spelled),
+  getWriteList: withOthers(z.object({ type: count(1, 2), name: text(100), code: scanned }), spelled),
   addWrite: withOthers(material, spelled),
   putWrite: withOthers(material, spelled),
   delWrite: nothing,
@@ -41,6 +41,6 @@ export const materialBodies = {
     'distributeType',
     spelled,
   ),
-  getDistributeList: withOthers(z.object({ name: text(100), code: text(100), distributeType: count() }), spelled),
+  getDistributeList: withOthers(z.object({ name: text(100), code: scanned, distributeType: count() }), spelled),
   getDistributeOwnerList: z.object({ status: count(0, 1) }),
 }

@@ -196,6 +196,8 @@ export const text = (max: number, need?: string) =>
     if (found.length > max) return refuse(context, `最多输入${max}个字`)
     return need && !found ? refuse(context, need) : found
   })
+/** What a camera has read: codes of other people, such as long web addresses, match nothing, and are no typing error. */
+export const scanned = text(5000)
 
 /** Here the path says it all; other offices may want to hear the company, too. */
 export const nothing = z.unknown().transform(() => undefined) as unknown as z.ZodType<undefined, undefined>

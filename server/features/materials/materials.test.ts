@@ -56,6 +56,12 @@ test('what is handed out leaves the stock, comes back when cancelled, and is col
   expect((await office.ask(boss, () => materialApi.delWrite(item.id))).msg).toContain('不能删除')
 })
 
+test('a code of somebody else’s names nothing here, however long it is', async () => {
+  const code = `https://example.com/?${'a=1&'.repeat(900)}`
+  for (const list of [materialApi.getWriteList, materialApi.getDistributeList])
+    expect((await office.ask(boss, () => list({ code }))).data).toEqual({ records: [], total: 0 })
+})
+
 test('an approved requisition is one to collect; who comes too late is refused, and may be approved later', async () => {
   const item = await water()
   const submit = (quantity: number, of = item) =>
