@@ -354,7 +354,7 @@ const windows: Record<string, Partial<Route>> = {
   '/pages/conversation/ConversationPage': { still: true, ...button('more', '28px') },
   '/pages/voip/Single': { bar: 'none', still: true },
   '/pages/voip/Multi': { bar: 'none', still: true },
-  '/pages/misc/UpdatePage': { bar: 'none', still: true },
+  '/pages/misc/UpdatePage': { bar: 'none', still: true, isWindow: true },
   '/pages/EquipmentIntegration/index': button('layout'),
   '/pages/EquipmentIntegration/components/videobox/index/index': { bar: 'own' },
   '/pages/EquipmentIntegration/components/videobox/videobox': { bar: 'own' },

@@ -23,6 +23,8 @@ export interface Route {
   style?: () => string
   /** The page itself doesn't scroll. */
   still?: boolean
+  /** It is a window over the page below. */
+  isWindow?: boolean
   /** So far before the end, in px, the page hears that it is near. */
   bottom?: number
 }
@@ -212,7 +214,8 @@ const shift = (change: () => void, how: typeof motion.name) => {
   // What lies below stays drawn until the new page covers it.
   setTimeout(
     () => {
-      for (const page of [...stack, ...tabs.values()]) page.covered = page !== topPage()
+      const shown = stack.slice(topPage()?.route.isWindow ? -2 : -1)
+      for (const page of [...stack, ...tabs.values()]) page.covered = !shown.includes(page)
     },
     how === 'slide' ? slide : 0,
   )
