@@ -1,11 +1,15 @@
-/** Where those stood that load anew: until they have come they say 0. */
-const places = new WeakMap<HTMLMediaElement, number>()
+/** Where each stood: what has failed or loads anew says 0. */
+const places = new WeakMap<EventTarget, number>()
+const notePlace = ({ target }: Event) => {
+  const { readyState, error, currentTime } = target as HTMLMediaElement
+  if (readyState && !error) places.set(target!, currentTime)
+}
+globalThis.document?.addEventListener('timeupdate', notePlace, true)
 
 /** It goes on where it stood, or stands there still. */
 export const playAnew = (film: HTMLMediaElement, plays = !film.paused) => {
-  const { readyState, currentTime, playbackRate } = film
-  const at = readyState ? currentTime : (places.get(film) ?? 0)
-  places.set(film, at)
+  const { playbackRate } = film
+  const at = places.get(film)
   film.load()
   film.playbackRate = playbackRate
   // Told earlier, browsers would count all before it as played.
@@ -32,6 +36,6 @@ export const renewFailedFilms = () => {
   for (const film of fromOffice())
     if (film.error) {
       const isSeen = !!film.parentElement?.getClientRects().length
-      playAnew(film, isSeen && (film.autoplay || film.currentTime > 0))
+      playAnew(film, isSeen && (film.autoplay || places.has(film)))
     }
 }
