@@ -117,10 +117,6 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
 }
 
 type Source = Pick<FileRecord, 'url' | 'name'>
-interface Loading {
-  onProgress?: (percent: number) => void
-  signal?: AbortSignal
-}
 
 /** What a file is called on this phone. */
 export const savedName = (
@@ -133,16 +129,16 @@ export const savedName = (
   return !end || ending(name) === end ? name : `${name}.${end}`
 }
 
-/** What lies at the address; undefined, and said so, when it doesn't arrive. */
-export const loadFile = async (file: Source, how: Loading = {}) => {
-  const { status, data, name } = (await download(file.url, how).catch(reportFault)) ?? { status: 0 }
+/** What lies at the address; undefined, and said so, when it doesn't arrive and nobody has given it up. */
+export const loadFile = async (file: Source, coming = download(file.url), signal?: AbortSignal) => {
+  const { status, data, name } = (await coming.catch(reportFault)) ?? { status: 0 }
   if (status === 200 && data) return { data, name: savedName(file, name) }
-  if (!how.signal?.aborted) refuse(status)
+  if (!signal?.aborted) refuse(status)
 }
 
 /** Downloads to a file of this device. */
-export const saveFile = async (file: Source, onProgress?: Loading['onProgress']) => {
-  const found = await loadFile(file, { onProgress })
+export const saveFile = async (file: Source, onProgress?: (percent: number) => void) => {
+  const found = await loadFile(file, download(file.url, { onProgress }))
   return found && keepFile(found.data, found.name)
 }
 

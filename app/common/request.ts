@@ -208,13 +208,13 @@ export const part = async <T>(
   return reply
 }
 
-/** Downloads a file; the bearer token goes to our own server only. */
-export const download = async (address: string, transfer: Transfer = {}) => {
+/** Downloads a file, or a `range` of it; the bearer token goes to our own server only. */
+export const download = async (address: string, { range, ...transfer }: Transfer & { range?: string } = {}) => {
   const url = new URL(address, new URL(serverUrl, location.href))
   const own = url.origin === new URL(serverUrl, location.href).origin
   const token = storage.get('token')
   const reply = await fetchFile(url.href, {
-    headers: own ? headers({ bearer: true, organization: true }) : {},
+    headers: { ...(own && headers({ bearer: true, organization: true })), ...(range && { range }) },
     ...transfer,
   })
   if (own && reply.type.includes('json') && reply.status === 200) {

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, says, top, turnWheel } from '../phone'
+import { openAbove, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones()
 const [manager, learner] = ['13800000001', '13800000003']
@@ -198,4 +198,32 @@ test('a course is built and published, learned through a cut network, and follow
   const mark = top(boss).getByText('已结束').first()
   await mark.waitFor({ state: 'attached' })
   expect((await mark.boundingBox())!.height).toBeLessThan(40)
+})
+
+test('a large document that breaks off goes on with the missing piece', async () => {
+  const me = await as(learner)
+  const [start, end] = paper.buffer.toString().split('trailer')
+  const bytes = `${start}%${'-'.repeat(5_000_000)}\ntrailer${end}`
+  const file = await me.evaluate(async bytes => {
+    const form = new FormData()
+    form.append('bizCode', '10501')
+    form.append('organizationId', localStorage.getItem('office.OrganizingId')!)
+    form.append('file', new File([bytes], '读本.pdf'))
+    const headers = { authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` }
+    const { data, msg } = await (
+      await fetch('/api/v1/attachment/upload', { method: 'POST', headers, body: form })
+    ).json()
+    if (!data) throw new Error(msg)
+    return data
+  }, bytes)
+  const asked: (string | undefined)[] = []
+  await me.route('**/files/**/*.pdf', route => {
+    asked.push(route.request().headers().range)
+    return asked.length === 2 ? route.abort() : route.continue()
+  })
+  await openAbove(me, '/subpkg1/pages/previewFile/downLoadFile', { data: file })
+  await press(me, '下载')
+  await top(me).locator('canvas').waitFor()
+  const rest = 'bytes=4194304-8388607'
+  expect(asked).toEqual(['bytes=0-4194303', rest, rest])
 })

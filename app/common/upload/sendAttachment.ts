@@ -71,8 +71,8 @@ const inLane = <T>(work: () => Promise<T>): Promise<T> => {
 const attachment = 'api/v1/attachment/'
 
 /** Again and again until the office has answered, however long that takes. */
-const insist = async <T extends { code: number } | undefined>(
-  { onWait, signal }: How,
+export const insist = async <T extends { code: number } | undefined>(
+  { onWait, signal }: Pick<How, 'onWait' | 'signal'>,
   send: (moved: () => void) => Promise<T>,
 ): Promise<T> => {
   for (let wait = 1000; ; wait = Math.min(wait * 2, longest)) {
