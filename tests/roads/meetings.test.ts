@@ -136,13 +136,18 @@ test('a booking afterwards: more people, another time, an answer, and somebody w
   await top(guest).getByText('10:00-11:00').waitFor()
   await press(guest, '接受')
   await top(guest).getByRole('button', { name: '已接受' }).waitFor()
+  await row(organizer, '参与人').click()
+  await press(organizer, '添加成员')
   await open(leaver, '吊杆检修协调')
   await press(leaver, '更多')
   await expect.poll(() => leaver.getByRole('menuitem', { name: '编辑' }).count()).toBe(0)
   await action(leaver, '离开日程')
   await says(leaver, '删除成功！')
-  // The organizer's open page hears of it.
-  await row(organizer, '参与人').filter({ hasNotText: '林晓雯' }).waitFor()
+  // Open pages hear of it, and who was still ticked isn't asked again.
+  await row(guest, '参与人').filter({ hasNotText: '林晓雯' }).waitFor()
+  await tickPeople(organizer, ['唐一鸣'], '确认选择')
+  await top(organizer).getByText('唐一鸣', { exact: true }).waitFor()
+  expect(await top(organizer).getByText('林晓雯', { exact: true }).count()).toBe(0)
 })
 
 test('an invitation: one declines with a reason, one agrees, then it is revoked', async () => {
