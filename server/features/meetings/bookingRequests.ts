@@ -6,7 +6,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { workplaces } from '../../core/people/whoWorksWhere'
-import { pageOf, type Stored } from '../../core/data/records'
+import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { accepted, type Booking, declined, undecided, type Bookings } from './storedBookings'
 
@@ -83,15 +83,8 @@ export const serveBookings = ({ office: { staff, files }, serve }: FeatureContex
   }
 
   serve(meetingApi, meetingBodies, {
-    /** One's own, and those that one takes part in: what comes next, then what is over, the latest first. */
     queryschedule({ query, user }) {
-      const found = plan
-        .of(user.id, { organizationId: query.organizationId })
-        .sort((one, other) => other.meetingStartTime.localeCompare(one.meetingStartTime))
-      const { records, total } = pageOf(
-        [...found.filter(it => !plan.isOver(it)).reverse(), ...found.filter(plan.isOver)],
-        query,
-      )
+      const { records, total } = plan.page(user.id, query, query.organizationId)
       return { records: records.map(booking => shown(booking, user.id)), total }
     },
     scheduledetail({ params, user }) {

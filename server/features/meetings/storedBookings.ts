@@ -6,7 +6,7 @@ import { type Booked, bookedOn, readSpan, spanOn } from '~/model/rules/meetingTi
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
-import { kind, type Stored } from '../../core/data/records'
+import { type Asked, kind, pageOf, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { refuseTaken } from './takenRooms'
 
@@ -199,6 +199,23 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         ...bookings.find({ ...where, participants: { has: userId } }),
       ]
       return [...new Map(found.map(booking => [booking.id, booking])).values()]
+    },
+
+    /**
+     * The same in the order in which people look for it: what comes next, then what is over, the latest first. After
+     * years these are thousands, each with its participants: no more than the page is read whole.
+     */
+    page(userId: UserId, asked: Asked, organizationId: OrganizationId | null = null) {
+      const ids = [...bookings.ids({ userId }), ...bookings.ids({ participants: { has: userId } })]
+      const found = store
+        .query<Booked & { id: number }>(
+          `SELECT id, data ->> 'meetingStartTime' meetingStartTime, data ->> 'meetingEndTime' meetingEndTime FROM ${bookings.table}
+           WHERE id IN (SELECT value FROM json_each(?)) AND data ->> 'organizationId' = coalesce(?, data ->> 'organizationId')
+           ORDER BY 2 DESC`,
+        )
+        .all(JSON.stringify(ids), organizationId)
+      const { records, total } = pageOf([...found.filter(it => !isOver(it)).reverse(), ...found.filter(isOver)], asked)
+      return { records: records.map(({ id }) => bookings.get(id)!), total }
     },
   }
 
