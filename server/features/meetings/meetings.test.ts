@@ -5,7 +5,9 @@ import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
+import { kind } from '../../core/data/records'
 import { codes } from '../../core/refusal'
+import type { Booking } from './storedBookings'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
@@ -152,6 +154,29 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
   await office.ask(brand, () => meetingApi.deluserschedule(booking.id))
   expect(await detail(brand, booking.id)).toBeNull()
   expect((await answer(brand, 'accepted')).code).not.toBe(0)
+})
+
+test('of one’s plans stands first what comes next, then what is over, the latest first', async () => {
+  const bookings = kind<Booking>(office.office.store, 'meeting room booking')
+  const [some] = bookings.find()
+  const days = ['2040-01-02', '2020-01-02', '2040-01-03', '2020-01-03']
+  for (const [at, day] of days.entries())
+    bookings.add({
+      ...some,
+      // Two are their own, to two they are invited.
+      userId: id(at < 2 ? other : boss),
+      participants: [{ userId: id(other), status: 0 }],
+      meetingStartTime: `${day} 09:00:00`,
+      meetingEndTime: `${day} 10:00:00`,
+    })
+  const page = async (pageNumber: number) => {
+    const { data } = await office.ask(other, () => meetingApi.queryschedule({ pageSize: 3, pageNumber } as object))
+    return [data.total, ...data.records.map(({ meetingStartTime }) => meetingStartTime.slice(0, 10))]
+  }
+  expect([await page(1), await page(2)]).toEqual([
+    [4, '2040-01-02', '2040-01-03', '2020-01-03'],
+    [4, '2020-01-02'],
+  ])
 })
 
 test('what nobody decided until its time was over is taken back', async () => {
