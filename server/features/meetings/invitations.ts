@@ -29,7 +29,12 @@ interface Invitation {
 const revoked = 3
 
 /** Meetings that people are invited to, wherever they take place. */
-export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
+export const openInvitations = ({
+  store,
+  staff,
+  notices,
+  signalChange,
+}: Pick<Office, 'store' | 'staff' | 'notices' | 'signalChange'>) => {
   const records = kind<Invitation>(store, 'meeting invitation', [
     'userId organizationId',
     'organizationId',
@@ -43,15 +48,20 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     if (endTime < getDate()) refuse('会议已结束')
   }
 
-  /** Whoever looks at it reads again: the inviter has no notice of it, and others may have deleted theirs. */
-  const change = ({ id }: Stored<Invitation>, changes: Partial<Invitation>) => {
-    const { userId, invitees } = records.change(id, changes)
-    notices.touch(id, userId, ...invitees.map(it => it.userId))
+  /** Of thousands who are invited only these see who answers: the inviter, and whoever does. */
+  const changeInvitees = (
+    { id, userId: inviter }: Stored<Invitation>,
+    invitees: Invitation['invitees'],
+    who: UserId,
+  ) => {
+    records.change(id, { invitees })
+    signalChange([inviter, who], 'notices')
   }
 
   /** The invited read why; the inviter knows. */
   const end = (invitation: Stored<Invitation>, name: string) => {
-    change(invitation, { status: invitationStates.revoked })
+    records.change(invitation.id, { status: invitationStates.revoked })
+    notices.touch(invitation.id, invitation.userId)
     const invitees = invitation.invitees.map(it => it.userId).filter(id => id !== invitation.userId)
     notices.send(invitees, { typeCode: 'MEETINGINVITATION', name, linkId: invitation.id, ifInvite: 1 })
   }
@@ -64,7 +74,8 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     for (const invitation of records.find({ ...toCome, invitees: { has: userId } })) {
       if (staff.colleagues(invitation.userId)(userId)) continue
       notices.withdraw(invitation.id, [userId])
-      change(invitation, { invitees: invitation.invitees.filter(it => it.userId !== userId) })
+      const staying = invitation.invitees.filter(it => it.userId !== userId)
+      changeInvitees(invitation, staying, userId)
     }
   })
 
@@ -107,9 +118,8 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
       checkOpen(invitation)
       if (own.status !== unanswered) refuse('您已答复过该会议邀请')
       if (status === declined && !reason) refuse('理由不能为空')
-      change(invitation, {
-        invitees: invitation.invitees.map(it => (it === own ? { userId, status, reason } : it)),
-      })
+      const answered = invitation.invitees.map(it => (it === own ? { userId, status, reason } : it))
+      changeInvitees(invitation, answered, userId)
     },
 
     revoke(userId: UserId, id: GivenId) {

@@ -4,6 +4,7 @@ import type { BookingDetail, MeetingRoom } from '~/model/records/meetings'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
+import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'
 import { codes } from '../../core/refusal'
@@ -286,17 +287,26 @@ test('an invitation is answered once, while it holds', async () => {
   expect((await send({ startTime: Date.now() - 7_200_000, endTime: Date.now() - 3_600_000 })).msg).toBe(
     '会议时间已过，请重新选择',
   )
+  const listen = async (who: string) => {
+    const heard: string[] = []
+    const line = await openLine(office.address, said => said.say === 'changed' && heard.push(...said.what))
+    const token = office.office.im.tokens.issue(id(who), 'phone', 1)
+    await line.ask('hello', { token, clientId: 'phone', platform: 1, position: 0, records: 0 })
+    return heard
+  }
+  const [inviter, invited] = [await listen(head), await listen(brand)]
   expect((await send({})).msg).toBe('会议邀请成功')
+  await vi.waitFor(() => expect(invited).toEqual(['notices']))
+  inviter.splice(0)
   const [{ id: meetingInvitationId }] = (await office.ask(head, () => meetingApi.myInvitation())).data.records as {
     id: number
   }[]
   const put = (who: string, how: string, reason = '') =>
     office.as(who)('PUT', `meeting/${how}`, { meetingInvitationId, reason })
   expect((await put(tech, 'refuse')).msg).toBe('理由不能为空')
-  const touch = vi.spyOn(office.office.notices, 'touch')
   expect((await put(tech, 'refuse', '出差')).code).toBe(0)
-  expect(touch.mock.calls.flat(), 'the inviter, who has no notice of it, sees the answer at once').toContain(id(head))
-  touch.mockRestore()
+  await vi.waitFor(() => expect(inviter, 'who has no notice of it').toEqual(['notices']))
+  expect(invited, 'thousands may be: they hear nothing of each other').toHaveLength(1)
   expect((await put(tech, 'pass')).msg).toBe('您已答复过该会议邀请')
   expect((await put(boss, 'pass')).code, 'not invited').toBe(403)
   expect((await office.ask(tech, () => meetingApi.invitationRevoke(meetingInvitationId))).code).toBe(403)
