@@ -147,7 +147,7 @@ test('a booking afterwards: more people, another time, an answer, and somebody w
   await row(guest, '参与人').filter({ hasNotText: '林晓雯' }).waitFor()
   await tickPeople(organizer, ['唐一鸣'], '确认选择')
   await top(organizer).getByText('唐一鸣', { exact: true }).waitFor()
-  expect(await top(organizer).getByText('林晓雯', { exact: true }).count()).toBe(0)
+  await expect.poll(() => top(organizer).getByText('林晓雯', { exact: true }).count()).toBe(0)
 })
 
 test('an invitation: one declines with a reason, one agrees, then it is revoked', async () => {
