@@ -61,6 +61,7 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
   let isOver = false
   let close = () => void (isOver = true)
   const closed = closeOnBackKey(() => close())
+  const page = topPage()
   const found = await fetchPreview()
     .catch(failureText)
     .finally(() => {
@@ -72,6 +73,8 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
     closed()
     return toast(found)
   }
+  // It would lie over another page.
+  if (topPage() !== page) return closed()
   const [{ showImagePreview }] = found
   /** A picture that can't be drawn leaves the screen black: when it has come, other apps may know its kind. */
   const check = (at: number) => {
