@@ -8,7 +8,7 @@ import type { Person } from './world'
 interface Payslip {
   who: Person
   company: Company
-  /** Where they worked then: with it the notice goes. */
+  /** Where they worked then. */
   place: Place | undefined
   title: string
   amount: string
@@ -187,7 +187,6 @@ export const pay: Life<Book> = {
     }
 
     for (const company of town.companiesOf(who)) {
-      const place = town.placeOf(who, company)
       const { records } = await town.need(
         who,
         () => noticeApi.querynoticelist({ typeCode: 'STAFFASSISTANT', pageSize: 500 } as object),
@@ -196,7 +195,8 @@ export const pay: Life<Book> = {
       const told = records.map(
         ({ name, paramsJSON }) => `${name} ${(JSON.parse(paramsJSON) as { status: number }).status}`,
       )
-      for (const slip of own.filter(slip => slip.place === place))
+      const isLeft = (slip: Payslip) => !slip.isSigned && !town.placeOf(who, slip.company)
+      for (const slip of own.filter(slip => isLeft(slip) || slip.place === town.placeOf(who, company)))
         expect(told, 'it says what waits for a signature').toContain(`${slip.title} ${Number(slip.isSigned)}`)
     }
 

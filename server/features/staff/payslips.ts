@@ -95,6 +95,24 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     drafts.change(id, { amounts, turn: revision + 1, by: userId })
   }
 
+  const announce = ({ id, userId, organizationId, title, userName: name }: Stored<Released>) =>
+    notices.send([userId], {
+      typeCode: 'STAFFASSISTANT',
+      name: title,
+      linkId: id,
+      // Who has left reads it wherever they are now.
+      organizationId: staff.membership(userId, organizationId) ? organizationId : null,
+      params: { title, name, status: 0, createTime: Date.now() },
+    })
+  // What asked for a signature has gone with their other notices.
+  staff.whenLeaving('payslips to sign', ({ userId, organizationId }) => {
+    for (const slip of slips.find({ userId, organizationId })) {
+      if (slip.signature) continue
+      notices.withdraw(slip.id)
+      announce(slip)
+    }
+  })
+
   /** Names as they were when it was pressed, and the figures of now. */
   const release = office.resumableWork(
     'payslips',
@@ -103,20 +121,13 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
       people: Pick<Released, 'userId' | 'userName' | 'departmentName'>[],
       about: Pick<Released, 'title' | 'organizationId' | 'by' | 'releaseTime'>,
     ) => {
-      const { title, organizationId } = about
+      const { organizationId } = about
       for (const person of people) {
-        const { userId, userName: name } = person
+        const { userId } = person
         const draft = drafts.first({ userId, organizationId })!
         const slip = slips.add({ ...about, ...person, amounts: draft.amounts })
         drafts.change(draft.id, { released: { slip: slip.id, turn: draft.turn } })
-        notices.send([userId], {
-          typeCode: 'STAFFASSISTANT',
-          name: title,
-          linkId: slip.id,
-          // Who has left reads it wherever they are now.
-          organizationId: staff.membership(userId, organizationId) ? organizationId : null,
-          params: { title, name, status: 0, createTime: Date.now() },
-        })
+        announce(slip)
       }
     },
   )
