@@ -72,3 +72,13 @@ it('finds nothing in a picture without a code', async () => {
   pen.fillRect(0, 0, labelSize, labelSize)
   expect(await readQrCode(picture)).toBeUndefined()
 })
+
+it('is missing where there was no network yet, and comes with the next one', async () => {
+  vi.resetModules()
+  const { fetchQrReader } = await import('./readQrCode')
+  const line = fetch
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  await expect(fetchQrReader()).rejects.toThrow('Failed to fetch')
+  vi.stubGlobal('fetch', line)
+  expect(await fetchQrReader()).toBeDefined()
+})

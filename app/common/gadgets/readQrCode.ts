@@ -1,9 +1,17 @@
 import { BarcodeDetector, prepareZXingModule } from 'barcode-detector/ponyfill'
+import { fetchCode } from '~/app/frame/appVersion'
+import { TransferError } from '~/app/frame/http'
 import reader from 'zxing-wasm/reader/zxing_reader.wasm?url'
 
-// Without an address the package fetches it from a foreign host.
+const load = async () => {
+  const reply = await fetch(reader)
+  if (!reply.ok) throw new TransferError('network')
+  return reply.arrayBuffer()
+}
+// The package would fetch it from a foreign host, and take a lost network for a fault of its own.
 const prepare = async () => {
-  await prepareZXingModule({ overrides: { locateFile: () => reader }, fireImmediately: true })
+  const wasmBinary = await fetchCode(load)
+  await prepareZXingModule({ overrides: { wasmBinary }, fireImmediately: true })
   return new BarcodeDetector({ formats: ['qr_code'] })
 }
 let ready: ReturnType<typeof prepare> | undefined

@@ -21,11 +21,12 @@ const parts = [
   () => import('./ReportFaultForm.vue'),
   pages[members],
   fetchColleagues,
-  // The largest comes last.
-  fetchQrReader,
 ]
 export const fetchParts = async () => {
+  // The largest of all, and without it nobody gets past the first label.
+  const reader = fetchQrReader().catch(reportFault)
   for (const part of parts) await part().catch(reportFault)
+  await reader
 }
 const fetchPoints = async (tasks: InspectionTask[]) => {
   for (const task of tasks) {
