@@ -53,6 +53,8 @@ export interface CloudDiskFile {
   /** In details. */
   ownerId?: number
   members?: CloudDiskMember[]
+  /** In details: who can be given the right, unless that is everybody in the company. */
+  spaceMembers?: CloudDiskMember[]
 }
 
 /** One file that was given to colleagues. */

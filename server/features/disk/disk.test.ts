@@ -117,8 +117,11 @@ test('a closed folder is there for its people alone, in lists, in searches and b
   await office.ask(owner, () => cloudDiskApi.setSpaceFileMember(folder.id, named(owner, member)))
   await office.ask(member, () => cloudDiskApi.membereExit(space))
   expect(await reads(member)).toEqual([0, 0, 0, false])
-  const { members = [] } = (await office.ask(owner, () => cloudDiskApi.getSpaceFileDetail(folder.id))).data
+  const { members = [], spaceMembers } = (await office.ask(owner, () => cloudDiskApi.getSpaceFileDetail(folder.id)))
+    .data
   expect(members).toMatchObject([{ memberId: idOf(owner) }])
+  // The picker offers those alone who can be chosen.
+  expect(spaceMembers).toMatchObject([{ memberId: idOf(owner) }, { memberId: idOf(other) }])
   expect(
     (await office.ask(owner, () => cloudDiskApi.setSpaceFileMember(folder.id, [...members, ...named(other)]))).code,
   ).toBe(0)

@@ -85,10 +85,12 @@ export const serveFiles = (
 
     getSpaceFileDetail({ params, user }) {
       const entry = disk.entry(user.id, params.id)
+      const { organizationId, partyBuildingType, members } = spaces.get(entry.spaceId)!
       return {
         ...fileRow(entry, user.id),
         ownerId: entry.creatorId,
-        members: membersOf(readersOf(entry), spaces.get(entry.spaceId)!.organizationId),
+        members: membersOf(readersOf(entry), organizationId),
+        ...(partyBuildingType > 0 ? {} : { spaceMembers: membersOf(members, organizationId) }),
       }
     },
     setSpaceFileMember({ params, body, user }) {

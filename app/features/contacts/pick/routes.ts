@@ -13,6 +13,8 @@ interface MemberQuery {
   id?: Id
   ownerId?: Id
   userList?: PickedMember[]
+  /** Whom to choose from, when it isn't the whole company. */
+  outOf?: PickedMember[]
 }
 
 interface Queries {
