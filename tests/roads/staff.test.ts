@@ -234,8 +234,14 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
   await top(me).getByText('灯光总监').waitFor()
   await me.goto('/pages/my/my')
   await me.getByText('设置', { exact: true }).click()
-  await me.getByText('退出登录').click()
+  let times = 0
+  await me.route('**/quit/login', route => {
+    times++
+    return route.continue()
+  })
+  for (let press = 0; press < 2; press++) await me.getByText('退出登录').click()
   await me.getByRole('tab', { name: '账号密码' }).waitFor()
+  expect(times, 'an impatient press ends nothing twice').toBe(1)
   const kept = await lying(me)
   expect(kept).toContain('device.consent')
   for (const secret of [account, '上海戏剧学院', 'api/v1/employee']) expect(kept).not.toContain(secret)
