@@ -61,13 +61,18 @@ const compressed = {
   },
 }
 
-/** While a stylesheet of the head is on its way WebKit draws nothing new; at the end of the body it holds up nobody. */
+/**
+ * While a stylesheet is on its way WebKit applies no other that has come, and with one in the head it draws nothing new.
+ * One for printers holds up nobody: once there it is for all. Other engines would fetch it last.
+ */
 const lateStyles = {
   name: 'late-styles',
   apply: 'build' as const,
   renderChunk(code: string) {
     if (!code.includes('vite:preloadError')) return null
-    const moved = code.replace(/document\.head(\.appendChild\(link\b)/, 'document.body$1')
+    const late = `link.rel === 'stylesheet' && /^(?!.*Chrome).*AppleWebKit/.test(navigator.userAgent)
+      ? Object.assign(link, { media: 'print', onload: () => (link.media = 'all') }) : link`
+    const moved = code.replace('document.head.appendChild(link)', () => `document.body.appendChild(${late})`)
     if (moved === code) throw new Error('Vite adds the styles of pages in another way')
     return moved
   },

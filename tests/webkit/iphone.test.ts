@@ -31,7 +31,7 @@ test('from the home screen the app opens each time, however soon the office answ
   line.slow(0)
 })
 
-test('what comes is drawn while styles of other pages are still on their way', async () => {
+test('what comes is drawn, with its own styles, while those of other pages are still on their way', async () => {
   const iphone = await phone()
   await iphone.logIn(line.address, tech)
   await iphone.sees('工作台')
@@ -42,9 +42,10 @@ test('what comes is drawn while styles of other pages are still on their way', a
   const height = await iphone.js(`
     const it = document.getElementById('app').appendChild(document.createElement('p'))
     it.textContent = '新'
+    document.body.appendChild(document.createElement('style')).textContent = '#app > p { height: 77px }'
     return new Promise(done => new ResizeObserver(([{ contentRect }]) => done(contentRect.height)).observe(it))`)
   expect(await iphone.js(`return ${isLate}`)).toBe(true)
-  expect(height).toBeGreaterThan(0)
+  expect(height).toBe(77)
   line.back()
 })
 
