@@ -203,6 +203,14 @@ test('a phone that takes its time to connect is given it', async () => {
   await Promise.all([talks(one), talks(other), hears(one), hears(other)])
   await press(one, '挂断')
   await isOver(one, other)
+
+  // Nobody has to wait for it.
+  await press(one, '更多')
+  await press(one, '语音通话')
+  await press(other, '接听')
+  await other.getByText('接听中...').waitFor()
+  await press(other, '挂断')
+  await isOver(one, other)
 })
 
 test('a page that goes right after hanging up ends the call for both', async () => {
