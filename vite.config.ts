@@ -71,7 +71,7 @@ const lateStyles = {
   renderChunk(code: string) {
     if (!code.includes('vite:preloadError')) return null
     const late = `link.rel === 'stylesheet' && /^(?!.*Chrome).*AppleWebKit/.test(navigator.userAgent)
-      ? Object.assign(link, { media: 'print', onload: () => (link.media = 'all') }) : link`
+      ? Object.assign(link, { media: 'print', onload: () => (link.sheet.media.mediaText = 'all') }) : link`
     const moved = code.replace('document.head.appendChild(link)', () => `document.body.appendChild(${late})`)
     if (moved === code) throw new Error('Vite adds the styles of pages in another way')
     return moved
