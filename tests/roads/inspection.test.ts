@@ -243,7 +243,11 @@ test('in a cellar check-ins wait on the phone, and go out by themselves', async 
   // All that the walk needs is there by then.
   await expect
     .poll(() =>
-      me.evaluate(async () => (await (await caches.open('app')).keys()).some(({ url }) => url.endsWith('.wasm'))),
+      me.evaluate(
+        async () =>
+          !!localStorage.getItem('office.colleagues') &&
+          (await (await caches.open('app')).keys()).some(({ url }) => url.endsWith('.wasm')),
+      ),
     )
     .toBe(true)
   await me.context().setOffline(true)
@@ -254,6 +258,10 @@ test('in a cellar check-ins wait on the phone, and go out by themselves', async 
   await press(me, '查看图片')
   await me.locator('.van-image-preview img').waitFor()
   await back(me, '巡更打卡')
+  // A slip of the finger takes nothing along.
+  await back(me, '巡更任务')
+  await tap(me, '巡更打卡')
+  await top(me).getByRole('button', { name: '查看图片' }).waitFor()
   await back(me, '巡更任务')
   await toPoints(me)
   for (const [name, items] of [
