@@ -101,6 +101,18 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await top(other).getByText('退出群聊').waitFor()
   await expect.poll(() => top(other).getByRole('button', { name: '移除成员' }).count()).toBe(0)
 
+  await one.getByRole('button', { name: '返回' }).click()
+  const receipt = top(one).locator('.message', { hasText: '明天见' }).locator('.message-receipt')
+  await receipt.getByText('/3').waitFor()
+  await one.getByRole('button', { name: '详情' }).click()
+  await one.getByRole('button', { name: '移除成员' }).click()
+  await top(one).getByRole('checkbox', { name: '谢天宇' }).click()
+  await one.getByRole('button', { name: '移除', exact: true }).click()
+  await top(one).getByText('2人').waitFor()
+  await one.getByRole('button', { name: '返回' }).click()
+  await receipt.getByText('/2').waitFor()
+  await one.getByRole('button', { name: '详情' }).click()
+
   await one.getByRole('button', { name: '解散群聊' }).click()
   await top(other).getByText('马骏解散了群组').waitFor()
   await top(one).getByText('系统消息').waitFor()

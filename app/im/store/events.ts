@@ -11,7 +11,6 @@ import {
   MessageContentType as Type,
   MessageStatus,
   PersistFlag,
-  type ReadEntry,
   type UserOnlineState,
 } from '~/model/im'
 import { toast } from '~/app/frame/dialogs'
@@ -106,6 +105,11 @@ const onRecall = (_operator: string, uid: Long) => {
     arrange([recalled])
 }
 
+const renewReads = () => {
+  if (chats.currentConversationInfo)
+    chats.currentConversationRead = new Map(qln.getConversationRead(chats.currentConversationInfo.conversation))
+}
+
 declare module '~/app/frame/storage' {
   interface StorageKeys {
     [ofUser: `${string}-notification` | `${string}-notificationDetail`]: string
@@ -168,7 +172,14 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
     },
   ],
   [EventType.GroupInfosUpdate, () => _loadConversationList()],
-  [EventType.GroupMembersUpdate, (groupId: string) => reloadEntry(groupChat(groupId), false)],
+  [
+    EventType.GroupMembersUpdate,
+    (groupId: string) => {
+      reloadEntry(groupChat(groupId), false)
+      // How many have read is said of those who are there.
+      renewReads()
+    },
+  ],
   [EventType.ChannelInfosUpdate, () => _loadConversationList()],
   [
     EventType.ConversationInfoUpdate,
@@ -195,13 +206,7 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
       dropMessages(message => message.messageId === id)
     },
   ],
-  [
-    EventType.MessageRead,
-    (_reads: ReadEntry[]) => {
-      if (chats.currentConversationInfo)
-        chats.currentConversationRead = new Map(qln.getConversationRead(chats.currentConversationInfo.conversation))
-    },
-  ],
+  [EventType.MessageRead, renewReads],
   [
     EventType.UserOnlineEvent,
     (states: UserOnlineState[]) => {
