@@ -125,7 +125,8 @@ test('what was made after the phone had let go of its databases is there at the 
   await toTask()
   await iphone.until(
     'all that the walk needs',
-    `(await (await caches.open('app')).keys()).some(({ url }) => url.endsWith('.wasm'))`,
+    `localStorage['office.colleagues'] &&
+      (await (await caches.open('app')).keys()).some(({ url }) => url.endsWith('.wasm'))`,
   )
   await chatWith(other, '周子昂')
   await say(other, '地下室怎么样？')
