@@ -54,6 +54,17 @@ const rows = shallowReactive<Record<number, DeviceRow[]>>({})
 /** What was asked of a device, until it says itself how it stands. */
 const wishes = shallowReactive(new Map<number, Record<string, unknown>>())
 
+const isSame = (one: DeviceRow, other: DeviceRow) =>
+  Object.keys({ ...one, ...other }).every(key => one[key] === other[key])
+/** Rows in which nothing has changed stay the same, and aren't drawn again. */
+const put = (type: number, now: DeviceRow[]) => {
+  const before = new Map(rows[type]?.map(row => [row.deviceId, row]))
+  rows[type] = now.map(row => {
+    const known = before.get(row.deviceId)
+    return known && isSame(known, row) ? known : row
+  })
+}
+
 const arrived = (type: number, found: DeviceRow[] | string | undefined) => {
   const list = typeof found === 'string' ? readContent<DeviceRow[]>(found) : (found ?? [])
   const now = list.map((row): DeviceRow => ({
@@ -61,7 +72,10 @@ const arrived = (type: number, found: DeviceRow[] | string | undefined) => {
     deviceType: type,
     ...(told.includes(type) ? readContent<object>(row.content) : {}),
   }))
-  rows[type] = now.sort((one, other) => one.orderNo - other.orderNo)
+  put(
+    type,
+    now.sort((one, other) => one.orderNo - other.orderNo),
+  )
 }
 
 /** Cameras are known by their records. */
@@ -116,7 +130,11 @@ const read = async (types: number[]) => {
   } finally {
     for (const type of types) {
       kindOf(type).onTheWay--
-      if (performance.now() - heard > silence) rows[type] = rows[type]?.map(row => ({ ...row, status: 0 }))
+      if (performance.now() - heard > silence && rows[type])
+        put(
+          type,
+          rows[type].map(row => ({ ...row, status: 0 })),
+        )
     }
   }
 }
@@ -160,6 +178,9 @@ export const useDevices = (types: number[]) => {
         : [],
   )
 }
+
+/** An alarm that nobody has reset. */
+export const raises = ({ warningStatus }: DeviceRow) => Number(warningStatus) !== 1
 
 /** As the user wished it, or as it is. */
 const stateNow = (device: DeviceRow): DeviceRow => ({ ...device, ...wishes.get(device.deviceId) })
