@@ -1,11 +1,14 @@
-import { onMounted, onUnmounted, ref, type Ref } from 'vue'
+import { onWatcherCleanup, ref, type Ref, watch } from 'vue'
 import { scrollerOf } from '~/app/frame/scroller'
 
 const waiting = new Set<() => void>()
 let clock: ReturnType<typeof setTimeout> | undefined
 const callNext = () => {
   const [next] = waiting
-  next?.()
+  if (next) {
+    waiting.delete(next)
+    next()
+  }
   clock = waiting.size ? setTimeout(callNext, 50) : undefined
 }
 
@@ -15,26 +18,26 @@ const callNext = () => {
  */
 export const useTurn = (place: Readonly<Ref<HTMLElement | null>>) => {
   const hasCome = ref(false)
-  let near: IntersectionObserver | undefined
-  const leave = () => {
-    waiting.delete(come)
-    near?.disconnect()
-  }
-  const come = () => {
-    leave()
-    hasCome.value = true
-  }
-  onMounted(() => {
-    const part = place.value!
-    if (part.getBoundingClientRect().top < innerHeight) return come()
-    near = new IntersectionObserver(moves => moves.some(({ isIntersecting }) => isIntersecting) && come(), {
-      root: scrollerOf(part),
-      rootMargin: '800px 0px',
-    })
-    near.observe(part)
-    waiting.add(come)
-    clock ??= setTimeout(callNext, 500)
-  })
-  onUnmounted(leave)
+  const come = () => (hasCome.value = true)
+  watch(
+    () => !hasCome.value && place.value,
+    part => {
+      if (!part) return
+      const root = scrollerOf(part)
+      if (part.getBoundingClientRect().top < (root?.getBoundingClientRect().bottom ?? innerHeight)) return come()
+      const near = new IntersectionObserver(moves => moves.some(({ isIntersecting }) => isIntersecting) && come(), {
+        root,
+        rootMargin: '800px 0px',
+      })
+      near.observe(part)
+      waiting.add(come)
+      clock ??= setTimeout(callNext, 500)
+      onWatcherCleanup(() => {
+        near.disconnect()
+        waiting.delete(come)
+      })
+    },
+    { flush: 'post' },
+  )
   return hasCome
 }
