@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, says, top } from '../phone'
+import { askAs, phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const path = '/pages/EquipmentIntegration/'
@@ -145,4 +145,25 @@ test('what is changed shows at once in the list below', async () => {
   await press(me, '保存')
   await says(me, '修改成功')
   await top(me).getByRole('button', { name: '侧门摄像头', exact: true }).waitFor()
+})
+
+test('of a hundred sensors also those far below are found, in line with the others', async () => {
+  const me = await as('13800000001')
+  for (let at = 1; at <= 100; at++) {
+    const number = `S-${at}`
+    const added = await askAs(me, 'POST', 'device', {
+      ...{ agreementType: 1, deviceType: 4, name: `机房传感器${at}`, number, clientId: number },
+      ...{ subTopic: `hear/${number}`, pubTopic: `say/${number}`, addressIP: '192.0.2.1', mountAddress: '机房' },
+      ...{ directorName: '周子昂', directorPhone: '13800000003', isHaveRule: 0, revertType: 0, orderNo: 100 + at },
+    })
+    expect(added).toMatchObject({ code: 0 })
+  }
+  await me.goto(`${path}index?data=${encodeURIComponent(JSON.stringify({ name: '智慧温控' }))}`)
+  const last = top(me).getByRole('row', { name: '机房传感器100' })
+  await last.waitFor()
+  await expect.poll(() => top(me).getByRole('row').count()).toBeGreaterThan(100)
+  await last.scrollIntoViewIfNeeded()
+  const edges = (row: typeof last) =>
+    row.locator('th, td').evaluateAll(cells => cells.map(cell => Math.round(cell.getBoundingClientRect().left)))
+  await expect.poll(() => edges(last)).toEqual(await edges(top(me).getByRole('row').first()))
 })

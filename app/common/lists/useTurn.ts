@@ -3,17 +3,17 @@ import { scrollerOf } from '~/app/frame/scroller'
 
 const waiting = new Set<() => void>()
 let clock: ReturnType<typeof setTimeout> | undefined
+/** Each time the browser looks through the whole page: a few together, and not so many that a slow phone stops. */
 const callNext = () => {
-  const [next] = waiting
-  if (next) {
-    waiting.delete(next)
-    next()
+  for (const come of [...waiting].slice(0, 3)) {
+    waiting.delete(come)
+    come()
   }
-  clock = waiting.size ? setTimeout(callNext, 50) : undefined
+  clock = waiting.size ? setTimeout(callNext, 100) : undefined
 }
 
 /**
- * Says when a part of a long page is to be drawn: at once in sight, before somebody scrolls there, and else one by one
+ * Says when a part of a long page is to be drawn: at once in sight, before somebody scrolls there, and else bit by bit
  * while the page can already be used: a search in the page and screen readers find all of them.
  */
 export const useTurn = (place: Readonly<Ref<HTMLElement | null>>) => {
