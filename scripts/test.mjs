@@ -14,8 +14,10 @@ const failed = []
 const run = (title, command, ...given) =>
   new Promise(done => {
     console.log(`\n— ${title}`)
+    const begun = Date.now()
     const child = spawn(command, given, { stdio: 'inherit', shell: process.platform === 'win32' })
     child.on('exit', status => {
+      console.log(`\n— ${title}: ${Math.round((Date.now() - begun) / 1000)} s`)
       if (status !== 0) failed.push(title)
       done()
     })
