@@ -20,3 +20,19 @@ test('after weeks without the office, whoever logs in or looks in stays, once th
   expect([before, login].map(token => sessions.find(token)?.userId)).toEqual([1, 1])
   expect(tokens.find(messages)?.userId).toBe(1)
 })
+
+test('the last login stays, also when the clock has gone back a little since the one before', () => {
+  const store = openStore(':memory:')
+  let behind = 0
+  const time = () => Date.now() - behind
+  const sessions = openSessions(store, 'secret', time)
+  const tokens = openTokens(store, {} as never, time)
+  const logIn = (clientId: string) => {
+    const { since } = sessions.find(sessions.open({ userId: 1, organizationId: null, deviceToken: null, clientId }))!
+    return tokens.find(tokens.issue(1, clientId, 2, { since }))!
+  }
+  const first = logIn('first')
+  behind = 50_000
+  const second = logIn('second')
+  expect([first, second].map(tokens.isReplaced)).toEqual([true, false])
+})

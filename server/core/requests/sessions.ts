@@ -27,6 +27,9 @@ const afterRefresh = 5 * 60_000
 /** From here a login lasts: after weeks without the office it would end as soon as the machine's hour is believed. */
 export const laterOf = (time: () => number) => Math.max(time(), Date.now())
 
+/** So much later than now a login may be: clocks are put back a little, and an office that has just opened knows the hour only roughly. */
+export const clockSlack = 60_000
+
 const hashes = new Map<string, string>()
 /** Each request asks several times for the same. */
 const hash = (token: string) => {
@@ -54,6 +57,15 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
     { name: 'times of logins', run: 'ALTER TABLE session ADD COLUMN since INTEGER NOT NULL DEFAULT 0' },
   ])
   const known = new Map<string, Session>()
+  /** Who logs in last stays, whatever the clock said to those before. */
+  const nextLogin = (userId: UserId) => {
+    const now = time()
+    const last = store
+      .query<number | null>('SELECT max(since) FROM session WHERE userId = ? AND since <= ?')
+      .pluck()
+      .get(userId, now + clockSlack)
+    return Math.max(now, (last ?? 0) + 1)
+  }
 
   const write = (key: string, session: Session) => {
     store
@@ -79,7 +91,7 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
     write(key, {
       ...session,
       login: session.login ?? key,
-      since: session.since ?? time(),
+      since: session.since ?? nextLogin(session.userId),
       until: laterOf(time) + lasts,
     })
     return token
@@ -94,7 +106,12 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
       const token = randomBytes(32).toString('base64url')
       const now = time()
       for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
-      unwritten.set(hash(token), { ...session, login: hash(token), since: now, until: laterOf(time) + 3_600_000 })
+      unwritten.set(hash(token), {
+        ...session,
+        login: hash(token),
+        since: nextLogin(session.userId),
+        until: laterOf(time) + 3_600_000,
+      })
       return token
     },
 

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import type { UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Push } from '../../core/notices/pushDelivery'
-import { laterOf } from '../../core/requests/sessions'
+import { clockSlack, laterOf } from '../../core/requests/sessions'
 
 export interface ImToken {
   userId: UserId
@@ -52,7 +52,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
         )
         .run(userId, clientId)
       // A login from while the machine's clock was ahead would throw out all later ones.
-      const latest = now + 60_000
+      const latest = now + clockSlack
       store.query('UPDATE im_token SET since = 0 WHERE userId = ? AND since > ?').run(userId, latest)
       store
         .query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)')
