@@ -216,6 +216,8 @@ test('a logout ends every token of its login, and no other login', async () => {
     clientId: 'phone',
     since: office.office.sessions.find(phone)!.since,
   })
+  const { token, imLoginResponse } = (await login('13800000006', 'halvo-demo')).data
+  expect(office.office.im.tokens.find(imLoginResponse.token)!.since).toBe(office.office.sessions.find(token)!.since)
   expect((await ask('wx/quit/login', undefined, undefined, 'PUT', second)).code).toBe(0)
   for (const token of [phone, first, second]) expect((await refresh(token)).code).toBe(10013)
   expect(office.office.im.tokens.find(message)).toBeUndefined()

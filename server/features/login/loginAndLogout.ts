@@ -38,13 +38,13 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
   }
   const imToken = (
     userId: UserId,
-    clientId?: string | null,
-    platform?: number | null,
-    { since }: { since?: number } = {},
+    clientId: string | null | undefined,
+    platform: number | null | undefined,
+    login: { since: number },
   ) =>
     unlessFull(
-      () => office.im.tokens.issue(userId, clientId ?? '', platform ?? 0, { since }),
-      () => office.im.tokens.issueUnwritten(userId, clientId ?? '', platform ?? 0),
+      () => office.im.tokens.issue(userId, clientId ?? '', platform ?? 0, login),
+      () => office.im.tokens.issueUnwritten(userId, clientId ?? '', platform ?? 0, login),
     )
 
   serve(loginApi, loginBodies, {
@@ -75,7 +75,10 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
           userId: account.id,
           isRealName: account.isRealName,
           ifBelongToEnterprise: organizationsOf(account.id).length > 0,
-          imLoginResponse: { userId: account.imId, token: imToken(account.id, body.clientId, body.platform) },
+          imLoginResponse: {
+            userId: account.imId,
+            token: imToken(account.id, body.clientId, body.platform, office.sessions.find(token)!),
+          },
         })
       },
     },
@@ -124,7 +127,7 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
             () => office.sessions.bind(token, clientId),
             () => {},
           )
-        return { token: imToken(user.id, clientId, Number(query.platform) || 0, { since: session.since }) }
+        return { token: imToken(user.id, clientId, Number(query.platform) || 0, session) }
       },
     },
   })

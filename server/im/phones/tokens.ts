@@ -34,11 +34,11 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
   const unwritten = new Map<string, ImToken>()
   return {
     /** Where it can't be written down: good until the office is closed. */
-    issueUnwritten(userId: UserId, clientId: string, platform: number): string {
+    issueUnwritten(userId: UserId, clientId: string, platform: number, { since }: { since: number }): string {
       const token = randomBytes(24).toString('base64url')
       const now = time()
       for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
-      unwritten.set(hash(token), { userId, clientId, platform, until: laterOf(time) + day, since: now })
+      unwritten.set(hash(token), { userId, clientId, platform, until: laterOf(time) + day, since })
       return token
     },
     /** Another one for a device that has logged in before takes no other's place. */
