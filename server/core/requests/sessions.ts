@@ -64,7 +64,8 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
       .query<number | null>('SELECT max(since) FROM session WHERE userId = ? AND since <= ?')
       .pluck()
       .get(userId, now + clockSlack)
-    return Math.max(now, (last ?? 0) + 1)
+    // Earlier versions noted the login for messages a moment after that for the office.
+    return Math.max(now, (last ?? 0) + 1000)
   }
 
   const write = (key: string, session: Session) => {
