@@ -78,6 +78,21 @@ const lateStyles = {
   },
 }
 
+/** What runs at each start Chrome then gets ready beside the page's own thread, not function by function on it. */
+const compiledAhead = {
+  name: 'compiled-ahead',
+  apply: 'build' as const,
+  enforce: 'post' as const,
+  generateBundle: {
+    order: 'post' as const,
+    handler(_: unknown, bundle: Record<string, { name?: string; code?: string }>) {
+      for (const chunk of Object.values(bundle))
+        if (chunk.code && ['index', 'afterLogin'].includes(chunk.name!))
+          chunk.code = `//# allFunctionsCalledOnLoad\n${chunk.code}`
+    },
+  },
+}
+
 const office = `http://localhost:${process.env.PORT ?? 8080}`
 
 const zone = 'Asia/Shanghai'
@@ -123,6 +138,7 @@ export default defineConfig({
     licencesPage(root),
     lastRelease(root),
     lateStyles,
+    compiledAhead,
     compressed,
   ],
   resolve: { alias: { '~': root } },
