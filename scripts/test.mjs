@@ -42,11 +42,13 @@ if (given.length) {
   build()
   checks.push(tests('apart', 'app'))
   await logic
-  if (browser) await tests('roads')
+  const roads = browser && tests('roads')
+  // By then some cores are free.
+  await Promise.all(checks)
+  if (browser && wantWebkit()) await tests('webkit')
+  await roads
 }
 await Promise.all(checks)
-// Beside the others the engine of iPhones hangs now and then.
-if (!given.length && browser && wantWebkit()) await tests('webkit')
 if (failed.length) {
   console.error(`\nFailed: ${failed.join(', ')}`)
   process.exitCode = 1
