@@ -42,13 +42,11 @@ if (given.length) {
   build()
   checks.push(tests('apart', 'app'))
   await logic
-  const roads = browser && tests('roads')
-  // By then some cores are free.
-  await Promise.all(checks)
-  if (browser && wantWebkit()) await tests('webkit')
-  await roads
+  if (browser) await tests('roads')
 }
 await Promise.all(checks)
+// Beside the others the engine of iPhones hangs now and then.
+if (!given.length && browser && wantWebkit()) await tests('webkit')
 if (failed.length) {
   console.error(`\nFailed: ${failed.join(', ')}`)
   process.exitCode = 1
