@@ -45,7 +45,7 @@ if (given.length) {
   if (browser) await tests('roads')
 }
 await Promise.all(checks)
-// Beside the others the engine of iPhones hangs now and then.
+// Beside the others some of their steps fail now and then.
 if (!given.length && browser && wantWebkit()) await tests('webkit')
 if (failed.length) {
   console.error(`\nFailed: ${failed.join(', ')}`)
