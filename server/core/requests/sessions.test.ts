@@ -21,7 +21,7 @@ test('after weeks without the office, whoever logs in or looks in stays, once th
   expect(tokens.find(messages)?.userId).toBe(1)
 })
 
-test('the last login stays, also when the clock has gone back a little since the one before', () => {
+test('the last login stays, also when the clock has gone back since the one before', () => {
   const store = openStore(':memory:')
   let behind = 0
   const time = () => Date.now() - behind
@@ -31,8 +31,9 @@ test('the last login stays, also when the clock has gone back a little since the
     const { since } = sessions.find(sessions.open({ userId: 1, organizationId: null, deviceToken: null, clientId }))!
     return tokens.find(tokens.issue(1, clientId, 2, { since }))!
   }
-  const first = logIn('first')
-  behind = 50_000
-  const second = logIn('second')
-  expect([first, second].map(tokens.isReplaced)).toEqual([true, false])
+  const logins = [0, 59_500, 540_000].map(late => {
+    behind = late
+    return logIn(`after ${late}`)
+  })
+  expect(logins.map(tokens.isReplaced)).toEqual([true, true, false])
 })

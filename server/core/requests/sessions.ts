@@ -13,7 +13,7 @@ export interface Session {
   until: number
   /** The same for all tokens that came out of one login. */
   login: string | null
-  /** When that was. */
+  /** When that was; later than all logins before, even where the clock was put back. */
   since: number
 }
 
@@ -26,9 +26,6 @@ const afterRefresh = 5 * 60_000
 
 /** From here a login lasts: after weeks without the office it would end as soon as the machine's hour is believed. */
 export const laterOf = (time: () => number) => Math.max(time(), Date.now())
-
-/** So much later than now a login may be: clocks are put back a little, and an office that has just opened knows the hour only roughly. */
-export const clockSlack = 60_000
 
 const hashes = new Map<string, string>()
 /** Each request asks several times for the same. */
@@ -57,15 +54,11 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
     { name: 'times of logins', run: 'ALTER TABLE session ADD COLUMN since INTEGER NOT NULL DEFAULT 0' },
   ])
   const known = new Map<string, Session>()
-  /** Who logs in last stays, whatever the clock said to those before. */
+  /** Who logs in last stays, whatever the clock said to those before: an office that has just opened may know the hour only roughly. */
   const nextLogin = (userId: UserId) => {
-    const now = time()
-    const last = store
-      .query<number | null>('SELECT max(since) FROM session WHERE userId = ? AND since <= ?')
-      .pluck()
-      .get(userId, now + clockSlack)
+    const last = store.query<number | null>('SELECT max(since) FROM session WHERE userId = ?').pluck().get(userId)
     // Earlier versions noted the login for messages a moment after that for the office.
-    return Math.max(now, (last ?? 0) + 1000)
+    return Math.max(time(), (last ?? 0) + 1000)
   }
 
   const write = (key: string, session: Session) => {

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import type { UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Push } from '../../core/notices/pushDelivery'
-import { clockSlack, laterOf } from '../../core/requests/sessions'
+import { laterOf } from '../../core/requests/sessions'
 
 export interface ImToken {
   userId: UserId
@@ -42,21 +42,24 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
       return token
     },
     /** Another one for a device that has logged in before takes no other's place. */
-    issue(userId: UserId, clientId: string, platform: number, { since = time() }: { since?: number } = {}): string {
+    issue(userId: UserId, clientId: string, platform: number, { since }: { since?: number } = {}): string {
       const token = randomBytes(24).toString('base64url')
-      const now = time()
-      store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, now)
+      store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, time())
       store
         .query(
           `DELETE FROM im_token WHERE hash IN (SELECT hash FROM im_token WHERE userId = ? AND clientId = ? ORDER BY until DESC LIMIT -1 OFFSET ${mostOfDevice})`,
         )
         .run(userId, clientId)
-      // A login from while the machine's clock was ahead would throw out all later ones.
-      const latest = now + clockSlack
-      store.query('UPDATE im_token SET since = 0 WHERE userId = ? AND since > ?').run(userId, latest)
+      // Of a login that has ended, from while the machine's clock was ahead: it would throw out all later ones.
+      store
+        .query(
+          'UPDATE im_token SET since = 0 WHERE userId = ? AND since > (SELECT max(since) + 1000 FROM session WHERE userId = ?)',
+        )
+        .run(userId, userId)
+      const last = store.query<number | null>('SELECT max(since) FROM im_token WHERE userId = ?').pluck().get(userId)
       store
         .query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)')
-        .run(hash(token), userId, clientId, platform, laterOf(time) + lasts, since > latest ? 0 : since)
+        .run(hash(token), userId, clientId, platform, laterOf(time) + lasts, since ?? Math.max(time(), (last ?? 0) + 1))
       return token
     },
     find(token: string): ImToken | undefined {
