@@ -39,7 +39,7 @@ const pageHeaders = {
     // Somebody else's server would learn when and from where each phone shows a picture. A company's own one may keep them anywhere.
     `img-src 'self' data: blob:${rest ? ' https: http:' : pictures}`,
     "media-src 'self' data: blob: https: http:",
-    `connect-src 'self' ws: wss: blob: data:${rest}`,
+    `connect-src 'self' ws: wss: blob: data:${rest}${pictures}`,
     "script-src 'self' 'wasm-unsafe-eval'",
     "worker-src 'self' blob:",
     "style-src 'self' 'unsafe-inline'",

@@ -1,25 +1,32 @@
 import { ref, watch } from 'vue'
 import { renewFailedFilms, renewFilms } from './films'
 
-const fetchedAhead = new Set<HTMLImageElement>()
-/** The browser keeps them: they show where there is no network later. */
+const fetchedAhead = new Map<string, AbortController>()
+/**
+ * The browser keeps them: they show where there is no network later. Only their bytes come: each drawing that is loaded
+ * as a picture is a page of its own to the browser, and dozens of them slow the next start down.
+ */
 export const fetchPictures = (addresses: string[]) => {
   for (const address of addresses) {
-    const picture = new Image()
-    fetchedAhead.add(picture)
-    picture.onload = picture.onerror = () => fetchedAhead.delete(picture)
-    picture.src = address
+    const line = new AbortController()
+    fetchedAhead.set(address, line)
+    void fetch(address, { mode: 'no-cors', signal: line.signal })
+      .then(reply => reply.blob())
+      .catch(() => undefined)
+      .then(() => fetchedAhead.get(address) === line && fetchedAhead.delete(address))
   }
 }
 /** What is still under way on a line that has died would hold the browser's few connections for minutes. */
 export const fetchPicturesAnew = () => {
-  for (const picture of [...(globalThis.document?.images ?? []), ...fetchedAhead]) {
+  for (const picture of globalThis.document?.images ?? []) {
     const address = picture.getAttribute('src')
     if (!address || picture.complete) continue
     picture.removeAttribute('src')
     // At once the browser would go on with the old request.
     setTimeout(() => picture.hasAttribute('src') || picture.setAttribute('src', address), 100)
   }
+  for (const line of fetchedAhead.values()) line.abort()
+  fetchPictures([...fetchedAhead.keys()])
   setTimeout(renewFilms, 100)
 }
 

@@ -61,7 +61,7 @@ const ended = (child: ChildProcess) =>
 
 /** The middle of what bears these words and can be pressed, once pages and sheets have come to rest. */
 const place = `
-  if (document.querySelector('[class*="-enter-active"], [class*="-leave-active"]')) return
+  if (document.querySelector('[data-moves], [class*="-enter-active"], [class*="-leave-active"]')) return
   const says = it => !words || [it.innerText?.trim(), it.getAttribute('aria-label'), it.getAttribute('placeholder'), it.labels?.[0]?.innerText.trim()].includes(words)
   for (const it of [...document.querySelectorAll(kind)].filter(says).reverse()) {
     const { x, y, width, height } = it.getBoundingClientRect()

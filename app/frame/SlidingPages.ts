@@ -1,0 +1,46 @@
+import {
+  defineComponent,
+  getCurrentInstance,
+  getTransitionRawChildren,
+  h,
+  resolveTransitionHooks,
+  setTransitionHooks,
+  useTransitionState,
+} from 'vue'
+import { motion } from './pages'
+
+const aside = { transform: 'translateX(100%)' }
+const inPlace = { transform: 'none' }
+
+const move = (page: HTMLElement, steps: Keyframe[], done: () => void) => {
+  if (motion.name === 'still') return done()
+  page.dataset.moves = ''
+  const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
+  const slide = page.animate(steps, {
+    duration: isCalm ? 1 : 260,
+    easing: 'cubic-bezier(0.32, 0.72, 0, 1)',
+    // The browser may draw once more before the page is gone.
+    fill: steps.at(-1) === aside ? 'forwards' : 'none',
+  })
+  slide.onfinish = slide.oncancel = () => {
+    delete page.dataset.moves
+    done()
+  }
+}
+const slides = {
+  onEnter: (page: object, done: () => void) => move(page as HTMLElement, [aside, inPlace], done),
+  onLeave: (page: object, done: () => void) => move(page as HTMLElement, [inPlace, aside], done),
+}
+
+/** Vue's own group would measure all pages each time one comes or goes, to move those that make room. */
+export default defineComponent({
+  setup(_, { slots }) {
+    const state = useTransitionState()
+    const own = getCurrentInstance()!
+    return () => {
+      const pages = getTransitionRawChildren(slots.default!())
+      for (const page of pages) setTransitionHooks(page, resolveTransitionHooks(page, slides, state, own))
+      return h('main', pages)
+    }
+  },
+})
