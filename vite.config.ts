@@ -87,7 +87,7 @@ const compiledAhead = {
     order: 'post' as const,
     handler(_: unknown, bundle: Record<string, { name?: string; code?: string }>) {
       for (const chunk of Object.values(bundle))
-        if (chunk.code && ['index', 'afterLogin'].includes(chunk.name!))
+        if (chunk.code && ['index', 'afterLogin', 'messages', 'ChatPage'].includes(chunk.name!))
           chunk.code = `//# allFunctionsCalledOnLoad\n${chunk.code}`
     },
   },

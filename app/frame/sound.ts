@@ -11,8 +11,9 @@ const rest = () =>
   setTimeout(() => {
     if (!uses.size && mayRun) void context!.suspend()
   }, 3000)
+const make = () => (context ??= new AudioContext())
 const wake = () => {
-  context ??= new AudioContext()
+  const context = make()
   context.resume().then(
     () => {
       mayRun = true
@@ -29,6 +30,8 @@ export const wakeSound = () => {
     if (!mayRun || uses.size) wake()
   }
   for (const tap of ['click', 'touchend']) addEventListener(tap, hear, { capture: true, passive: true })
+  // A slow phone takes a tenth of a second to make one: the first tap needn't wait for it.
+  if ('requestIdleCallback' in globalThis) setTimeout(() => requestIdleCallback(make), 2000)
 }
 
 /** The context runs, or will from the next tap on, until the answer's `release` is called. */
