@@ -15,14 +15,13 @@ const inPlace = { transform: 'none' }
 const move = (page: HTMLElement, steps: Keyframe[], done: () => void) => {
   if (motion.name === 'still') return done()
   page.dataset.moves = ''
-  const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
   const slide = page.animate(steps, {
-    duration: isCalm ? 1 : 260,
+    duration: matchMedia('(prefers-reduced-motion: reduce)').matches ? 1 : 260,
     easing: 'cubic-bezier(0.32, 0.72, 0, 1)',
     // The browser may draw once more before the page is gone.
     fill: steps.at(-1) === aside ? 'forwards' : 'none',
   })
-  slide.onfinish = slide.oncancel = () => {
+  slide.onfinish = () => {
     delete page.dataset.moves
     done()
   }
