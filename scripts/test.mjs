@@ -42,11 +42,10 @@ if (given.length) {
   build()
   checks.push(tests('apart', 'app'))
   await logic
+  if (browser && wantWebkit()) checks.push(tests('webkit'))
   if (browser) await tests('roads')
 }
 await Promise.all(checks)
-// Beside the others some of their steps fail now and then.
-if (!given.length && browser && wantWebkit()) await tests('webkit')
 if (failed.length) {
   console.error(`\nFailed: ${failed.join(', ')}`)
   process.exitCode = 1
