@@ -1,21 +1,16 @@
 import { ref, watch } from 'vue'
 import { renewFailedFilms, renewFilms } from './films'
 
-const fetchedAhead = new Map<string, AbortController>()
-/**
- * The browser keeps them: they show where there is no network later. Only their bytes come: each drawing that is loaded
- * as a picture is a page of its own to the browser, and dozens of them slow the next start down.
- */
-export const fetchPictures = (addresses: string[]) => {
-  for (const address of addresses) {
-    const line = new AbortController()
-    fetchedAhead.set(address, line)
-    void fetch(address, { mode: 'no-cors', signal: line.signal })
-      .then(reply => reply.blob())
-      .catch(() => undefined)
-      .then(() => fetchedAhead.get(address) === line && fetchedAhead.delete(address))
-  }
+const keep = async (addresses: string[]) => {
+  const workers = globalThis.navigator?.serviceWorker
+  if (await workers?.getRegistration()) (await workers.ready).active!.postMessage(addresses)
+  else await Promise.all(addresses.map(address => fetch(address, { mode: 'no-cors' })))
 }
+/**
+ * They show where there is no network later. The app's worker keeps them, where there is one: loaded by the page, each
+ * drawing would be a page of its own to the browser, and dozens of them slow the next start down.
+ */
+export const fetchPictures = (addresses: string[]) => void keep(addresses).catch(() => undefined)
 /** What is still under way on a line that has died would hold the browser's few connections for minutes. */
 export const fetchPicturesAnew = () => {
   for (const picture of globalThis.document?.images ?? []) {
@@ -25,8 +20,6 @@ export const fetchPicturesAnew = () => {
     // At once the browser would go on with the old request.
     setTimeout(() => picture.hasAttribute('src') || picture.setAttribute('src', address), 100)
   }
-  for (const line of fetchedAhead.values()) line.abort()
-  fetchPictures([...fetchedAhead.keys()])
   setTimeout(renewFilms, 100)
 }
 

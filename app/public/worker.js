@@ -72,10 +72,14 @@ self.addEventListener('message', event => {
     line = new AbortController()
     return
   }
-  // What the first visit loaded before this worker was there.
+  // What the first visit loaded before this worker was there, and what is wanted where there is no network later.
   event.waitUntil(
     caches.open(store).then(async cache => {
-      for (const address of event.data) if (!(await cache.match(address))) await cache.add(address).catch(() => {})
+      const kept = new Set((await cache.keys()).map(({ url }) => url))
+      for (const address of event.data) {
+        const request = new Request(address, { mode: 'no-cors' })
+        if (!kept.has(request.url)) await ask(request).then(reply => keep(request, reply)).catch(() => {})
+      }
     }),
   )
 })
