@@ -77,8 +77,8 @@ const deadLines = () => {
   Object.assign(window, { endLines: () => Promise.all(lines.splice(0).map(end)) })
 }
 
-/** For walks that nobody looks at: what can't be seen isn't drawn, a fifth of their work. */
-export const drawNothing = () =>
+/** Nobody looks at them, and what can't be seen isn't drawn. */
+const drawNothing = () =>
   addEventListener('DOMContentLoaded', () => (document.documentElement.style.opacity = '0'))
 
 /** Opens a page over the others, as the one before it would. */
@@ -245,7 +245,10 @@ export const phones = ({
       if (isOffline) await Promise.all(context.pages().map(page => page.evaluate(end)))
       await setOffline(isOffline)
     }
-    if (!moving) await context.addInitScript(standStill)
+    if (!moving) {
+      await context.addInitScript(standStill)
+      await context.addInitScript(drawNothing)
+    }
     // What the app fetches ahead for places without a network costs as much as its start.
     if (!ahead) await context.addInitScript(() => (globalThis.requestIdleCallback = () => 0))
     if (consent)

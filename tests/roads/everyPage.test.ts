@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { routes } from '~/app/routes'
 import { askByFetch } from '../askByFetch'
 import { openingsOf } from '../pages'
-import { drawNothing, phones } from '../phone'
+import { phones } from '../phone'
 
 /** How the office answers: nothing at all yet, that a record is gone, or a proxy in its place that it is away. */
 type Line = 'open' | 'held' | 'gone' | 'away'
@@ -240,7 +240,6 @@ const equippedPhone = async (zone?: string) => {
   const errors: string[] = []
   page.on('pageerror', ({ message }) => errors.push(message))
   await page.addInitScript(askByFetch)
-  await page.addInitScript(drawNothing)
   await page.addInitScript(equip, gone)
   const start = async () => {
     await page.goto(home)

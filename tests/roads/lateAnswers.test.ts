@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { tabs } from '~/app/routes'
 import { askByFetch } from '../askByFetch'
 import { openingsOf } from '../pages'
-import { askAs, drawNothing, phones, stored } from '../phone'
+import { askAs, phones, stored } from '../phone'
 
 /** Waits by what happens, never by time: all of it runs in the page's own thread, whose timers keep their order on a busy machine, too. */
 const equip = () => {
@@ -188,7 +188,6 @@ test('whoever taps, goes back, and only then is answered stays where they are, o
   const walk = async () => {
     const own = await phone({ state })
     await own.addInitScript(askByFetch)
-    await own.addInitScript(drawNothing)
     await own.addInitScript(equip)
     await own.route(/\/assets\/[^/]+\.js$/, route =>
       route.fulfill({ contentType: 'text/javascript', body: codeOf(basename(route.request().url())) }),
