@@ -4,6 +4,7 @@ import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { openPeeps } from '@dicebear/collection'
 import { createAvatar } from '@dicebear/core'
+import sharp from 'sharp'
 import type { Plugin } from 'vite'
 import { createMp3Encoder } from 'wasm-media-encoders'
 import { brown, captions, discs, glyphs, gold, grey, hub, indigo, scenes, stickers, tabs, tiles } from '../app/icons.ts'
@@ -196,6 +197,17 @@ const find = async (url = ''): Promise<{ type: string; body: string | Buffer } |
     : undefined
 }
 
+/**
+ * A browser opens each drawing as a page of its own, for which slow phones take a hundredth of a second: what pages show
+ * by the dozen comes as dots, enough of them for every screen. Whatever isn't square is a large picture by itself.
+ */
+const inDots = (drawing: string) => {
+  const [, width, height] = /viewBox="0 0 (\d+) (\d+)"/.exec(drawing)!.map(Number)
+  const dots = 256
+  const drawn = () => sharp(Buffer.from(drawing), { density: (72 * dots) / width })
+  return width === height ? drawn().resize(dots).png({ palette: true }).toBuffer() : undefined
+}
+
 /** Of everything that phones keep under its plain name. */
 const mark = () => {
   const hash = createHash('sha256').update(JSON.stringify(tones))
@@ -226,11 +238,15 @@ export const pictures = (): Plugin => ({
   transformIndexHtml: (_, { bundle }) =>
     bundle ? [{ tag: 'meta', attrs: { name: 'pictures', content: mark() } }] : [],
   async writeBundle({ dir = '' }) {
-    for (const [path, draw] of drawings) {
-      const file = join(dir, 'static', `${path}.svg`)
-      mkdirSync(dirname(file), { recursive: true })
-      writeFileSync(file, draw())
-    }
+    await Promise.all(
+      [...drawings].map(async ([path, draw]) => {
+        const file = join(dir, 'static', path)
+        mkdirSync(dirname(file), { recursive: true })
+        writeFileSync(`${file}.svg`, draw())
+        const dots = await inDots(draw())
+        if (dots) writeFileSync(`${file}.png`, dots)
+      }),
+    )
     for (const [name, tone] of Object.entries(tones)) writeFileSync(join(dir, 'static', name), await play(tone))
     for (const [name, from] of Object.entries(folders))
       cpSync(from, join(dir, name), {

@@ -53,11 +53,12 @@ const pageHeaders = {
   'referrer-policy': 'same-origin',
 }
 
-/** Pictures are drawings under the names that a company's own picture server would use. */
+/** Some pictures are drawings under the names that a company's own picture server would use. */
 const drawing = (url: string, built: string) => {
-  const [, name] = /^(\/static\/.+)\.(?:png|jpg)(?:$|\?)/.exec(url) ?? []
+  const [, name, ending] = /^(\/static\/.+)\.(png|jpg)(?:$|\?)/.exec(url) ?? []
+  const is = (kind: string) => existsSync(`${built}${decodeURIComponent(name)}.${kind}`)
   try {
-    return name && existsSync(`${built}${decodeURIComponent(name)}.svg`) ? `${name}.svg` : url
+    return name && !is(ending) && is('svg') ? `${name}.svg` : url
   } catch {
     return url
   }

@@ -78,7 +78,7 @@ const groupOfCompanies = ({ staff }: Office, password: string) => {
       mobile: person.mobile,
       name: person.name,
       password,
-      avatar: person.picture ?? `/static/people/${(at % 40) + 1}.svg`,
+      avatar: person.picture ?? `/static/people/${(at % 40) + 1}.png`,
       isRealName: person.real === false ? 0 : 1,
       state: person.disabled ? 'disabled' : 'active',
     })

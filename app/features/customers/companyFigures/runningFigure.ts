@@ -9,8 +9,11 @@ export const useCounting = (value: () => number) => {
     to => {
       cancelAnimationFrame(frame)
       if (matchMedia('(prefers-reduced-motion: reduce)').matches) return void (shown.value = to)
-      const [from, begun] = [shown.value, performance.now()]
+      const from = shown.value
+      let begun = 0
       const step = (now: number) => {
+        // A frame has the time at which it was due: counted from now, the first one would lie before the beginning.
+        begun ||= now
         const part = Math.min(1, (now - begun) / 600)
         shown.value = part < 1 ? from + (to - from) * (1 - (1 - part) ** 3) : to
         if (part < 1) frame = requestAnimationFrame(step)
