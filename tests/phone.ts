@@ -78,8 +78,7 @@ const deadLines = () => {
 }
 
 /** Nobody looks at them, and what can't be seen isn't drawn. */
-const drawNothing = () =>
-  addEventListener('DOMContentLoaded', () => (document.documentElement.style.opacity = '0'))
+const drawNothing = () => addEventListener('DOMContentLoaded', () => (document.documentElement.style.opacity = '0'))
 
 /** Opens a page over the others, as the one before it would. */
 export const openAbove = (page: Page, path: string, query: object) =>
