@@ -10,7 +10,6 @@ import {
 import { motion } from './pages'
 
 const aside = { transform: 'translateX(100%)' }
-const inPlace = { transform: 'none' }
 
 const move = (page: HTMLElement, steps: Keyframe[], done: () => void) => {
   if (motion.name === 'still') return done()
@@ -27,8 +26,9 @@ const move = (page: HTMLElement, steps: Keyframe[], done: () => void) => {
   }
 }
 const slides = {
-  onEnter: (page: object, done: () => void) => move(page as HTMLElement, [aside, inPlace], done),
-  onLeave: (page: object, done: () => void) => move(page as HTMLElement, [inPlace, aside], done),
+  onEnter: (page: object, done: () => void) => move(page as HTMLElement, [aside, { transform: 'none' }], done),
+  /** From where it is: it may still be coming. */
+  onLeave: (page: object, done: () => void) => move(page as HTMLElement, [aside], done),
 }
 
 /** Vue's own group would measure all pages each time one comes or goes, to move those that make room. */
