@@ -31,7 +31,10 @@ export const wakeSound = () => {
   }
   for (const tap of ['click', 'touchend']) addEventListener(tap, hear, { capture: true, passive: true })
   // A slow phone takes a tenth of a second to make one: the first tap needn't wait for it.
-  if ('requestIdleCallback' in globalThis) setTimeout(() => requestIdleCallback(make), 2000)
+  const makeAhead = () => {
+    if (!context) void make().suspend()
+  }
+  if ('requestIdleCallback' in globalThis) setTimeout(() => requestIdleCallback(makeAhead), 2000)
 }
 
 /** The context runs, or will from the next tap on, until the answer's `release` is called. */

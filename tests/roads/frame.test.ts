@@ -40,6 +40,18 @@ test('the back key answers what is open, and the next page takes it away', async
   await question.waitFor({ state: 'detached' })
 })
 
+test('the browser opens no page for each picture of a tab', async () => {
+  const page = await as('13900000031')
+  await tab(page, '工作台').click()
+  const pictures = page.locator('.portal img')
+  const shown = () => pictures.evaluateAll((all: HTMLImageElement[]) => all.filter(it => it.naturalWidth).length)
+  await expect.poll(shown).toBeGreaterThan(15)
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('Performance.enable')
+  const { metrics } = await browser.send('Performance.getMetrics')
+  expect(metrics.find(({ name }) => name === 'Frames')!.value).toBeLessThan(15)
+})
+
 test('without a network a tab says so, and comes with the next try', async () => {
   const page = await as('13900000016', { worker: false })
   await page.context().setOffline(true)
