@@ -203,9 +203,12 @@ const find = async (url = ''): Promise<{ type: string; body: string | Buffer } |
  */
 const inDots = (drawing: string) => {
   const [, width, height] = /viewBox="0 0 (\d+) (\d+)"/.exec(drawing)!.map(Number)
+  if (width !== height) return
   const dots = 256
-  const drawn = () => sharp(Buffer.from(drawing), { density: (72 * dots) / width })
-  return width === height ? drawn().resize(dots).png({ palette: true }).toBuffer() : undefined
+  return sharp(Buffer.from(drawing), { density: (72 * dots) / width })
+    .resize(dots)
+    .png({ palette: true })
+    .toBuffer()
 }
 
 /** Of everything that phones keep under its plain name. */
@@ -242,8 +245,9 @@ export const pictures = (): Plugin => ({
       [...drawings].map(async ([path, draw]) => {
         const file = join(dir, 'static', path)
         mkdirSync(dirname(file), { recursive: true })
-        writeFileSync(`${file}.svg`, draw())
-        const dots = await inDots(draw())
+        const drawing = draw()
+        writeFileSync(`${file}.svg`, drawing)
+        const dots = await inDots(drawing)
         if (dots) writeFileSync(`${file}.png`, dots)
       }),
     )

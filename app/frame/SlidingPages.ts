@@ -1,4 +1,5 @@
 import {
+  type BaseTransitionProps,
   defineComponent,
   getCurrentInstance,
   getTransitionRawChildren,
@@ -25,10 +26,10 @@ const move = (page: HTMLElement, steps: Keyframe[], done: () => void) => {
     done()
   }
 }
-const slides = {
-  onEnter: (page: object, done: () => void) => move(page as HTMLElement, [aside, { transform: 'none' }], done),
+const slides: BaseTransitionProps<HTMLElement> = {
+  onEnter: (page, done) => move(page, [aside, { transform: 'none' }], done),
   /** From where it is: it may still be coming. */
-  onLeave: (page: object, done: () => void) => move(page as HTMLElement, [aside], done),
+  onLeave: (page, done) => move(page, [aside], done),
 }
 
 /** Vue's own group would measure all pages each time one comes or goes, to move those that make room. */

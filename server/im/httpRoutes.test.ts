@@ -193,18 +193,27 @@ test('a record of hundreds of pictures opens whole, and goes whole', async () =>
 })
 
 test('a login from while the machine’s clock was ahead throws out no later one', () => {
-  const { tokens } = office.office.im
+  const { im, sessions, store } = office.office
+  const { tokens } = im
   const { id } = office.account('13900000015')
-  const old = tokens.find(tokens.issue(id, 'old', 2, { since: Date.now() - 1000 }))!
-  tokens.issue(id, 'early', 2, { since: Date.now() - 500 })
+  const ask = (clientId: string, login: { since: number }) => tokens.find(tokens.issue(id, clientId, 2, login))!
+  const logIn = (clientId: string) =>
+    ask(clientId, sessions.find(sessions.open({ userId: id, organizationId: null, deviceToken: null, clientId }))!)
+  const old = logIn('old')
+  logIn('early')
   expect(tokens.isReplaced(old)).toBe(true)
   const ahead = Date.now() + 90 * 86_400_000
-  office.office.store.query('UPDATE im_token SET since = ? WHERE userId = ? AND clientId = ?').run(ahead, id, 'early')
-  const next = tokens.find(tokens.issue(id, 'next', 2))!
+  for (const table of ['session', 'im_token'])
+    store.query(`UPDATE ${table} SET since = ? WHERE userId = ? AND clientId = ?`).run(ahead, id, 'early')
+  const next = logIn('next')
   expect(tokens.isReplaced(next)).toBe(false)
   // It wakes up, and asks again with the time of its login.
-  const early = tokens.find(tokens.issue(id, 'early', 2, { since: ahead }))!
+  const early = ask('early', { since: ahead })
   expect([tokens.isReplaced(next), tokens.isReplaced(early)]).toEqual([false, true])
+
+  // Nothing is left of these logins but their tokens for messages.
+  store.query('DELETE FROM session WHERE userId = ?').run(id)
+  expect(tokens.isReplaced(logIn('last'))).toBe(false)
 })
 
 test('who stays connected for weeks can go on opening and sending pictures', async () => {

@@ -42,7 +42,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
       return token
     },
     /** Another one for a device that has logged in before takes no other's place. */
-    issue(userId: UserId, clientId: string, platform: number, { since }: { since?: number } = {}): string {
+    issue(userId: UserId, clientId: string, platform: number, { since = time() }: { since?: number } = {}): string {
       const token = randomBytes(24).toString('base64url')
       store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, time())
       store
@@ -56,10 +56,9 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
           'UPDATE im_token SET since = 0 WHERE userId = ? AND since > (SELECT max(since) + 1000 FROM session WHERE userId = ?)',
         )
         .run(userId, userId)
-      const last = store.query<number | null>('SELECT max(since) FROM im_token WHERE userId = ?').pluck().get(userId)
       store
         .query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)')
-        .run(hash(token), userId, clientId, platform, laterOf(time) + lasts, since ?? Math.max(time(), (last ?? 0) + 1))
+        .run(hash(token), userId, clientId, platform, laterOf(time) + lasts, since)
       return token
     },
     find(token: string): ImToken | undefined {
