@@ -106,7 +106,7 @@ const keepApp = () => {
   void navigator.serviceWorker.register('/worker.js')
   const loaded = () => performance.getEntriesByType('resource').map(({ name }) => name)
   const keep = ({ active }: ServiceWorkerRegistration) =>
-    active?.postMessage(['/', ...loaded().filter(name => /\/(assets|static)\//.test(name))])
+    active?.postMessage(['/', ...loaded().filter(name => /\/(assets|static|emoji)\//.test(name))])
   setTimeout(() => void navigator.serviceWorker.ready.then(keep), 3000)
 }
 if ('serviceWorker' in navigator && import.meta.env.PROD) void afterPaint().then(keepApp)

@@ -1,7 +1,7 @@
 // Keeps the app's own code, so that it opens without a network. Requests to the office pass by.
 const store = 'app'
 const isBuilt = url => url.origin === location.origin && url.pathname.startsWith('/assets/')
-const isPicture = url => url.origin === location.origin && url.pathname.startsWith('/static/')
+const isPicture = url => url.origin === location.origin && /^\/(static|emoji)\//.test(url.pathname)
 
 self.addEventListener('install', () => self.skipWaiting())
 self.addEventListener('activate', event =>

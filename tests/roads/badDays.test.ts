@@ -243,6 +243,9 @@ liveThrough(all, {
     await one.reload()
     await chatWith(one, '钱诗涵')
     await worksOffline(one)
+    await say(one, '😀')
+    const emoji = () => one.locator('.bubble .emoji').evaluate((it: HTMLImageElement) => it.naturalWidth)
+    await expect.poll(emoji).toBeGreaterThan(0)
     await one.context().setOffline(true)
     await press(one, '语音')
     const { x, y } = (await one.getByRole('button', { name: '按住说话' }).boundingBox())!
@@ -256,6 +259,7 @@ liveThrough(all, {
     await one.waitForTimeout(500)
     await one.reload()
     await one.getByRole('button', said).waitFor()
+    await expect.poll(emoji).toBeGreaterThan(0)
     await one.context().setOffline(false)
     await top(other).getByText('[语音]').click()
     const fetched = other.waitForEvent('requestfinished', it => it.url().endsWith('.mp3'))
