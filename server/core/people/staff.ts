@@ -168,6 +168,18 @@ export const openStaff = (store: Store, after = (tell: () => void) => tell()) =>
       id => !membership(userId, id) && !rolesOf(userId).includes(superAdmin),
     )
 
+  /** Everybody who works in the organization, with their account. */
+  const people = (organizationId: OrganizationId): readonly Employee[] =>
+    keep(`${organizationId}`, () => {
+      const places = memberships.some(memberships.ids({ organizationId }).sort((one, other) => one - other))
+      placeIds.set(organizationId, new Map(places.map(({ userId, id }) => [userId, id])))
+      const persons = new Map(accounts.some(places.map(({ userId }) => userId)).map(account => [account.id, account]))
+      return places.flatMap((place): Employee[] => {
+        const account = persons.get(place.userId)
+        return account?.state === 'active' ? [{ ...place, account }] : []
+      })
+    })
+
   /** The departments that somebody heads, with all below. */
   const headed = (userId: UserId, organizationId: OrganizationId) => {
     const heads = membership(userId, organizationId)?.heads ?? []
@@ -235,18 +247,7 @@ export const openStaff = (store: Store, after = (tell: () => void) => tell()) =>
         .map(member => organizations.get(member.organizationId))
         .filter(found => found !== undefined),
 
-    /** Everybody who works in the organization, with their account. */
-    people(organizationId: OrganizationId): readonly Employee[] {
-      return keep(`${organizationId}`, () => {
-        const places = memberships.some(memberships.ids({ organizationId }).sort((one, other) => one - other))
-        placeIds.set(organizationId, new Map(places.map(({ userId, id }) => [userId, id])))
-        const persons = new Map(accounts.some(places.map(({ userId }) => userId)).map(account => [account.id, account]))
-        return places.flatMap((place): Employee[] => {
-          const account = persons.get(place.userId)
-          return account?.state === 'active' ? [{ ...place, account }] : []
-        })
-      })
-    },
+    people,
 
     /** Who isn't among the organization's people, though it may still owe them something: who is locked out, or has left since then. */
     absent(organizationId: OrganizationId, since: number): (Employee & { time?: number })[] {
@@ -280,7 +281,7 @@ export const openStaff = (store: Store, after = (tell: () => void) => tell()) =>
       return (id: UserId, at?: OrganizationId | null) => {
         // Of thousands each would be a question of its own.
         if (!at && !everywhere && ++asked > 100)
-          return (all ??= new Set([...own].flatMap(place => this.people(place).map(({ userId }) => userId)))).has(id)
+          return (all ??= new Set([...own].flatMap(place => people(place).map(({ userId }) => userId)))).has(id)
         return (
           isActive(id) &&
           memberships
@@ -365,10 +366,7 @@ export const openStaff = (store: Store, after = (tell: () => void) => tell()) =>
       if (rolesOf(userId, organizationId).some(role => roles.includes(role))) return () => true
       const heads = headed(userId, organizationId)
       const places = new Map(
-        [...left.find({ organizationId }), ...this.people(organizationId)].map(place => [
-          place.userId,
-          place.departmentId,
-        ]),
+        [...left.find({ organizationId }), ...people(organizationId)].map(place => [place.userId, place.departmentId]),
       )
       const ids = new Set(
         [...places].flatMap(([userId, departmentId]) => (departmentId !== null && heads(departmentId) ? [userId] : [])),

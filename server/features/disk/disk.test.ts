@@ -348,3 +348,21 @@ test('an upload sent again into another folder stands there too', async () => {
   const [entry, ...more] = await inFolder(member, to)
   expect([entry.name, more, await opens(member, entry.url)]).toEqual(['大合同.pdf', [], true])
 })
+
+test('hundreds of colleagues come into a space at once, and of them nobody who has left', async () => {
+  const { staff, store } = office.office
+  const { id: _, ...place } = staff.memberships.first({ userId: idOf(other) })!
+  const mobiles = Array.from({ length: 120 }, (_, at) => `${15_100_000_000 + at}`)
+  store.atomic(() => {
+    for (const mobile of mobiles) staff.memberships.add({ ...place, userId: staff.addAccount({ mobile }).id })
+  })
+  const id = await spaceOf(other, '全员资料', ...mobiles)
+  const { members } = (await office.ask(other, () => cloudDiskApi.getSpaceDetail(id))).data
+  expect(members).toHaveLength(121)
+  staff.memberships.remove(staff.memberships.first({ userId: idOf(mobiles[119]) })!.id)
+  const people = [other, ...mobiles].map(mobile => ({ memberId: idOf(mobile) }))
+  const another = await spaceOf(other, '另一个')
+  expect(await office.ask(other, () => cloudDiskApi.setSpaceMember(another, people))).toMatchObject({
+    msg: '所选人员已不在组织机构中，请重新选择',
+  })
+})
