@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, figure, files, flag, id, ids, many, maybeId, text } from '~/model/records/wire'
+import { count, figure, filesUpTo, flag, id, ids, many, maybeId, text } from '~/model/records/wire'
 import { options } from '~/model/rules/applicationForms'
 import type { Values } from '~/model/rules/formFields'
 import { wageFields } from '~/model/rules/payslipFields'
@@ -52,6 +52,6 @@ export const noticeBodies = {
     authorName: text(100, '请输入作者'),
     content: text(50_000, '请输入公告内容'),
     visibleUserIds: ids,
-    annexs: files,
+    annexs: filesUpTo(100),
   }),
 }

@@ -160,27 +160,28 @@ export const named = <Value extends z.ZodType>(value: Value, most = 200) =>
     Record<string, z.input<Value>>
   >
 
+const upload = z.object({
+  annexId: maybeId,
+  id: maybeId,
+  annexName: z.string().max(200).nullish(),
+  fileName: z.string().max(200).nullish(),
+  name: z.string().max(200).nullish(),
+})
 /** Uploads that a record names: by `annexId`, or as the upload gave them. Address and size are those of the stored file. */
-export const files = many(
-  z.object({
-    annexId: maybeId,
-    id: maybeId,
-    annexName: z.string().max(200).nullish(),
-    fileName: z.string().max(200).nullish(),
-    name: z.string().max(200).nullish(),
-  }),
-  500,
-)
-  .nullish()
-  .transform((value, context) => {
-    const found = new Map<number, { id: number; name?: string }>()
-    for (const { annexId, id, annexName, fileName, name } of value ?? []) {
-      const attachment = annexId ?? id
-      if (attachment === undefined) return refuse(context)
-      found.set(attachment, { id: attachment, name: annexName || fileName || name || undefined })
-    }
-    return [...found.values()]
-  })
+export const filesUpTo = (most: number) =>
+  many(upload, most, { tooMany: `最多上传${most}个文件` })
+    .nullish()
+    .transform((value, context) => {
+      const found = new Map<number, { id: number; name?: string }>()
+      for (const { annexId, id, annexName, fileName, name } of value ?? []) {
+        const attachment = annexId ?? id
+        if (attachment === undefined) return refuse(context)
+        found.set(attachment, { id: attachment, name: annexName || fileName || name || undefined })
+      }
+      return [...found.values()]
+    })
+/** Pages offer nine. Whoever lists a record gets all that hangs on it. */
+export const files = filesUpTo(30)
 
 /** The value itself, or its JSON text. */
 export const json = <Schema extends z.ZodType>(schema: Schema) =>

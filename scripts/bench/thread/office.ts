@@ -54,7 +54,8 @@ const look = () => {
 
 process.env.TZ = 'Asia/Shanghai'
 // A few people ask here what thousands do.
-Object.assign(allowances.employee, { written: Infinity, busy: Infinity, reading: Infinity, invited: Infinity })
+const endless = Object.fromEntries(['written', 'busy', 'reading', 'invited', 'told'].map(what => [what, Infinity]))
+Object.assign(allowances.employee, endless)
 const office = openOffice(readSettings())
 const app = await buildServer(office)
 await app.listen({ port: Number(process.env.PORT), host: '127.0.0.1', backlog: 4096 })

@@ -22,6 +22,10 @@ export interface Store {
   attempt(what: string, work: () => unknown): boolean
   /** The number of the transaction under way. */
   current(): number | undefined
+  /** Runs what somebody asks for. It reads only so much at once: one account may have written any number of records. */
+  asked<T>(work: () => T): T
+  /** In letters. */
+  mostRead: number
   /** The statement, prepared once. */
   query<T = Record<string, unknown>>(text: string): Statement<unknown[], T>
   steps(steps: Step[]): void
@@ -40,6 +44,9 @@ const former = [
   'reports by template, period and author',
   'records of projects by company alone',
 ]
+
+/** The longest list that there is: 500 bulletins, each with its 5,000 readers. */
+const mostAsked = 20_000_000
 
 export const isSound = ({ sql }: Pick<Store, 'sql'>) => sql.pragma('quick_check(1)', { simple: true }) === 'ok'
 
@@ -158,6 +165,15 @@ export const openStore = (folder: string, readOnly = false): Store => {
         }
       }),
     current: () => (sql.inTransaction ? transactions : undefined),
+    mostRead: Infinity,
+    asked(work) {
+      store.mostRead = mostAsked
+      try {
+        return work()
+      } finally {
+        store.mostRead = Infinity
+      }
+    },
     query<T>(text: string) {
       let statement = prepared.get(text)
       if (!statement) prepared.set(text, (statement = sql.prepare(text)))

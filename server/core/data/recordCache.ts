@@ -1,3 +1,4 @@
+import { refuse } from '../refusal'
 import type { Store } from './database'
 
 /** Tells all wanted values apart, NaN and null too. */
@@ -70,11 +71,17 @@ export const recordCache = (store: Store) => {
       const before = answers.get(question) as readonly T[] | undefined
       if (before) return before
       const { text, values } = query()
-      const rows = store.query<R>(text).all(...values)
+      const rows: R[] = []
+      let letters = 0
+      for (const row of store.query<R>(text).iterate(...values)) {
+        letters += (row as { data?: string }).data?.length ?? 10
+        if (letters > store.mostRead) refuse('查询范围过大，请减少人员或天数')
+        rows.push(row)
+      }
       const found = rows.map(convert)
       if (isUnsure()) return found
       if (size > 4e6) clear()
-      size += question.length + rows.reduce((sum, row) => sum + ((row as { data?: string }).data?.length ?? 10), 0)
+      size += question.length + letters
       answers.set(question, found.map(freeze))
       return found
     },

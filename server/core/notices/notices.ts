@@ -96,6 +96,7 @@ export const openNotices = (
 ) => {
   const { query } = store
   const rung = openRateLimits()
+  let sent = 0
   const rows = kind<{ userId: UserId; code: Category }>(store, 'notice category', ['userId'])
   store.steps([
     {
@@ -267,6 +268,9 @@ export const openNotices = (
     /** What a notice says of its subject is as old as the notice; features tell here how things stand now. */
     withState: (state: (typeof states)[number]) => void states.push(state),
 
+    /** To how many readers so far: what a request adds is its own. */
+    sent: () => sent,
+
     /** Tells each receiver once. A reminder `replaces` the last one of the same kind and link that they hold. */
     send(userIds: Iterable<UserId>, about: Telling, replaces = false) {
       const said: Said = {
@@ -284,6 +288,7 @@ export const openNotices = (
       }
       const receivers = [...new Set(userIds)]
       if (!receivers.length) return
+      sent += receivers.length
       atomic(() => {
         const text = write(said)
         deliver(text, receivers, { text, said, replaces })

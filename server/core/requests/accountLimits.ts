@@ -25,6 +25,8 @@ export const allowances = {
     uploaded: 500 * MB,
     /** People a day whom one brings into groups: the phones of all keep them all. */
     invited: 500,
+    /** Notices a day, one for each reader: all their phones read anew. */
+    told: 1000,
     /** Whoever keeps the office long rests so many times longer. */
     rest: 20,
     /** Of each frame on its chat line. */
@@ -38,6 +40,7 @@ export const allowances = {
     reading: 120 * minute,
     uploaded: 100 * GB,
     invited: 10_000,
+    told: 100_000,
     rest: 4,
     weight: 1,
     /** Of files that nothing shows: a form on its way may hold nine films. */
@@ -56,7 +59,7 @@ export const allowances = {
     alarms: 50,
   },
 }
-type Daily = 'written' | 'busy' | 'reading' | 'uploaded' | 'invited'
+type Daily = 'written' | 'busy' | 'reading' | 'uploaded' | 'invited' | 'told'
 
 const texts: Record<Daily, string> = {
   written: '今日提交的内容过多，请明天再试',
@@ -64,6 +67,7 @@ const texts: Record<Daily, string> = {
   reading: '今日查询和导出过多，请明天再试',
   uploaded: '今日上传的文件过多，请明天再试',
   invited: '今日邀请入群的人数过多，请明天再试',
+  told: '今日通知的人数过多，请明天再试',
 }
 /** Nothing that is asked keeps the thread for longer: then the machine stood still, and that is nobody's doing. */
 const longest = 250

@@ -62,6 +62,7 @@ type Handlers<A, Bodies = object> = {
 }
 
 const mostOfBody = 2 * 1024 * 1024
+const fewTold = 10
 
 const door = (line: Line) => `${line.method} ${line.path.split('?')[0].replace(/\{[^}]+\}/g, '{}')}`
 interface Door extends Pick<Handler, 'body' | 'open' | 'role'> {
@@ -143,13 +144,21 @@ export const server = (app: FastifyInstance, office: Office) => ({
             refuse('上次已提交成功，修改未保存；再次提交会另外新增一条', codes.filed)
           asked.changes = changesBy({ schema: handler.body, sent, body: asked.body as object, opened, made })
           const write = () => {
+            const before = office.notices.sent()
             const result = handler.run(asked)
+            const told = office.notices.sent() - before
+            // Whoever has told thousands still answers the few who wait for them.
+            if (told > fewTold) office.accountLimits.needs(asked.user.id, 'told', told)
             const text = press && !(result instanceof Promise) ? replyText(result, line) : undefined
             if (text) office.repeatedRequests.keep(press, request.body, text, made)
             return result
           }
-          const run = () =>
-            handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(write)
+          const run = () => {
+            if (handler.slow) return handler.run(asked)
+            return line.method === 'GET' && !handler.writes
+              ? office.store.asked(() => handler.run(asked))
+              : office.atomic(write)
+          }
           const result = once && handler.open ? doOnce(once, run) : run()
           // Most answers are ready at once: a promise would only delay them.
           return result instanceof Promise ? result.then(send) : send(result)

@@ -7,6 +7,8 @@ import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import { refuse } from '~/server/core/refusal'
 import { openTestOffice } from '~/tests/office'
+import type { Filed } from '../../core/decisions/applicationEffects'
+import { kind } from '../../core/data/records'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => {
@@ -169,6 +171,7 @@ test('what no form of ours would send is refused, and nothing is stored', async 
     [body(12, trip, []), '审批人不能为空'],
     [body(12, trip, [head, head]), '审批人或抄送人重复'],
     [{ ...good, attchments: [{ annexId: 1 }] }, '附件不存在，请重新上传'],
+    [{ ...good, attchments: Array.from({ length: 31 }, (_, at) => ({ annexId: at })) }, '最多上传30个文件'],
     [body(32, { costType: '9', applicationReason: 'a', costAmount: '1' }, [head]), '费用类型填写有误'],
     [
       body(31, { reimbursementType: '1', reimbursementReason: 'a', totaExpenselAmount: '1' }, [head], {
@@ -317,4 +320,31 @@ test('every kind can be filed as its form sends it', async () => {
       needs[kind.type] ?? '提交成功',
     )
   }
+})
+
+test('whoever files without end holds up neither those who follow their days nor the office', async () => {
+  const { store } = office.office
+  const records = kind<Filed>(store, 'application')
+  const next = { ...trip, startDate: '2027-03-01 08:00:00', endDate: '2027-03-01 09:00:00', duration: 1 }
+  expect((await submit(planner, 12, next, [head])).msg).toBe('提交成功')
+  const { id: _, ...own } = records.first({ userId: id(planner) }, '-id')!
+  store.atomic(() => {
+    for (let at = 0; at < 200; at++) records.add(own)
+  })
+  const later = { ...next, startDate: '2027-03-02 08:00:00', endDate: '2027-03-02 09:00:00' }
+  expect((await submit(planner, 12, later, [head])).msg).toBe('待审批的申请过多，请等待审批或撤回后再提交')
+  const costs = { costType: '1', applicationReason: '道具', costAmount: '1' }
+  expect((await submit(planner, 32, costs, [head])).msg).toBe('提交成功')
+
+  const params = [{ code: 'applicationReason', value: 'x'.repeat(1e6), name: '' }]
+  store.atomic(() => {
+    for (let at = 0; at < 21; at++) records.add({ ...own, applicationType: 32, params })
+  })
+  const read = async (query: object) =>
+    (await office.ask(planner, () => applicationApi.myApplication({ applicationType: 32, ...query }))).msg
+  expect(await read({ startDate: '2026-01-01 00:00:00', endDate: '2027-12-31 00:00:00' })).toBe(
+    '查询范围过大，请减少人员或天数',
+  )
+  expect(await read({ pageSize: 10 })).toBe('')
+  expect(records.find({ userId: id(planner) }).length, 'what the office itself does goes on').toBeGreaterThan(220)
 })

@@ -47,8 +47,7 @@ export const serveRecords = (
   /** What still waits excuses nothing, but its days show it. */
   const waitingOf = (userId: UserId, organizationId: OrganizationId) =>
     applications
-      .find({ userId, status: pending })
-      .filter(other => other.organizationId === organizationId && touchingDays.includes(other.applicationType))
+      .find({ userId, organizationId, status: pending, applicationType: touchingDays })
       .map(record => ({ applicationId: record.id, ...periodOf(record) }))
 
   const recordsOf = (ids: Iterable<number>) =>

@@ -1,5 +1,15 @@
 import type { Day } from '~/model/rules/attendance/lateAndAbsent'
-import { absences, car, departure, leave, outing, overtime, reclock, trip } from '~/model/rules/applicationTypes'
+import {
+  absences,
+  car,
+  departure,
+  leave,
+  outing,
+  overtime,
+  reclock,
+  touchingDays,
+  trip,
+} from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
@@ -16,6 +26,8 @@ import type { Rules } from './storedRules'
 
 /** In days: what one request may make the office judge. */
 export const longest = 400
+/** Whoever follows the person reads all of them with each day. */
+const mostWaiting = 200
 
 const momentOf = (application: Sent, code = 'clockAgainDate') => Number(paramOf(application, code))
 /** The day whose shift a re-clock mends. */
@@ -60,9 +72,17 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
   const refuseOverlap = (application: Filed) => {
     const { from, to } = periodOf(application)
     const { userId, organizationId } = application
-    const status = 'id' in application ? passed : [pending, passed]
-    const other = applications
-      .find({ userId, organizationId, status, applicationType: excluding[application.applicationType] })
+    const isNew = !('id' in application)
+    if (
+      isNew &&
+      applications.count({ userId, organizationId, status: pending, applicationType: touchingDays }) >= mostWaiting
+    )
+      refuse('待审批的申请过多，请等待审批或撤回后再提交')
+    const status = isNew ? [pending, passed] : passed
+    const other = store
+      .asked(() =>
+        applications.find({ userId, organizationId, status, applicationType: excluding[application.applicationType] }),
+      )
       .find(it => {
         const period = periodOf(it)
         return it.id !== (application as Partial<typeof it>).id && period.from < to && from < period.to
