@@ -187,6 +187,28 @@ test('pictures, files and voice arrive and open', async () => {
   await top(other).getByText('系统消息').waitFor()
 })
 
+test('what could not leave says so in the list of chats, too, until it is sent again', async () => {
+  const one = await as(ma)
+  await chatWith(one, '董婉清')
+  await one.route('**/im/media', route => route.fulfill({ json: { code: 1 } }))
+  await one.getByRole('button', { name: '更多', exact: true }).click()
+  const [album] = await Promise.all([
+    one.waitForEvent('filechooser'),
+    one.getByRole('button', { name: '相册' }).click(),
+  ])
+  await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await one.screenshot() })
+  const again = one.getByRole('button', { name: '重新发送' })
+  await again.waitFor()
+  await one.unroute('**/im/media')
+  await one.getByRole('button', { name: '返回' }).click()
+  const row = top(one).locator('.messages-open', { hasText: '董婉清' }).first()
+  await row.getByText('[未发送][图片]').click()
+  await again.click()
+  await again.waitFor({ state: 'detached' })
+  await one.getByRole('button', { name: '返回' }).click()
+  await row.getByText(/^\[图片\]$/).waitFor()
+})
+
 test('a picture that lies elsewhere tells nobody that it is read, until somebody taps', async () => {
   const [one, other] = await Promise.all([as(ma), as(xie)])
   const spy = `http://127.0.0.1:${new URL(one.url()).port}/files/spy.png`

@@ -117,7 +117,7 @@ test('a menu that its page takes along leaves the app to mouse and keys', async 
 
 test('keys alone write a message, quote another, and choose a span of days', async () => {
   const page = await as('13900000009')
-  await chatWith(page, '谢天宇')
+  await chatWith(page, '谢天宇', '董婉清')
   await page.keyboard.type('19:30')
   await page.keyboard.press('Enter')
   const message = top(page).locator('.message-content', { hasText: '19:30' })
@@ -128,6 +128,18 @@ test('keys alone write a message, quote another, and choose a span of days', asy
   await quote.press('Enter')
   await top(page).locator('.input-field .quote-box').getByText('19:30').waitFor()
   await expect.poll(() => focused(page)).toBe('消息')
+
+  // Whoever has looked at another page goes on typing, and a name follows the "@".
+  await top(page).getByRole('button', { name: '详情' }).click()
+  await top(page).getByText('查看全部群成员').waitFor()
+  await page.goBack()
+  await expect.poll(() => focused(page)).toBe('消息')
+  await page.keyboard.press('@')
+  await top(page).getByText('所有人').waitFor()
+  await page.keyboard.type('谢')
+  await top(page).getByText('所有人').waitFor({ state: 'detached' })
+  await top(page).getByText('谢天宇').click()
+  await expect.poll(() => field(page).inputValue()).toBe('@谢天宇 ')
 
   await page.goto('/subpkg1/pages/statisticsExl/index')
   const range = top(page).getByRole('button', { name: /时间范围/ })

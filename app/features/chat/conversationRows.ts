@@ -1,4 +1,4 @@
-import { ConversationType } from '~/model/im'
+import { ConversationType, MessageStatus } from '~/model/im'
 import { summaryOf } from '~/model/im/summary'
 import qln from '~/app/im/client'
 import { type ShownConversation, store } from '~/app/im/store'
@@ -48,6 +48,7 @@ export const conversationRowOf = (info: ShownConversation): ConversationRowData 
     unread: _unread,
     isMentioned,
     draft: isMentioned || open?.conversation.equal(conversation) ? undefined : draftOf(info),
+    isUnsent: info.lastMessage?.status === MessageStatus.SendFailure,
     text: lastOf(info).slice(0, 100),
   }
 }

@@ -16,6 +16,8 @@ export interface ConversationRowData {
   unread: number
   isMentioned: boolean
   draft?: string
+  /** The last message hasn't left, and won't by itself. */
+  isUnsent?: boolean
   text: string
 }
 

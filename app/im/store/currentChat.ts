@@ -87,7 +87,10 @@ export const arrange = (changed: ShownMessage[], kept = chats.currentConversatio
   const listed = new Set(list)
   const rowOf = (message: ShownMessage) => {
     const known = listed.has(message) ? message : list.findLast(isSame(message))
-    return known ? Object.assign(known, message) : message
+    if (!known) return message
+    // Whatever the office takes moves on all that wait, and only one of them tells of it here.
+    const { timestamp } = isWaiting(known) && isWaiting(message) ? known : message
+    return Object.assign(known, message, { timestamp })
   }
   const rows = new Set(changed.map(rowOf))
   const users = new Map<string, UserInfo>()

@@ -68,6 +68,24 @@ test('after an outage both phones show one order, also beyond the newest page', 
   b.disconnect(false, false)
 })
 
+test('what waits stays in its order when one of them is made ready after the office has taken others', async () => {
+  const { imId } = devices.account('13800000005')
+  isAway = network.isOffline = true
+  breakAll()
+  await vi.waitFor(() => expect(mine.getConnectionStatus()).toBe(-1))
+  store.setCurrentConversation(new Conversation(0, imId, 0))
+  const sent = ['照片', '说明'].map(text => send(mine, single(imId), text))
+  await vi.waitFor(() => expect(shown()).toEqual(['照片', '说明']))
+  const answer = { type: 1, searchableContent: '到了吗' }
+  mine.insertMessage(single(imId), imId, JSON.stringify(answer), 4, false, [], Date.now() + 5000)
+  mine.setMessageLocalExtra(chats.currentConversationMessageList[0].messageId, 'ready')
+  await vi.waitFor(() => expect(chats.currentConversationMessageList[0].localExtra).toBe('ready'))
+  expect(shown()).toEqual(['照片', '说明'])
+  isAway = network.isOffline = false
+  devices.connect(mine, mobile)
+  await Promise.all(sent)
+})
+
 test('the first row says when it was written, and so does each one after a pause, wherever a page of the chat begins', async () => {
   const { imId } = devices.account('13800000003')
   const day = 86_400_000
