@@ -83,6 +83,9 @@ export const openTown = async (firstDay?: string) => {
   const placeOf = (person: Person, company: Company) =>
     places.find(place => place.person === person && place.company === company && isNow(place))
 
+  /** An approver who isn't there any more is stood in for by the boss. */
+  const deciderOf = ({ company, approvers: [next] }: Application) =>
+    town.members(company).includes(next) ? next : company.boss
   const town = {
     /** Whoever is still in the night shift of their last day goes when it is over. */
     stays: (_: Place) => false,
@@ -184,7 +187,7 @@ export const openTown = async (firstDay?: string) => {
       return filed
     },
 
-    /** Those that wait, with who can decide them: an approver who isn't there any more is stood in for by the boss. */
+    /** Those that wait, with who can decide them. */
     waiting: () => {
       for (const it of applications)
         if (
@@ -194,11 +197,7 @@ export const openTown = async (firstDay?: string) => {
           it.state = 'ended'
       return applications
         .filter(({ state }) => state === 'waits')
-        .map(it => ({
-          ...it,
-          application: it,
-          decider: town.members(it.company).includes(it.approvers[0]) ? it.approvers[0] : it.company.boss,
-        }))
+        .map(it => ({ ...it, application: it, decider: deciderOf(it) }))
     },
 
     async decide(application: Application, decider: Person, agrees: boolean) {
@@ -209,7 +208,8 @@ export const openTown = async (firstDay?: string) => {
         company,
       )
       if (answer.code) return answer.msg
-      application.approvers.shift()
+      do application.approvers.shift()
+      while (agrees && application.approvers.length && deciderOf(application) === decider)
       if (!agrees) application.state = 'refused'
       else if (!application.approvers.length) {
         application.state = 'agreed'

@@ -59,10 +59,8 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
     chain<T extends object>(name: string, indexed: string[], subject: Subject<T>) {
       type Record_ = Stored<T & Decided>
       const { says, check, lacks, outlives, endsWithPlace, awaits, byOthers } = subject
-      const { isThere, decidersNow, nextOpened, stepsFor, newTrail, stepOpenTo, maySee, standing, trail } = openSteps(
-        { store, staff },
-        { byOthers, isOffices: !!outlives },
-      )
+      const { isThere, decidersNow, nextOpened, stepsFor, newTrail, stepOpenTo, agreed, maySee, standing, trail } =
+        openSteps({ store, staff }, { byOthers, isOffices: !!outlives })
       const records = kind<T & Decided>(store, name, [
         ...indexed,
         'userId',
@@ -191,9 +189,9 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
             const lack = lacks?.(record, step)
             if (lack) refuse(lack)
             const opinion = auditOpinion ? { opinion: auditOpinion } : {}
-            const steps = record.steps.map(it =>
-              it === step ? { ...it, userId, result: answer, time: getDate(), ...opinion } : it,
-            )
+            const own = { userId, result: answer, time: getDate(), ...(step.proof ? { proof: step.proof } : {}) }
+            const answered = record.steps.map(it => (it === step ? { ...it, ...own, ...opinion } : it))
+            const steps = answer === passed ? agreed(userId, { ...record, steps: answered }, own) : answered
             const acted = [...new Set([...record.acted, userId])]
             const [deciders, copies] = [steps.filter(it => !it.isCopy), steps.filter(it => it.isCopy)]
             const isAgreed = deciders.every(it => it.result === passed)

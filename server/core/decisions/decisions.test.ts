@@ -145,6 +145,32 @@ test('nobody waits for ever for somebody who has left, and a chain names real pe
   await close()
 })
 
+test('who stands in for somebody agrees once, also where their own turn comes next', async () => {
+  const { office, close, leaves, file, attempt, one, two, three, boss, organizationId } = await open()
+  const table: [approvers: number[], together: boolean, then: number[]][] = [
+    [[one, boss], false, []],
+    [[boss, one], false, []],
+    [[one, three], false, []],
+    [[one, boss, two], false, [two]],
+    // They may want to know what the one in between says.
+    [[one, two, boss], false, [two]],
+    [[one, boss, two], true, [two]],
+  ]
+  const filed = table.map(([approvers, together]) => file(approvers, { together }).id)
+  for (const gone of [one, three]) {
+    office.staff.memberships.remove(office.staff.membership(gone, organizationId)!.id)
+    office.staff.changed(gone)
+  }
+  for (const [at, [approvers, , then]] of table.entries()) {
+    expect(attempt(() => leaves.decide(boss, filed[at], passed))).toBe('ok')
+    const { turn, steps, status } = leaves.records.get(filed[at])!
+    expect([turn, steps.length, status], String(at)).toEqual([then, approvers.length, then.length ? pending : passed])
+  }
+  leaves.decide(two, filed[4], passed)
+  expect(leaves.records.get(filed[4])!.turn).toEqual([boss])
+  await close()
+})
+
 test('all that waits for somebody goes to others, even if the office is killed while it passes on', async () => {
   const root = mkdtempSync(join(tmpdir(), 'decisions-'))
   const open = async (data: string) => {

@@ -146,12 +146,22 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     },
 
     /** The step by which this person may act now: their own, or that of somebody who has left. */
-    stepOpenTo(userId: UserId, record: Pick<Decided, 'steps' | 'turn'>) {
+    stepOpenTo(userId: UserId, record: Pick<Decided, 'steps' | 'turn' | keyof Filer>) {
       const open = record.steps.filter(step => step.result === inTurn)
+      const standsInFor = (step: Step) => !isThere(step) && it.decidersNow([step], record).includes(userId)
       return (
         open.find(step => step.userId === userId && isThere(step)) ??
-        (isNext(record, userId) ? open.find(step => !isThere(step)) : undefined)
+        (isNext(record, userId) ? open.find(standsInFor) : undefined)
       )
+    },
+
+    /** Who agrees does so for all that would come to them next, such as their own turn after that of somebody who has left. */
+    agreed(userId: UserId, record: Decided, own: Partial<Step>): Step[] {
+      const steps = it.nextOpened(record)
+      const next = it.stepOpenTo(userId, { ...record, steps, turn: it.decidersNow(steps, record) })
+      return next
+        ? it.agreed(userId, { ...record, steps: steps.map(step => (step === next ? { ...step, ...own } : step)) }, own)
+        : record.steps
     },
 
     /** Who filed it, decides or reads along; the managers of its organization. The office's own matters stay there when somebody leaves. */

@@ -1,4 +1,4 @@
-import { applicationApi } from '~/model/api'
+import { applicationApi, attendanceApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
 import type { AttendanceDetail, CommutingDayRecord } from '~/model/records/attendance'
 import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
@@ -6,6 +6,7 @@ import { absences, overtime, reclock } from '~/model/rules/applicationTypes'
 import { kindOf } from '~/model/rules/applicationForms'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
 import { dayFaults } from '~/model/rules/attendance/attendanceCodes'
+import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { officeTime } from '~/app/common/officeTime'
 import { here } from '~/app/frame/whilePageShows'
@@ -28,14 +29,18 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
   if (type === reclock) {
     // The last days of a month are often mended in the next one.
     const { startDate } = getMonthStartAndEndDates(date)
-    const { data } = await here(
-      applicationApi.myApplication({
-        ...whole,
-        startDate,
-        status: [pending, passed],
-        jobCategory,
-        organizationId: storage.get('OrganizingId'),
-      }),
+    const [{ data }, { data: rules }] = await here(
+      Promise.all([
+        applicationApi.myApplication({
+          ...whole,
+          startDate,
+          status: [pending, passed],
+          jobCategory,
+          organizationId: storage.get('OrganizingId'),
+        }),
+        // Whoever was refused has asked for another one.
+        attendanceApi.getCommuting(),
+      ]),
     )
     const dayOf = (filed: ApplicationRecord) =>
       filed.clockDate ??
@@ -43,7 +48,7 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
     const filed = (data?.records ?? []).filter(
       it => it.applicationType === reclock && dayOf(it).startsWith(date.slice(0, 7)),
     )
-    const rule = storage.get('currentRule')
+    const rule = rules?.find(({ clockType }) => Number(clockType) !== outOfOffice)
     // Days of another rule, or of one that is gone, may still be mended: the office knows them.
     const refused =
       rule &&
