@@ -1,4 +1,4 @@
-import { describe, expect } from 'vitest'
+import { describe, expect, vi } from 'vitest'
 import { arrives, choosePhoto, liveThrough, look, press } from '../badLines'
 import { chatWith, say } from '../chatting'
 import { logIn, phones, says, top } from '../phone'
@@ -37,6 +37,29 @@ describe.concurrent('a line dies without a word', () =>
       await say(other, '三')
       await look(one, true)
       await one.getByRole('button', { name: '1 消息' }).waitFor()
+    },
+
+    async 'older messages come by themselves to whoever waits for them at the top'({ proxy, behind }) {
+      const one = await as('13900000014')
+      await chatWith(one, '钱诗涵')
+      // A chat that fills the screen has no reason yet to ask for more.
+      for (let at = 1; at <= 22; at++) await say(one, `第${at}项${'\n'.repeat(6)}。`)
+      const other = await behind('13900000015')
+      await top(other).getByText('第22项').click()
+      await arrives(other, '第16项')
+      proxy.silence()
+      const list = top(other).locator('.chat-list')
+      // Whoever is at the top already scrolls no more by this.
+      const upTo = (text: string) =>
+        vi.waitFor(
+          async () => {
+            await list.evaluate(it => (it.scrollTop = -it.scrollHeight))
+            if (!(await list.getByText(text).count())) throw new Error(`${text} hasn't come`)
+          },
+          { timeout: 45_000 },
+        )
+      await upTo('第3项')
+      await upTo('第1项')
     },
 
     async 'what is tapped then comes within seconds, and counts once'({ proxy, behind }) {
