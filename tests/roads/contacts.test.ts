@@ -114,8 +114,10 @@ test('a department invites somebody, who finds themselves there after their yes'
   await press(guest, '同意')
   await says(guest, '已同意！')
 
-  await boss.goto('/pages/addressList/addressList')
-  await press(boss, '人力资源部')
+  // Who has invited them still has the department before them.
+  await top(boss).getByText('设置本部门负责人').click()
+  await top(boss).getByText('确认设为负责人').waitFor()
+  await boss.goBack()
   await top(boss).getByText('彭思远').waitFor()
   await boss.goto('/pages/addressList/addressList')
   await press(boss, '市场营销部')

@@ -110,3 +110,16 @@ test('questions leave who may answer them no more, and stay with the others', as
   await give([chief])
   await expect.poll(() => held(asked)).toEqual([[chief], [chief]])
 })
+
+test('the managers hear which functions somebody was the last to hold', async () => {
+  const { staff: people, notices } = office.office
+  const { id: organizationId } = people.organizations.first({ name: '海澜演艺有限公司' })!
+  const [chief, leaver] = [manager, staff].map(mobile => office.account(mobile).id)
+  const give = (code: string, ...userIds: number[]) =>
+    office.as(manager)('POST', 'authorize/organize', { code, userIds })
+  await give('ROLE_REPORT_MANAGER', leaver)
+  await give('ROLE_OPERATION_MANAGER', leaver, chief)
+  people.memberships.remove(people.membership(leaver, organizationId)!.id)
+  const told = notices.page(chief, undefined, 'NOTICE', {}).records.map(({ name }) => name)
+  expect(told).toContain('周子昂已离职，汇报管理员暂无人员，请在职能分配中指定')
+})

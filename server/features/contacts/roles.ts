@@ -1,6 +1,7 @@
 import { roleManagerApi } from '~/model/api'
 import type { OrganizationId } from '~/model/records/ids'
 import { roleBodies } from '~/model/bodies/people'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import { functions } from '~/model/rules/staffRoles'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { FeatureContext } from '../../core/featureContext'
@@ -14,7 +15,7 @@ const manager = 'ROLE_ORGANIZATION_MANAGER'
 
 /** Organization managers say who else may do what. */
 export const serveRoles = ({ office, serve }: FeatureContext) => {
-  const { people, memberships, accounts, deciders } = office.staff
+  const { people, memberships, accounts, deciders, holders, whenLeaving } = office.staff
 
   interface Given {
     code: string
@@ -52,6 +53,20 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
       { code, organizationId, before: deciders(organizationId).userIds },
     )
   }
+  // Its entries are gone from all phones, and nobody hears any more of what it looks after.
+  whenLeaving('functions', ({ userId, organizationId, roles }) => {
+    const isVacant = (code: string) => roles.includes(code) && !holders(organizationId, code).length
+    const vacant = Object.keys(functions).flatMap(code => (isVacant(code) ? functions[code] : []))
+    const some = `${vacant.slice(0, 3).join('、')}${vacant.length > 3 ? `等${vacant.length}项职能` : ''}`
+    if (vacant.length)
+      office.notices.send(holders(organizationId, manager), {
+        typeCode: 'NOTICE',
+        approvalType: noticeTypes.news,
+        name: `${accounts.get(userId)?.name}已离职，${some}暂无人员，请在职能分配中指定`,
+        organizationId,
+        params: { createTime: Date.now() },
+      })
+  })
 
   serve(roleManagerApi, roleBodies, {
     querymanager: () => Object.entries(functions).map(([code, name]) => ({ code, name })),
