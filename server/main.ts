@@ -3,7 +3,7 @@ import { networkInterfaces } from 'node:os'
 import { buildServer } from './app'
 import { wholeCheck } from './core/jobs/readThread'
 import { isLarge } from './core/data/database'
-import { dataIsDamaged, StartError, startErrorIn } from './core/startErrors'
+import { dataIsDamaged, StartError, startErrorIn, tellingFullDisk } from './core/startErrors'
 import { openOffice } from './core/office'
 import { refuseMissingData, rememberData } from '~/server/core/missingData'
 import { readSettings } from './core/settings'
@@ -41,6 +41,7 @@ const settings = await orTell(() => {
 process.env.TZ = settings.timeZone
 
 const { data } = settings
+console.error = tellingFullDisk(data, console.error)
 const office = await orTell(() => openOffice(settings), data)
 const welcome = await orTell(() => furnish(office), data)
 if (!isDemo(office) && office.staff.organizations.count()) rememberData(data)

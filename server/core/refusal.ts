@@ -25,3 +25,6 @@ export const codes = {
 export const refuse = (text: string, code?: number): never => {
   throw new Refusal(text, code)
 }
+
+export const isDiskFull = (error: unknown) =>
+  ['ENOSPC', 'SQLITE_FULL'].includes((error as { code?: string } | undefined)?.code ?? '')

@@ -17,6 +17,7 @@ import { openStore, type Store } from './data/database'
 import { kind } from './data/records'
 import { refuseMissingData, rememberData } from './missingData'
 import { readSettings } from './settings'
+import { tellingFullDisk } from './startErrors'
 
 let folder: string
 beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'start-'))))
@@ -46,6 +47,24 @@ test('a start that can lead to nothing says what to do', () => {
   const file = join(folder, 'office.db')
   expect(() => readSettings({ DATA_DIR: file })).toThrow(/can't be written/)
   expect(() => openStore(file)).toThrow(/can't be written/)
+})
+
+test('a full disk is told in one sentence, however many run into it; all else as it is', () => {
+  const told: unknown[][] = []
+  const tell = tellingFullDisk(folder, (...said) => void told.push(said))
+  const [full, slip] = [
+    Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' }),
+    new Error('slip'),
+  ]
+  tell('POST', '/api/v1/clock/in', full)
+  tell('the task "reminders" failed:', full)
+  tell('POST', '/api/v1/clock/in', slip)
+  tell(undefined)
+  expect(told).toEqual([
+    [`The disk of ${folder} is full: nobody can save anything until there is room.`],
+    ['POST', '/api/v1/clock/in', slip],
+    [undefined],
+  ])
 })
 
 test('an office that has lost its data does not begin anew; a demo does', () => {

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { codes } from './refusal'
+import { codes, isDiskFull } from './refusal'
 
 /** Keeps the office from opening; says in one sentence what the operator can do. */
 export class StartError extends Error {}
@@ -13,6 +13,17 @@ export const holder = 'office.pid'
 const processIn = (folder: string) => {
   const file = join(folder, holder)
   return existsSync(file) ? ` (process ${readFileSync(file, 'utf8')})` : ''
+}
+
+/** On a full disk whatever people press fails: a sentence now and then says more than a stack for each. */
+export const tellingFullDisk = (folder: string, tell: (...said: unknown[]) => void) => {
+  let told = -Infinity
+  return (...said: unknown[]) => {
+    if (!said.some(isDiskFull)) return tell(...said)
+    if (performance.now() < told + 60_000) return
+    told = performance.now()
+    tell(`The disk of ${folder} is full: nobody can save anything until there is room.`)
+  }
 }
 
 const obstacles: [code: RegExp, text: (folder: string, place: string) => string][] = [

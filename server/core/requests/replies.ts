@@ -1,6 +1,6 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Envelope, Line } from '~/model/api/service'
-import { codes, Refusal } from '../refusal'
+import { codes, isDiskFull, Refusal } from '../refusal'
 import { sendCompressed } from './compressedAnswers'
 
 class Done {
@@ -70,7 +70,6 @@ export const failure = (error: unknown, request: FastifyRequest): Envelope => {
   if (status && status < 500) return { code: 400, msg: '参数不正确！', data: null }
   // Phones hang up at any time. The path without its query: that may hold phone numbers.
   if (code !== 'ECONNRESET') console.error(request.method, request.url.split('?')[0], error)
-  if (code === 'ENOSPC' || code === 'SQLITE_FULL')
-    return { code: codes.noRoom, msg: '服务器存储空间不足，请联系管理员', data: null }
+  if (isDiskFull(error)) return { code: codes.noRoom, msg: '服务器存储空间不足，请联系管理员', data: null }
   return { code: 500, msg: '服务器内部错误！', data: null }
 }

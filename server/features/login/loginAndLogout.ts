@@ -4,7 +4,7 @@ import type { UserId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { networkOf } from '../../core/requests/knownNetworks'
-import { codes, refuse } from '../../core/refusal'
+import { codes, isDiskFull, refuse } from '../../core/refusal'
 import type { Stored } from '../../core/data/records'
 import { isPassword } from '../../core/people/passwords'
 import type { Account } from '../../core/people/staff'
@@ -21,7 +21,7 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
     try {
       return office.atomic(write)
     } catch (error) {
-      if ((error as { code?: string }).code !== 'SQLITE_FULL') throw error
+      if (!isDiskFull(error)) throw error
       return otherwise()
     }
   }
