@@ -398,7 +398,8 @@ export const noticeParamsOf = (record: Summed): Values => {
         code,
         value !== '' && /^(0|[1-9]\d{0,14})$/.test(value) && !['mobile', 'contractCode'].includes(code)
           ? Number(value)
-          : value,
+          : // Cards have two lines for it.
+            value.slice(0, 200),
       ]),
     ),
     ...(counted ? { number: counted.length, applicationDate: readMoment(record.createTime ?? '').getTime() } : {}),

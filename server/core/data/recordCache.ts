@@ -15,6 +15,9 @@ export const shortOf = (where: object = {}) => {
   return text
 }
 
+/** In letters. What somebody has blown up is read again each time: nobody else's memory holds it. */
+const largest = 8e6
+
 const freeze = <T extends object>(record: T): T => {
   for (const key in record) {
     const value = record[key]
@@ -79,7 +82,7 @@ export const recordCache = (store: Store) => {
         rows.push(row)
       }
       const found = rows.map(convert)
-      if (isUnsure()) return found
+      if (isUnsure() || letters > largest) return found
       if (size > 4e6) clear()
       size += question.length + letters
       answers.set(question, found.map(freeze))

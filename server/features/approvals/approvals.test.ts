@@ -336,6 +336,10 @@ test('whoever files without end holds up neither those who follow their days nor
   const costs = { costType: '1', applicationReason: '道具', costAmount: '1' }
   expect((await submit(planner, 32, costs, [head])).msg).toBe('提交成功')
 
+  expect((await submit(planner, 32, { ...costs, applicationReason: '演'.repeat(5000) }, [head])).msg).toBe('提交成功')
+  const told = await office.as(head)('GET', 'message/notice/list?typeCode=APPROVAL&pageSize=1')
+  expect(told.data.records[0].paramsJSON.length, 'a notice says what its card shows').toBeLessThan(500)
+
   const params = [{ code: 'applicationReason', value: 'x'.repeat(1e6), name: '' }]
   store.atomic(() => {
     for (let at = 0; at < 21; at++) records.add({ ...own, applicationType: 32, params })

@@ -63,7 +63,7 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
   }
   /** Two may share a number: the user hears of it, and decides. */
   const saved = (msg: string, { id, userId, organizationId, phone }: Stored<Customer>) => {
-    const twin = customers.find({ userId, organizationId, phone }).find(other => other.id !== id)
+    const twin = customers.find({ userId, organizationId, phone }, 'id', 2).find(other => other.id !== id)
     return done(twin ? `${msg}联系方式与客户“${twin.name}”相同` : msg)
   }
 
