@@ -185,8 +185,24 @@ const hostile: [name: string, make: () => Buffer][] = [
     () => sheetOf(`<sheetData>${`<row>${'<c><v>1</v></c>'.repeat(200)}</row>`.repeat(1500)}</sheetData>`),
   ],
   ['表很空.xlsx', () => sheetOf(`${one}${' '.repeat(1.5e8)}`)],
+  [
+    '格式很长.xlsx',
+    () =>
+      sheetPaper(
+        [
+          {
+            name: '一',
+            inside: `<sheetData>${`<row>${'<c s="1"><v>1</v></c>'.repeat(200)}</row>`.repeat(200)}</sheetData>`,
+          },
+        ],
+        {
+          formats: [`0.${'0'.repeat(3e4)}`],
+        },
+      ),
+  ],
   ['不是表.xlsx', () => Buffer.from('PK\x03\x04')],
   ['图很大.docx', () => wordPaper(picture, { image: ['media/image1.png', hugePng(30_000)] })],
+  ['段很长.docx', () => wordPaper(said(`<![CDATA[${'一'.repeat(3e7)}]]>`))],
   ['段很多.docx', () => wordPaper(said('一').repeat(5e5))],
   ['表套表.docx', () => wordPaper(`${'<w:tbl><w:tr><w:tc>'.repeat(5000)}${'</w:tc></w:tr></w:tbl>'.repeat(5000)}`)],
   ['列很多.docx', () => wordPaper(`${said('一')}<w:sectPr><w:cols w:num="1000000000" w:space="1"/></w:sectPr>`)],

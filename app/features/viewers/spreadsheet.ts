@@ -42,8 +42,13 @@ const repacked = (bytes: Uint8Array) => {
   const parts = unpacked(bytes, mostUnpacked, name =>
     /^(?!.*(worksheets\/_rels|pivot|external|drawings|charts)).*\.(xml|rels)$/i.test(name),
   )
-  for (const name of Object.keys(parts))
-    if (name.includes('worksheets/')) parts[name] = strToU8(tamed(strFromU8(parts[name])))
+  const change = (name: string, how: (text: string) => string) => (parts[name] = strToU8(how(strFromU8(parts[name]))))
+  for (const name of Object.keys(parts)) {
+    if (name.includes('worksheets/')) change(name, tamed)
+    // No program writes a longer one, and each cell would be as long.
+    if (name.endsWith('styles.xml'))
+      change(name, text => text.replace(/formatCode="[^"]{1000,}"/g, 'formatCode="General"'))
+  }
   return zipSync(parts, { level: 0 })
 }
 

@@ -21,24 +21,35 @@ const ownStyle = `
   @counter-style decimalEnclosedCircle { system: fixed; symbols: ${circles} }
   @counter-style decimalEnclosedCircleChinese { system: extends decimalEnclosedCircle }`
 
-/** Some 400 pages; a phone stands still while it draws them. */
-const mostTags = 300_000
-const tagsIn = (part: Uint8Array) => {
-  let tags = 0
-  for (let at = part.indexOf(60); at >= 0; at = part.indexOf(60, at + 1)) tags++
-  return tags
+/** Some 400 pages; a phone stands still while it draws them. Letters are counted in bytes. */
+const [mostTags, mostText] = [300_000, 5_000_000]
+/** A tag may hold text, too. */
+const longestTag = 1000
+const weightOf = (part: Uint8Array) => {
+  let [tags, text, end] = [0, 0, 0]
+  for (let at = part.indexOf(60); at >= 0; at = part.indexOf(60, end)) {
+    const before = end
+    end = part.indexOf(62, at) + 1 || part.length
+    tags++
+    text += at - before + Math.max(0, end - at - longestTag)
+  }
+  return { tags, text }
 }
 
 /** As it came, without pictures that no phone could unpack. */
 const harmless = async (file: Blob) => {
   const parts = unpacked(new Uint8Array(await file.arrayBuffer()), 100_000_000)
-  let tags = 0
+  let [tags, text] = [0, 0]
   for (const [name, part] of Object.entries(parts)) {
     const address = URL.createObjectURL(new Blob([part as Uint8Array<ArrayBuffer>]))
     const dots = await dotsOf(address)
     URL.revokeObjectURL(address)
     if (dots > mostDots) delete parts[name]
-    if (!dots && (tags += tagsIn(part)) > mostTags) throw new Error('It is too long')
+    if (dots) continue
+    const weight = weightOf(part)
+    tags += weight.tags
+    if (name.endsWith('.xml')) text += weight.text
+    if (tags > mostTags || text > mostText) throw new Error('It is too long')
   }
   return new Blob([zipSync(parts, { level: 0 }) as Uint8Array<ArrayBuffer>])
 }
