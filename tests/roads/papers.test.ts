@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { deflateSync } from 'node:zlib'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { sheetPaper, wordPaper, wordPart } from '../papers'
@@ -173,16 +174,33 @@ const pdf = (how: { count?: number; box?: string; content?: string; picture?: Bu
 }
 const gif = Buffer.from('474946383961ffffffff80000000000000ffffff2c00000000010001000002024401003b', 'hex')
 const sheetOf = (inside: string) => sheetPaper([{ name: '一', inside }])
+/** Its sheet lies where no program would put it. */
+const elsewhere = (paper: Buffer) =>
+  Buffer.from(
+    zipSync(
+      Object.fromEntries(
+        Object.entries(unzipSync(paper)).map(([name, part]) => [
+          name.replace('worksheets/', 'other/'),
+          strToU8(strFromU8(part).replaceAll('worksheets/', 'other/')),
+        ]),
+      ),
+    ),
+  )
 const one = '<sheetData><row><c r="A1"><v>1</v></c></row></sheetData>'
 const hostile: [name: string, make: () => Buffer][] = [
   ['一格很远.xlsx', () => sheetOf('<sheetData><row><c r="ZZZZZZ1"><v>1</v></c></row></sheetData>')],
   ['一行很远.xlsx', () => sheetOf('<sheetData><row r="999999999"><c><v>1</v></c></row></sheetData>')],
   ['列很多.xlsx', () => sheetOf(`<cols><col min="1" max="2000000000" hidden="0"/></cols>${one}`)],
+  ['列在别处.xlsx', () => elsewhere(sheetOf(`<cols><col min="1" max="2000000000" hidden="0"/></cols>${one}`))],
   ['链接很大.xlsx', () => sheetOf(`${one}<hyperlinks><hyperlink ref="A1:XFD1048576" location="A1"/></hyperlinks>`)],
   ['合并很多.xlsx', () => sheetOf(`${one}<mergeCells>${'<mergeCell ref="A1:XFD1048576"/>'.repeat(2e5)}</mergeCells>`)],
   [
     '表很满.xlsx',
     () => sheetOf(`<sheetData>${`<row>${'<c><v>1</v></c>'.repeat(200)}</row>`.repeat(1500)}</sheetData>`),
+  ],
+  [
+    '一格很长.xlsx',
+    () => sheetOf(`<sheetData><row><c t="inlineStr"><is><t>${'x'.repeat(9e7)}</t></is></c></row></sheetData>`),
   ],
   ['表很空.xlsx', () => sheetOf(`${one}${' '.repeat(1.5e8)}`)],
   [

@@ -65,6 +65,11 @@ test('books of the older kind read the same', () => {
   expect(shown(new Uint8Array(old))).toEqual([[['值班表(2x1)'], ['姓名', '日期'], ['马骏', '2026年12月25日']]])
 })
 
+test('what a book holds beside its sheets, such as long queries, keeps nobody from reading them', () => {
+  const more = { 'customXml/item1.xml': `<DataMashup>${'x'.repeat(3e5)}</DataMashup>` }
+  expect(shown(sheetPaper([{ name: '一', inside: data(row('马骏', 3)) }], { more }))).toEqual([[['马骏', '3']]])
+})
+
 test('days count from 1904 in books of old Macs; true and false are words', () => {
   const inside = data(
     '<row><c s="1"><v>44919</v></c><c><v>44919</v></c><c t="b"><v>1</v></c><c t="e"><v>#N/A</v></c></row>',

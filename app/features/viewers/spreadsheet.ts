@@ -38,16 +38,25 @@ const tamed = (text: string) => {
 }
 const isZip = (bytes: Uint8Array) => strFromU8(bytes.subarray(0, 2)) === 'PK'
 const isOldBook = (bytes: Uint8Array) => bytes[0] === 0xd0 && bytes[1] === 0xcf
+/** In bytes: office programs write no more than 32,767 letters into a cell. */
+const longestText = 200_000
+const isEndless = (part: Uint8Array) => {
+  for (let [at, next] = [0, 0]; at < part.length; at = next) {
+    next = part.indexOf(60, at + 1)
+    if (next < 0) next = part.length
+    if (next - at > longestText) return true
+  }
+  return false
+}
 const repacked = (bytes: Uint8Array) => {
   const parts = unpacked(bytes, mostUnpacked, name =>
     /^(?!.*(worksheets\/_rels|pivot|external|drawings|charts)).*\.(xml|rels)$/i.test(name),
   )
-  const change = (name: string, how: (text: string) => string) => (parts[name] = strToU8(how(strFromU8(parts[name]))))
-  for (const name of Object.keys(parts)) {
-    if (name.includes('worksheets/')) change(name, tamed)
-    // No program writes a longer one, and each cell would be as long.
-    if (name.endsWith('styles.xml'))
-      change(name, text => text.replace(/formatCode="[^"]{1000,}"/g, 'formatCode="General"'))
+  for (const [name, part] of Object.entries(parts)) {
+    // Of queries, which nobody reads here, or made to fill a phone.
+    if (isEndless(part)) delete parts[name]
+    // A book may keep its sheets anywhere. No program writes a longer format, and each cell would be as long.
+    else parts[name] = strToU8(tamed(strFromU8(part)).replace(/formatCode="[^"]{1000,}"/g, 'formatCode="General"'))
   }
   return zipSync(parts, { level: 0 })
 }
