@@ -1,3 +1,5 @@
+import { whenIdle } from './afterPaint'
+
 /**
  * The app has one audio context: an iPhone lets one run only once it was resumed within a tap, and what rings later has
  * none. It rests while nothing sounds, or it would keep the phone awake.
@@ -11,9 +13,8 @@ const rest = () =>
   setTimeout(() => {
     if (!uses.size && mayRun) void context!.suspend()
   }, 3000)
-const make = () => (context ??= new AudioContext())
 const wake = () => {
-  const context = make()
+  context ??= new AudioContext()
   context.resume().then(
     () => {
       mayRun = true
@@ -24,17 +25,16 @@ const wake = () => {
   return context
 }
 
+/**
+ * An iPhone may take half a second to wake it: what was tapped comes first. So soon after a tap it still counts as a part
+ * of it, but to older ones only straight from a timer.
+ */
+const wakeSoon = () => {
+  if (!mayRun || uses.size) setTimeout(() => whenIdle(wake), 500)
+}
 /** For a finger, `pointerdown` is no tap yet. A phone call takes the sound away, also from what already ran. */
 export const wakeSound = () => {
-  const hear = () => {
-    if (!mayRun || uses.size) wake()
-  }
-  for (const tap of ['click', 'touchend']) addEventListener(tap, hear, { capture: true, passive: true })
-  // A slow phone takes a tenth of a second to make one: the first tap needn't wait for it.
-  const makeAhead = () => {
-    if (!context) void make().suspend()
-  }
-  if ('requestIdleCallback' in globalThis) setTimeout(() => requestIdleCallback(makeAhead), 2000)
+  for (const tap of ['click', 'touchend']) addEventListener(tap, wakeSoon, { capture: true, passive: true })
 }
 
 /** The context runs, or will from the next tap on, until the answer's `release` is called. */

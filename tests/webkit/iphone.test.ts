@@ -49,9 +49,22 @@ test('what comes is drawn, with its own styles, while those of other pages are s
   line.back()
 })
 
-test('a call that comes in rings', async () => {
+test('a call that comes in rings; the first tap after a start waits for no sound', async () => {
   const [iphone, caller] = await Promise.all([phone(), as(brand, { whole: true })])
   await iphone.logIn(line.address, tech)
+  await iphone.reload()
+  await iphone.sees('工作台')
+  // Asked before the tap: WebKit forgets a tap when somebody looks into the page from outside.
+  const shown = iphone.js(`const { resume } = AudioContext.prototype
+    return new Promise(tell => {
+      AudioContext.prototype.resume = function () {
+        tell(document.querySelector('.tab-bar .chosen').innerText.trim())
+        return resume.call(this)
+      }
+    })`)
+  await iphone.tap('工作台')
+  expect(await shown).toBe('工作台')
+  await iphone.tap('消息')
   await iphone.js(`const { start } = AudioBufferSourceNode.prototype
     AudioBufferSourceNode.prototype.start = function (...given) { window.sound = this; return start.apply(this, given) }`)
   await chatWith(caller, '周子昂')
