@@ -1,13 +1,18 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { wantsDemo } from './settings'
-import { StartError } from './startErrors'
+import { StartError, withoutSecrets } from './startErrors'
 
 /** Where a company's data lie, written down apart from them: a disk that isn't mounted looks like a first start. */
 const note = join('.cache', 'company-data')
 
 export const refuseMissingData = (folder: string, env: NodeJS.ProcessEnv = process.env) => {
-  if (existsSync(join(folder, 'office.db'))) return
+  if (existsSync(join(folder, 'office.db'))) {
+    if (existsSync(join(folder, 'secrets.json'))) return
+    throw new StartError(
+      `${resolve(folder)} holds an office, but no secrets.json: put that back, too (see "Backup" in docs/running.md), ${withoutSecrets}.`,
+    )
+  }
   const files = join(folder, 'files')
   if (existsSync(files) && readdirSync(files).some(name => name !== 'arriving'))
     throw new StartError(

@@ -4,7 +4,7 @@ import { isIP } from 'node:net'
 import { join } from 'node:path'
 import { createSecureContext } from 'node:tls'
 import { generateVAPIDKeys } from 'web-push'
-import { explainingErrors, StartError } from './startErrors'
+import { explainingErrors, StartError, withoutSecrets } from './startErrors'
 import type { PushSettings } from './notices/pushDelivery'
 
 /** Streams lie below each camera's own address, recordings on one recorder. */
@@ -62,7 +62,7 @@ const openSecrets = (folder: string) => {
     try {
       return JSON.parse(text) as Record<string, string>
     } catch {
-      throw new StartError(`${file} is damaged: put the last backup in its place, or delete it and start again.`)
+      throw new StartError(`${file} is damaged: put that of the last backup in its place, ${withoutSecrets}.`)
     }
   }
   const all = existsSync(file) ? read() : {}

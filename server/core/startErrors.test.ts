@@ -88,6 +88,9 @@ test('an office that has lost its data does not begin anew; a demo does', () => 
     for (const demo of ['0', '1', undefined])
       expect(() => start(demo)).toThrow(/holds uploads, but no office\.db: put that back/)
     writeFileSync('data/office.db', '')
+    for (const demo of ['0', '1', undefined])
+      expect(() => start(demo)).toThrow(/holds an office, but no secrets\.json: put that back/)
+    writeFileSync('data/secrets.json', '{}')
     for (const demo of ['0', '1', undefined]) expect(() => start(demo)).not.toThrow()
   } finally {
     process.chdir(before)

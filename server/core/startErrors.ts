@@ -8,6 +8,8 @@ export class StartError extends Error {}
 export const dataIsDamaged = (folder: string) =>
   `${join(folder, 'office.db')} is damaged: put the last backup in its place (see "Backup" in docs/running.md).`
 
+export const withoutSecrets = 'or write {} into a new one: then cameras need their passwords again'
+
 /** Names the process that holds the lock of the data folder. */
 export const holder = 'office.pid'
 const processIn = (folder: string) => {

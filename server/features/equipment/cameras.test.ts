@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { openCamera } from '~/tests/camera'
 import { openTestOffice } from '~/tests/office'
+import { encryptionWith } from '../../core/data/encryption'
 import { openDevices } from './storedDevices'
 
 const [boss, tech, sister] = ['13800000001', '13800000003', '13900000022']
@@ -103,7 +104,7 @@ describe('the demo’s picture', () => {
     second.leave()
   })
 
-  test('an address that is none, a span that is none, and a camera without a recorder reach no network', async () => {
+  test('an address that is none, a lost password, a span that is none, and a camera without a recorder reach no network', async () => {
     const [add, watch] = [adding(office), watching(office)]
     for (const addressIP of [
       "x' /etc/passwd",
@@ -115,6 +116,11 @@ describe('the demo’s picture', () => {
     ])
       expect((await watch(boss, await add({ addressIP }))).msg).toBe('摄像头地址不正确，请修改设备信息')
     const id = await add()
+    const { devices } = openDevices(office.office.store)
+    const { password } = devices.get(id)!
+    devices.change(id, { password: encryptionWith('of before').encrypt(login.password) })
+    expect((await watch(boss, id)).msg).toBe('摄像头密码已失效，请在设备信息中重新填写')
+    devices.change(id, { password })
     expect((await watch(boss, id, replay('08:00:00', '09:00:00'))).msg).toBe('未配置录像机，无法回放，请联系管理员')
     for (const span of [replay('09:00:00', '09:00:00'), replay('x', 'y'), 'replay'])
       expect((await watch(boss, id, span)).msg).toBe('结束时间需晚于开始时间')

@@ -128,10 +128,19 @@ export const serveCameras = (
     ])
   }
 
-  const addressOf = ({ username, password, addressIP, channelNum }: StoredDevice, from?: number, to?: number) => {
+  /** Of an office that went on without its secrets, as with half a backup. */
+  const passwordOf = ({ password }: StoredDevice) => {
+    try {
+      return decrypt(password)
+    } catch {
+      return refuse('摄像头密码已失效，请在设备信息中重新填写')
+    }
+  }
+  const addressOf = (device: StoredDevice, from?: number, to?: number) => {
+    const { username, addressIP, channelNum } = device
     if (from === undefined) {
       if (!isHost(addressIP)) refuse('摄像头地址不正确，请修改设备信息')
-      return `rtsp://${encodeURIComponent(username)}:${encodeURIComponent(decrypt(password))}@${addressIP}:${livePort}${livePath}`
+      return `rtsp://${encodeURIComponent(username)}:${encodeURIComponent(passwordOf(device))}@${addressIP}:${livePort}${livePath}`
     }
     if (!replay) return refuse('未配置录像机，无法回放，请联系管理员')
     if (!channelNum && replay.path.includes('{channel}')) refuse('该摄像头未填写通道号，无法回放，请修改设备信息')
