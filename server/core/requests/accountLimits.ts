@@ -69,6 +69,7 @@ const texts: Record<Daily, string> = {
   invited: '今日邀请入群的人数过多，请明天再试',
   told: '今日通知的人数过多，请明天再试',
 }
+const fewReaders = 10
 /** Nothing that is asked keeps the thread for longer: then the machine stood still, and that is nobody's doing. */
 const longest = 250
 
@@ -106,6 +107,10 @@ export const openAccountLimits = ({ memberships }: Staff) => {
     },
     needs(userId: UserId, what: Daily, amount = 0) {
       if (it.take(userId, what, amount) < 0) refuse(texts[what])
+    },
+    /** For so many notices. Whoever has told thousands still answers the few who wait for them. */
+    tells(userId: UserId, readers: number) {
+      if (readers > fewReaders) it.needs(userId, 'told', readers)
     },
   }
   return it

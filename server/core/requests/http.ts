@@ -62,7 +62,6 @@ type Handlers<A, Bodies = object> = {
 }
 
 const mostOfBody = 2 * 1024 * 1024
-const fewTold = 10
 
 const door = (line: Line) => `${line.method} ${line.path.split('?')[0].replace(/\{[^}]+\}/g, '{}')}`
 interface Door extends Pick<Handler, 'body' | 'open' | 'role'> {
@@ -146,9 +145,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
           const write = () => {
             const before = office.notices.sent()
             const result = handler.run(asked)
-            const told = office.notices.sent() - before
-            // Whoever has told thousands still answers the few who wait for them.
-            if (told > fewTold) office.accountLimits.needs(asked.user.id, 'told', told)
+            if (!handler.open) office.accountLimits.tells(asked.user.id, office.notices.sent() - before)
             const text = press && !(result instanceof Promise) ? replyText(result, line) : undefined
             if (text) office.repeatedRequests.keep(press, request.body, text, made)
             return result

@@ -51,6 +51,12 @@ test('managers add departments at the top, a head inside their own, nobody else 
   expect((await add(head, '新部门3', own)).msg).toBe('已有同名部门')
   expect(findDataById(await tree(), own)!.children!.map(({ name }) => name)).toContain('新部门3')
 
+  let deepest = own
+  for (let level = 2; level <= 20; level++) deepest = (await add(head, `第${level}级`, deepest)).data as number
+  expect((await add(head, '第21级', deepest)).msg).toBe('部门最多20层')
+  const second = findDataById(await tree(), own)!.children!.find(({ name }) => name === '第2级')!
+  expect((await office.ask(head, () => addressBookApi.deldepartment({ id: second.id }))).code).toBe(0)
+
   const marked = (await tree(head)).filter(node => node.type === 3 && node.ifDepartmentManager).map(({ name }) => name)
   expect(marked, 'the departments that the page lets the head manage').toEqual(['人力资源部'])
   const added = findDataById(await tree(head), own)!.children!.find(({ name }) => name === '新部门3')!

@@ -10,6 +10,9 @@ import { codes, refuse } from '../../core/refusal'
 import type { Department } from '../../core/people/staff'
 import type { JoinRequest, JoinRequests } from './joinRequests'
 
+/** The address book names each with all above it. */
+const mostLevels = 20
+
 export const serveDepartments = (
   { office, serve }: FeatureContext,
   { requests, invitations, applications, heads, placeOf, byNotice }: JoinRequests,
@@ -17,6 +20,9 @@ export const serveDepartments = (
   const { departments, memberships, membership, accounts, isActive } = office.staff
 
   const department = (wanted: Given<DepartmentId>) => departments.get(wanted) ?? refuse('部门不存在', codes.notFound)
+
+  const levelOf = (place: Stored<Department> | undefined): number =>
+    place ? 1 + levelOf(departments.get(place.parentId as DepartmentId)) : 0
 
   const mayRun = ({ user }: Pick<Asked, 'user'>, { id, organizationId }: Stored<Department>) => {
     if (!office.staff.runs(user.id, organizationId)(id)) refuse('仅部门负责人可以操作', codes.noRight)
@@ -94,6 +100,7 @@ export const serveDepartments = (
         refuse('仅组织机构管理员或人事管理员可以添加部门', codes.noRight)
       if (above && above.organizationId !== organizationId) refuse('部门不存在', codes.notFound)
       const parentId = above?.id ?? organizationId
+      if (levelOf(above) >= mostLevels) refuse(`部门最多${mostLevels}层`)
       if (departments.first({ parentId, name: body.name })) refuse('已有同名部门')
       return done('添加成功', departments.add({ name: body.name, organizationId, parentId }).id)
     },
@@ -122,6 +129,7 @@ export const serveDepartments = (
       mayRun({ user }, place)
       const here = new Set(office.staff.people(place.organizationId).map(({ userId }) => userId))
       if (body.userIds.some(userId => !here.has(userId))) refuse('邀请的成员不在本组织机构')
+      office.accountLimits.tells(user.id, body.userIds.length)
       invite(nextId(office.store), [...new Set(body.userIds)], { departmentId: place.id, by: user.id })
       return done('邀请发送成功')
     },
