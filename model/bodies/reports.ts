@@ -18,6 +18,9 @@ const list = { reportType: count(), startDate: moment, endDate: moment, most: co
 
 const rules = many(z.object({ code: text(80), value: text(40), name: text(60) }), 60)
 
+/** Each list of theirs reads a report with the names of all. */
+const mostReaders = 500
+
 /** What the requests of `reportApi` take. */
 export const reportBodies = {
   putReportRule: z.object({
@@ -31,7 +34,7 @@ export const reportBodies = {
     z.object({
       reportTemplateId: id,
       organizationId: maybeId,
-      recipientUsers: people,
+      recipientUsers: people.refine(list => list.length <= mostReaders, `最多汇报给${mostReaders}人`),
       /** A moment of an earlier period, for a late one; in ms. */
       period: count(0, 1e14),
       /** An own one of the same period: it counts no more. */
