@@ -133,14 +133,19 @@ test('who has closed the app hears what the office wants of them, with details o
       organizationId: company.id,
       ...more,
     })
-  send({ asks: true })
-  expect((await arrived(1))[0].notice).toEqual({
-    title: '智慧办公通知消息',
-    text: '请假',
-    tag: expect.not.stringMatching(`^${opens}$`),
-    opens,
-    quiet: false,
-  })
+  vi.useFakeTimers({ toFake: ['Date'] })
+  for (const [hour, more, quiet] of [
+    [15, {}, false],
+    [0, {}, true],
+    [0, { ifUrging: 1 }, false],
+    [0, { isUrgent: true }, false],
+  ] as const) {
+    vi.setSystemTime(new Date().setHours(hour, 5))
+    send({ asks: true, ...more })
+    const tag = expect.not.stringMatching(`^${opens}$`)
+    expect((await arrived(1))[0].notice).toEqual({ title: '智慧办公通知消息', text: '请假', tag, opens, quiet })
+  }
+  vi.useRealTimers()
   staff.memberships.add({
     ...staff.membership(id, company.id)!,
     organizationId: staff.organizations.find().find(other => other.id !== company.id)!.id,

@@ -111,9 +111,11 @@ export const openPushes = ({ push, staff, messageStore, people, groupStore, user
       )
     },
 
-    /** A notice of the office, to the same people; who works for several companies reads which one it is. What asks for something stays beside the next ones. */
+    /** A notice of the office, to the same people; who works for several companies reads which one it is. What asks for something stays beside the next ones; by night it makes no sound if it can wait. */
     notice(receivers: Iterable<number>, said: Said, id: number) {
-      const isQuiet = !asksSomething(said)
+      const asks = asksSomething(said)
+      // Who leaves does so at midnight, and all that waited for them goes to others.
+      const canWait = !!said.asks && !said.ifUrging && !said.isUrgent && new Date().getHours() < 7
       const company = staff.organizations.get(said.organizationId)?.name
       inBatches([...receivers], slice, userId => {
         const person = staff.accounts.get(userId)?.imId
@@ -123,9 +125,9 @@ export const openPushes = ({ push, staff, messageStore, people, groupStore, user
         push.tell(userId, {
           title: '智慧办公通知消息',
           text: isHidden ? '' : name,
-          tag: isQuiet ? noticePage : `${noticePage} ${said.linkId ?? id}`,
+          tag: asks ? `${noticePage} ${said.linkId ?? id}` : noticePage,
           opens: noticePage,
-          quiet: isQuiet,
+          quiet: !asks || canWait,
           isUrgent: said.isUrgent,
         })
       })
