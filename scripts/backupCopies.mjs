@@ -128,9 +128,11 @@ const copyRecords = (office, copy) => {
   const source = openDatabase(office, { fileMustExist: true, timeout: 60_000 })
   source.prepare('VACUUM INTO ?').run(copy)
   source.close()
-  const made = openDatabase(copy, { readonly: true })
+  const made = openDatabase(copy)
   if (made.pragma('quick_check(1)', { simple: true }) !== 'ok') refuse(`${office} is damaged`)
   if (!made.prepare('SELECT count(*) FROM "account records"').pluck().get()) refuse(`${office} holds no people`)
+  // Phones know what is made from now on. Put back, the office gives none of these numbers to somebody else.
+  made.exec('UPDATE last_id SET id = id + 1000000')
   made.close()
 }
 

@@ -93,6 +93,8 @@ test('a backup holds all of an office that is open, and nothing less takes its p
   utimesSync(at('data/backup.json'), new Date(), new Date(Date.now() - 4.5 * 86_400_000))
   await office.office.scheduledJobs.tick(nine + 86_400_000)
   expect(await overdue()).toEqual(['服务器数据已4天没有备份，请联系运维人员处理'])
+  const colleague = { mobile: '13811110000', name: '新人', isRealName: 1 } as const
+  const { id: lost } = office.office.staff.addAccount(colleague)
   await close(office)
 
   // As docs/running.md tells to put it back.
@@ -105,6 +107,10 @@ test('a backup holds all of an office that is open, and nothing less takes its p
     headers: back.pass('13800000003'),
   })
   expect([reply.statusCode, reply.body]).toEqual([200, 'the text'])
+  expect(
+    back.office.staff.addAccount(colleague).id,
+    'phones have chats with who came after the backup',
+  ).toBeGreaterThan(lost)
   expect(backup('back').status).toBe(0)
   await close(back)
 
