@@ -1,5 +1,18 @@
 import { z } from 'zod'
-import { count, day, figure, files, id, json, many, maybeId, people, scanned, text } from '~/model/records/wire'
+import {
+  count,
+  day,
+  figure,
+  files,
+  id,
+  json,
+  many,
+  maybeId,
+  people,
+  peopleUpTo,
+  scanned,
+  text,
+} from '~/model/records/wire'
 import { longestWait } from '~/model/rules/offlineDays'
 
 const place = { organizationId: maybeId, projectId: maybeId }
@@ -86,7 +99,7 @@ export const inspectionBodies = {
   checkPoint: z.object({ ...place, taskId: id, pointCode: scanned }),
   getPointsCheckItems: z.object({ pointCode: scanned }),
   sumbitPointLogs: z.object({ ...visit, inspectDatetime: text(30, '日期不能为空') }),
-  sumbitFaults: z.object({ ...visit, repairmen: people }),
+  sumbitFaults: z.object({ ...visit, repairmen: peopleUpTo(100) }),
   sumbitRepairs: z.object({
     ...place,
     faultId: id,
@@ -97,7 +110,7 @@ export const inspectionBodies = {
     repairPhone: text(20, '维修人员手机不能为空'),
     status: count(0, 1),
   }),
-  reportPointLogs: z.object({ ...place, taskId: id, copyUsers: people }),
+  reportPointLogs: z.object({ ...place, taskId: id, copyUsers: peopleUpTo(500) }),
   getTaskHistoryPointAll: z.object({ count: count(1) }),
   getHistoryList: z.object({ ...place, taskId: id, pointCode: scanned }),
   getCopyMeDetail: z.object({ taskId: id, pointId: id, count: count(1) }),

@@ -10,6 +10,7 @@ import {
   named,
   nothing,
   people,
+  peopleUpTo,
   text,
   withOthers,
 } from '~/model/records/wire'
@@ -17,9 +18,6 @@ import {
 const list = { reportType: count(), startDate: moment, endDate: moment, most: count(1, 10_000) }
 
 const rules = many(z.object({ code: text(80), value: text(40), name: text(60) }), 60)
-
-/** Each list of theirs reads a report with the names of all. */
-const mostReaders = 500
 
 /** What the requests of `reportApi` take. */
 export const reportBodies = {
@@ -34,7 +32,7 @@ export const reportBodies = {
     z.object({
       reportTemplateId: id,
       organizationId: maybeId,
-      recipientUsers: people.refine(list => list.length <= mostReaders, `最多汇报给${mostReaders}人`),
+      recipientUsers: peopleUpTo(500),
       /** A moment of an earlier period, for a late one; in ms. */
       period: count(0, 1e14),
       /** An own one of the same period: it counts no more. */

@@ -123,6 +123,8 @@ export const people = listOf(entry => {
   const { memberId, userId, objectId, id } = (entry ?? {}) as Record<string, unknown>
   return idOf(typeof entry === 'object' ? (memberId ?? userId ?? objectId ?? id) : entry)
 })
+/** Those whose names come along wherever the record is listed. */
+export const peopleUpTo = (most: number) => people.refine(list => list.length <= most, `最多选择${most}人`)
 
 /** Counted before any entry is looked at, and read only up to the first wrong one: each would be noted, and thousands of notes cost seconds. */
 export const many = <Entry extends z.ZodType>(

@@ -37,7 +37,7 @@ test('a report is written, read once, and closed to others', async () => {
   )
   const crowd = Array.from({ length: 501 }, (_, id) => ({ id }))
   expect((await write(tech, 1, { doneWork: '装台', nextPlan: '彩排' }, { recipientUsers: crowd })).msg).toBe(
-    '最多汇报给500人',
+    '最多选择500人',
   )
   expect((await write(tech, 10, { newOrders: '许多', daySales: '1', summary: '-' })).msg).toBe('今日增加订单填写有误')
   expect(
