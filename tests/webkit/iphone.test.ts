@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { workday } from '../clocking'
-import { chatWith } from '../chatting'
+import { chatWith, say } from '../chatting'
 import { askAs, phones, top } from '../phone'
 import { openProxy } from '../proxy'
 import { webkitPhones } from './phone'
@@ -75,6 +75,19 @@ test('a call that comes in rings; the first tap after a start waits for no sound
   // It would go on ringing on the next phone of this account.
   await top(caller).getByRole('button', { name: '挂断', exact: true }).click()
   await iphone.sees('未接听')
+})
+
+test('what was typed in a chat stands there after a reload', async () => {
+  const [iphone, other] = await Promise.all([phone(), as(brand)])
+  await iphone.logIn(line.address, tech)
+  await chatWith(other, '周子昂')
+  await say(other, '几点彩排？')
+  await iphone.tap('几点彩排？')
+  for (const words of ['下午', '三点']) {
+    await iphone.type('消息', words)
+    await iphone.reload()
+    await iphone.until(words, `document.querySelector('textarea')?.value.endsWith('${words}')`)
+  }
 })
 
 test('a day on an iPhone: a punch outside, a leave, a signature, and the way back after a reload', async () => {

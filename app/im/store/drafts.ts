@@ -8,8 +8,15 @@ import {
   type QuoteInfo,
   stringValue,
 } from '~/model/im'
+import { tabStorage } from '~/app/frame/storage'
 import qln from '../client'
-import store, { type ShownMessage } from '.'
+import store, { conversationKey, type ShownMessage } from '.'
+
+declare module '~/app/frame/storage' {
+  interface TabKeys {
+    [each: `draft.left ${string}`]: { before: string; now: string }
+  }
+}
 
 /** What somebody has begun to write, with the message that they quote. */
 export class DraftUtil {
@@ -54,12 +61,19 @@ const said = (text: string, quote?: { messageUid: Long } | null) =>
 /** The draft of a chat that somebody opens. They may go on with it on another device meanwhile: what they write there isn't wiped out here. */
 export const openDraft = (conversation: Conversation) => {
   const stored = () => qln.getConversationInfo(conversation).draft ?? ''
+  // Safari's databases forget what a reload interrupts: for a moment each draft lies in a second place.
+  const place = `draft.left ${conversationKey(conversation)}` as const
+  const left = tabStorage.get(place)
+  if (left?.before === stored()) qln.setConversationDraft(conversation, left.now)
   let known = stored()
   const opened = DraftUtil.getConversationDraftEx({ draft: known })
   let last = said(opened.text, opened.quotedMessage)
   const put = (text: string, quote?: QuoteInfo | null) => {
+    const before = stored()
     DraftUtil.setConversationDraft(conversation, text, quote)
     known = stored()
+    tabStorage.set(place, { before, now: known })
+    setTimeout(() => tabStorage.remove(place), 1000)
   }
   return {
     ...opened,
