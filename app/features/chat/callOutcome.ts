@@ -1,4 +1,4 @@
-import { type CallStartMessageContent, MessageContentType as Type } from '~/model/im'
+import { type CallStartMessageContent, MessageContentType as Type, MessageStatus } from '~/model/im'
 import type { ShownMessage } from '~/app/im/store'
 import { t } from '~/app/im/chatTexts'
 
@@ -14,3 +14,7 @@ export const isMissedCall = ({ messageContent, direction }: ShownMessage) =>
   direction === 1 &&
   messageContent?.type === Type.VOIP_CONTENT_TYPE_START &&
   (messageContent as CallStartMessageContent).status === 0
+
+/** Hasn't left, and can be sent again: a call that failed can't. */
+export const isUnsent = ({ messageContent, status }: ShownMessage) =>
+  status === MessageStatus.SendFailure && messageContent?.type !== Type.VOIP_CONTENT_TYPE_START

@@ -1,10 +1,10 @@
-import { ConversationType, MessageStatus } from '~/model/im'
+import { ConversationType } from '~/model/im'
 import { summaryOf } from '~/model/im/summary'
 import qln from '~/app/im/client'
 import { type ShownConversation, store } from '~/app/im/store'
 import { DraftUtil } from '~/app/im/store/drafts'
 import { t } from '~/app/im/chatTexts'
-import { isMissedCall } from './callOutcome'
+import { isMissedCall, isUnsent } from './callOutcome'
 import type { ConversationRowData } from './savedConversationRows'
 import { isOutOf, placeOf } from './openChat'
 
@@ -48,7 +48,7 @@ export const conversationRowOf = (info: ShownConversation): ConversationRowData 
     unread: _unread,
     isMentioned,
     draft: isMentioned || open?.conversation.equal(conversation) ? undefined : draftOf(info),
-    isUnsent: info.lastMessage?.status === MessageStatus.SendFailure,
+    isUnsent: !!info.lastMessage && isUnsent(info.lastMessage),
     text: lastOf(info).slice(0, 100),
   }
 }
