@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { attendanceApi } from '~/model/api'
+import { clockRule } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
 import { openMembers } from './ruleMembers'
 
@@ -44,4 +46,23 @@ test('who needn’t clock still needn’t after their account was locked for a w
   staff.accounts.change(ann, { state: 'active' })
   staff.memberships.remove(staff.membership(ann, organizationId)!.id)
   expect(members.leftOf(known, organizationId), 'gone for good').toEqual([])
+})
+
+test('the list of rules names nobody who has left, until they come back', async () => {
+  const { staff } = office.office
+  const { id: organizationId } = staff.organizations.first({ name: '海澜演艺有限公司' })!
+  const [, ann, ben] = staff.people(organizationId).map(({ userId }) => userId)
+  const ask = <T>(request: () => Promise<T>) => office.ask('13800000001', request)
+  const both = [ann, ben].map(objectId => ({ objectType: 4, objectId }))
+  const { data: made } = await ask(() => attendanceApi.addRule(clockRule('两人', both) as never))
+  const named = async () => {
+    const { data } = await ask(() => attendanceApi.getClockList())
+    return data.records.find(({ id }) => id === (made as { id: number }).id)?.ruleMembers?.map(it => it.objectId)
+  }
+  expect(await named()).toEqual([ann, ben])
+  const place = staff.membership(ben, organizationId)!
+  staff.memberships.remove(place.id)
+  expect(await named()).toEqual([ann])
+  staff.memberships.add(place)
+  expect(await named()).toEqual([ann, ben])
 })

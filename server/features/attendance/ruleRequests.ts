@@ -102,7 +102,9 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       if (isManager) office.atomic(() => rules.outsideRule(organizationId))
       const own = rules.forPerson(user.id, organizationId)
       const found = isManager
-        ? rules.of(organizationId)
+        ? rules
+            .of(organizationId)
+            .map(rule => ({ ...rule, ruleMembers: rules.there(rule.ruleMembers, organizationId) }))
         : [own.commute, own.outside].flatMap(rule => (rule ? withoutPeople(rule) : []))
       return all(query.clockType ? found.filter(({ clockType }) => clockType === query.clockType) : found, query)
     },

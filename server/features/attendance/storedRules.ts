@@ -283,7 +283,9 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
           ?.id !== ruleId
       return isNew ? before.until : since
     },
-    /** With the people of now: without those who have left, with those who joined a listed department since. */
+    /** Without those who have left: they find their place again when they come back. */
+    there: (list: Member[], organizationId: OrganizationId) => members.from(list as MemberBody[], organizationId, list),
+    /** With the people of now: also with those who joined a listed department since. */
     current(known: Stored<KeptRule>): Stored<KeptRule> {
       const { organizationId, ruleMembers, ruleWhiteList } = known
       const listed = new Set(ruleMembers.map(keyOf))
@@ -308,11 +310,10 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
                     },
                   ]
             })
-      const there = (list: Member[]) => members.from(list as MemberBody[], organizationId, list)
       return {
         ...known,
-        ruleMembers: there([...ruleMembers, ...joined]),
-        ruleWhiteList: there(members.whole({ ruleMembers: ruleWhiteList }, organizationId)),
+        ruleMembers: it.there([...ruleMembers, ...joined], organizationId),
+        ruleWhiteList: it.there(members.whole({ ruleMembers: ruleWhiteList }, organizationId), organizationId),
       }
     },
     /** Whom it will ask once their agreed entry or transfer takes effect. */
