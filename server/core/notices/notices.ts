@@ -167,10 +167,11 @@ export const openNotices = (
     cards.set(id, made)
     return made
   }
+  // Without a subject it says the same for ever.
+  const newsOf = (notice: Notice): Params[] =>
+    notice.linkId === null ? [] : states.flatMap<Params>(state => state(notice) ?? [])
   const now = ({ notice, record }: ReturnType<typeof card>): NoticeRecord => {
-    // Without a subject it says the same for ever.
-    if (notice.linkId === null) return record
-    const news = states.flatMap(state => state(notice) ?? [])
+    const news = newsOf(notice)
     return news.length ? { ...record, paramsJSON: JSON.stringify(Object.assign({}, notice.params, ...news)) } : record
   }
 
@@ -308,6 +309,12 @@ export const openNotices = (
     get(userId: UserId, id: GivenId): Notice | undefined {
       const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, Number(id))
       return row && whole(row)
+    },
+
+    /** Its name in a line that shows nothing else: what is decided waits for nobody. */
+    title(notice: Notice) {
+      const isDecided = newsOf(notice).some(({ state, status }) => state || status)
+      return isDecided ? notice.name.replace(/等待您的(审批|处理)$/, '') : notice.name
     },
 
     /** Says more to this receiver alone. */

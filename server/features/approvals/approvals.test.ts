@@ -57,8 +57,12 @@ test('in turn: the second approver sees it when the first has agreed, and each l
   expect(mine).toMatchObject({ status: 0, name: '出差', creatorName: '周子昂', auditProcess: { isSequence: 1 } })
   const isThere = (found: ApplicationRecord[]) => found.some(({ id }) => id === mine.id)
   expect([isThere(await waiting(head)), isThere(await waiting(boss))]).toEqual([true, false])
+  const latest = async () =>
+    (await office.ask(head, () => noticeApi.querynotice({}))).data.records.find(({ code }) => code === 'APPROVAL')
+  expect(await latest()).toMatchObject({ messageName: '周子昂的出差等待您的审批' })
   expect((await decide(boss, mine, 'pass')).msg).toBe('尚未轮到您审批')
   expect((await decide(head, mine, 'pass')).code).toBe(0)
+  expect(await latest()).toMatchObject({ messageName: '周子昂的出差' })
   expect([
     isThere(await waiting(head)),
     isThere(await waiting(boss)),

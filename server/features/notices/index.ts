@@ -27,7 +27,7 @@ export default ({ office, serve }: FeatureContext) => {
           code,
           name: categories[code],
           messageNumber: unread,
-          messageName: latest.name,
+          messageName: notices.title(latest),
           messageTime: latest.createTime,
         }))
       return { records, total: records.length }
@@ -56,7 +56,7 @@ export default ({ office, serve }: FeatureContext) => {
 
     getUnreadMessage({ user, query }) {
       const { n, id } = notices.unread(user.id, query.organizationId, wanted(query))
-      return { unreadCount: n, message: id ? notices.get(user.id, id)!.name : '' }
+      return { unreadCount: n, message: id ? notices.title(notices.get(user.id, id)!) : '' }
     },
   })
 }
