@@ -8,6 +8,7 @@ import type { MessagingPlugin } from '.'
 import type { PluginContext } from './context'
 import { createLocalRecords } from './localRecords'
 import { createOutbox } from './outbox'
+import { LineError } from './socketLine'
 
 /** How long each file takes, by its name; what is 'lost' never gets through, 'away' not at once, 'refused' is refused. */
 let tries: string[] = []
@@ -129,4 +130,26 @@ test('a photo that is made ready while the messages come to this window stays wi
   open()
   await pause()
   expect(fileAtHand(localMediaPath)).toBeDefined()
+})
+
+test('whoever writes into a group that the office doesn’t know is out of it', async () => {
+  const local = createLocalRecords()
+  local.clear('me')
+  const said = vi.fn()
+  const connection = {
+    opened: () => Promise.resolve(),
+    connected: () => Promise.resolve(),
+    status: () => 1,
+    serverDelta: () => 0,
+    now: Date.now,
+    bringHere() {},
+    line: { ask: () => Promise.reject(new LineError(refusal.notMember)) },
+  }
+  const context = { local, connection, inbox: { nextKey: () => 'key', said }, emit() {}, call() {} }
+  const group = JSON.stringify({ type: 1, target: 'made after the backup', line: 0 })
+  const text = JSON.stringify({ type: 1, searchableContent: '在吗' })
+  createOutbox(context as unknown as PluginContext).sendMessage(group, text, [], 0)
+  await vi.waitFor(() =>
+    expect(said).toHaveBeenCalledWith({ say: 'members', groupId: 'made after the backup', members: [] }, false),
+  )
 })

@@ -77,6 +77,18 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
     void letGoOf(path)
   }
 
+  /** Members of a group may be gone without a word of it, the user too: as after a backup that was put back. */
+  const renewMembers = (groupId: string) =>
+    connection.line
+      .ask('members', { groupId })
+      .catch(error => {
+        if (codeOf(error) !== refusal.notMember) throw error
+        toast('您已不在这个群聊中')
+        return { members: [] }
+      })
+      .then(({ members }) => inbox.said({ say: 'members', groupId, members }, false))
+      .catch(reportFault)
+
   const deliver = async (kept: KeptMessage, { progress, success, fail }: Callbacks = {}) => {
     const { userId } = local
     const { key, to } = kept
@@ -140,6 +152,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
     } catch (error) {
       const code = codeOf(error)
       if (error instanceof FileGone) toast('文件已丢失，请重新选择')
+      if (code === refusal.notMember) void renewMembers(conversation.target)
       // Behind what was written earlier, too.
       await before
       if (isHere()) {
