@@ -5,7 +5,8 @@ import PageNotThere from './common/PageNotThere.vue'
 import './common/otherWindows'
 import { connectMessages, isLoggedIn } from './common/session'
 import { reportFault } from './frame/appFaults'
-import { describePages, fetchPage, stack } from './frame/pages'
+import { openQuestions } from './frame/http'
+import { describePages, fetchPage, stack, topPage } from './frame/pages'
 import { afterPaint, whenIdle } from './frame/afterPaint'
 import { fetchPictures } from './frame/pictures'
 import { lasting, storage } from './frame/storage'
@@ -30,11 +31,21 @@ tabBar.tabs = tabs
 
 const chat = '/pages/conversation/ConversationPage'
 
+const isWaiting = () => !topPage()?.mounted || openQuestions.value > 0
+/** What somebody waits for has the line to itself. */
+const nobodyWaits = async () => {
+  while (isWaiting()) await new Promise(done => watch(isWaiting, done, { once: true }))
+}
+
 /** Tabs and chats open without a network, too, when their code and pictures have come before. */
 const fetchAhead = async () => {
+  await nobodyWaits()
   fetchPictures(fileIcons)
   fetchSpelling()
-  for (const path of [chat, ...tabs.map(({ route }) => route)]) await fetchPage(path).catch(reportFault)
+  for (const path of [chat, ...tabs.map(({ route }) => route)]) {
+    await nobodyWaits()
+    await fetchPage(path).catch(reportFault)
+  }
   // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
   if (storage.get('patrolTasks')?.rows.length)
     await import('./features/inspection/patrol/prepareOffline').then(it => it.fetchParts()).catch(reportFault)

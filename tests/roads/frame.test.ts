@@ -40,6 +40,22 @@ test('the back key answers what is open, and the next page takes it away', async
   await question.waitFor({ state: 'detached' })
 })
 
+test('code for later stays away while somebody waits for an answer', async () => {
+  const page = await as('13900000033', { ahead: true })
+  let answer = () => {}
+  const answered = new Promise<void>(done => (answer = done))
+  await page.route(/notice\/unread\/count/, route => answered.then(() => route.continue()))
+  const asked: string[] = []
+  page.on('request', request => asked.push(request.url()))
+  const isFetched = () => asked.some(url => url.includes('ChatPage'))
+  await page.reload()
+  await page.getByText('系统消息').waitFor()
+  await page.waitForTimeout(4500)
+  expect(isFetched()).toBe(false)
+  answer()
+  await expect.poll(isFetched).toBe(true)
+})
+
 test('the browser opens no page for each picture of a tab', async () => {
   const page = await as('13900000031')
   await tab(page, '工作台').click()
