@@ -187,6 +187,37 @@ test('pictures, files and voice arrive and open', async () => {
   await top(other).getByText('系统消息').waitFor()
 })
 
+test('a new group that comes late takes nobody away from where they write meanwhile', async () => {
+  const [one, other] = await Promise.all([as(ma), as(xie)])
+  await chatWith(other, '马骏')
+  await say(other, '晚上有空吗')
+  await one.getByText('晚上有空吗').waitFor()
+  await one.evaluate(() => {
+    const { send } = WebSocket.prototype
+    WebSocket.prototype.send = function (data) {
+      const isLate = JSON.parse(String(data)).ask === 'createGroup'
+      const leave = () => {
+        send.call(this, data)
+        if (isLate) Object.assign(window, { isFounded: true })
+      }
+      setTimeout(leave, isLate ? 2000 : 0)
+    }
+  })
+  await one.getByRole('button', { name: '更多操作' }).click()
+  await one.getByRole('button', { name: '发起单位群聊' }).click()
+  for (const name of ['姚远', '钱诗涵']) {
+    await top(one).getByPlaceholder('搜索').fill(name)
+    await top(one).getByRole('checkbox', { name }).click()
+  }
+  await one.getByRole('button', { name: '确定' }).click()
+  await one.getByText('晚上有空吗').click()
+  await field(one).fill('只对你说')
+  await one.waitForFunction(() => 'isFounded' in window)
+  await one.waitForTimeout(1000)
+  await expect.poll(() => field(one).inputValue()).toBe('只对你说')
+  await one.getByRole('heading', { name: '谢天宇' }).waitFor()
+})
+
 test('what could not leave says so in the list of chats, too, until it is sent again', async () => {
   const one = await as(ma)
   await chatWith(one, '董婉清')

@@ -15,9 +15,9 @@ import {
 import { longestText } from '~/model/im/wire'
 import { largestInChat } from '~/model/rules/uploadLimits'
 import { toast } from '~/app/frame/dialogs'
-import { switchTab } from '~/app/frame/pages'
+import { switchTab, topPage } from '~/app/frame/pages'
 import qln from '../client'
-import { single, groupChat } from './conversations'
+import { groupChat, isOpen, single } from './conversations'
 import { formatUtil } from './format'
 import { setCurrentConversationInfo, setCurrentConversation } from './currentChat'
 import { getUserInfos } from './people'
@@ -54,18 +54,18 @@ export const sendFile = async (
   qln.sendMessage(new Message(conversation, content))
 }
 
-/** With one person the chat with them, with several a new group. */
-export const createConversation = (
+/** With one person the chat with them, with several a new group; `isHere`: the user hasn't gone elsewhere meanwhile. */
+const provideConversation = (
   users: UserInfo[],
-  success?: (conversation: Conversation) => void,
+  provided: (conversation: Conversation, isHere: boolean) => void,
   fail?: (code: number) => void,
 ) => {
   if (!users.length) return
-  const open = (conversation: Conversation) => {
-    setCurrentConversation(conversation)
-    success?.(conversation)
-  }
-  if (users.length === 1) return open(single(users[0].uid))
+  let page = topPage()
+  // The page on which they were picked closes first.
+  queueMicrotask(() => (page = topPage()))
+  const provide = (conversation: Conversation) => provided(conversation, topPage() === page)
+  if (users.length === 1) return provide(single(users[0].uid))
   const name = [qln.getUserInfo(qln.getUserId()), ...users.slice(0, 4)].map(({ displayName }) => displayName).join('、')
   qln.createGroup(
     null,
@@ -77,10 +77,26 @@ export const createConversation = (
     null,
     [0],
     undefined,
-    (id: string) => open(groupChat(id)),
+    (id: string) => provide(groupChat(id)),
     fail,
   )
 }
+
+export const createConversation = (
+  users: UserInfo[],
+  success?: (conversation: Conversation) => void,
+  fail?: (code: number) => void,
+) =>
+  provideConversation(
+    users,
+    (conversation, isHere) => {
+      // What they write in another chat would go to this one.
+      if (!isHere) return
+      setCurrentConversation(conversation)
+      success?.(conversation)
+    },
+    fail,
+  )
 
 /** Whom a text calls, and what it answers, stays in its own chat. */
 const contentsOf = ({ messageContent: content }: Message) =>
@@ -104,20 +120,27 @@ export const forwardMessage = (mode: number, targets: Conversation[], messages: 
 }
 
 export const forwardByCreateConversation = (mode: number, users: UserInfo[], messages: Message[], extra = '') => {
-  createConversation(
+  const begun = Date.now()
+  provideConversation(
     users,
-    conversation => forwardMessage(mode, [conversation], messages, extra),
+    (conversation, isHere) => {
+      // Later they may be writing in the chat from which they came.
+      if (isHere && Date.now() - begun < 1000) setCurrentConversation(conversation)
+      forwardMessage(mode, [conversation], messages, extra)
+    },
     () => toast('创建群聊失败，请重试'),
   )
 }
 
-export const leaveGroup = () => {
+/** Whoever has opened another chat before the office answered stays there. */
+const leaveGroup = (groupId: string) => {
+  if (!isOpen(groupChat(groupId))) return
   setCurrentConversationInfo(null)
   void switchTab('/pages/index/index')
 }
 
 export const quitGroup = (groupId: string, fail?: (code: number) => void) => {
-  qln.quitGroup(groupId, [0], undefined, () => leaveGroup(), fail)
+  qln.quitGroup(groupId, [0], undefined, () => leaveGroup(groupId), fail)
 }
 
 export const dismissGroup = (groupId: string, fail?: (code: number) => void) => {
@@ -126,7 +149,7 @@ export const dismissGroup = (groupId: string, fail?: (code: number) => void) => 
     [0],
     undefined,
     () => {
-      leaveGroup()
+      leaveGroup(groupId)
       chats.conversationInfoList = chats.conversationInfoList.filter(
         ({ conversation }) => !conversation.equal(groupChat(groupId)),
       )
