@@ -12,7 +12,7 @@ import {
   type UserInfo,
   VideoMessageContent,
 } from '~/model/im'
-import { longestText } from '~/model/im/wire'
+import { longestText, refusal } from '~/model/im/wire'
 import { largestInChat } from '~/model/rules/uploadLimits'
 import { toast } from '~/app/frame/dialogs'
 import { switchTab, topPage } from '~/app/frame/pages'
@@ -55,11 +55,7 @@ export const sendFile = async (
 }
 
 /** With one person the chat with them, with several a new group; `isHere`: the user hasn't gone elsewhere meanwhile. */
-const provideConversation = (
-  users: UserInfo[],
-  provided: (conversation: Conversation, isHere: boolean) => void,
-  fail?: (code: number) => void,
-) => {
+const provideConversation = (users: UserInfo[], provided: (conversation: Conversation, isHere: boolean) => void) => {
   if (!users.length) return
   let page = topPage()
   // The page on which they were picked closes first.
@@ -78,25 +74,23 @@ const provideConversation = (
     [0],
     undefined,
     (id: string) => provide(groupChat(id)),
-    fail,
+    // Of a line that died the office may have heard all the same: a second group would stand beside the first.
+    (code: number) =>
+      toast(
+        code === refusal.timeout || code === refusal.notConnected
+          ? '网络不稳定，若群聊未出现请重试'
+          : '创建群聊失败，请重试',
+      ),
   )
 }
 
-export const createConversation = (
-  users: UserInfo[],
-  success?: (conversation: Conversation) => void,
-  fail?: (code: number) => void,
-) =>
-  provideConversation(
-    users,
-    (conversation, isHere) => {
-      // What they write in another chat would go to this one.
-      if (!isHere) return
-      setCurrentConversation(conversation)
-      success?.(conversation)
-    },
-    fail,
-  )
+export const createConversation = (users: UserInfo[], success?: (conversation: Conversation) => void) =>
+  provideConversation(users, (conversation, isHere) => {
+    // What they write in another chat would go to this one.
+    if (!isHere) return
+    setCurrentConversation(conversation)
+    success?.(conversation)
+  })
 
 /** Whom a text calls, and what it answers, stays in its own chat. */
 const contentsOf = ({ messageContent: content }: Message) =>
@@ -121,15 +115,11 @@ export const forwardMessage = (mode: number, targets: Conversation[], messages: 
 
 export const forwardByCreateConversation = (mode: number, users: UserInfo[], messages: Message[], extra = '') => {
   const begun = Date.now()
-  provideConversation(
-    users,
-    (conversation, isHere) => {
-      // Later they may be writing in the chat from which they came.
-      if (isHere && Date.now() - begun < 1000) setCurrentConversation(conversation)
-      forwardMessage(mode, [conversation], messages, extra)
-    },
-    () => toast('创建群聊失败，请重试'),
-  )
+  provideConversation(users, (conversation, isHere) => {
+    // Later they may be writing in the chat from which they came.
+    if (isHere && Date.now() - begun < 1000) setCurrentConversation(conversation)
+    forwardMessage(mode, [conversation], messages, extra)
+  })
 }
 
 /** Whoever has opened another chat before the office answered stays there. */
