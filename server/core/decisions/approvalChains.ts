@@ -80,10 +80,10 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         return record
       }
 
-      const tell = (userIds: UserId[], record: Record_, event: ChainEvent) => {
+      const tell = (userIds: UserId[], record: Record_, event: ChainEvent, { isPassedOn = false } = {}) => {
         const said = userIds.length ? says(record, event) : undefined
         if (!said) return
-        const telling = { asks: event === 'asked' || event === 'urged', ...said }
+        const telling = { asks: event === 'asked' || event === 'urged', isPassedOn, ...said }
         // Who works elsewhere reads it wherever they are.
         const isHere = (userId: UserId) =>
           !telling.organizationId || !!staff.membership(userId, Number(telling.organizationId))
@@ -96,13 +96,14 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
       }
 
       /** Opens the next steps and tells their people. */
-      const advance = (record: Record_): Record_ => {
+      const advance = (record: Record_, how?: { isPassedOn: boolean }): Record_ => {
         const steps = nextOpened(record)
         const opened = change(record, { steps, turn: decidersNow(steps, record) })
         tell(
           opened.turn.filter(userId => !record.turn.includes(userId)),
           opened,
           'asked',
+          how,
         )
         return opened
       }
@@ -110,7 +111,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
       /** Who may act now may be others than before. */
       const renew = (record: Record_) => {
         if (decidersNow(record.steps, record).join() === record.turn.join()) return
-        const now = advance(record)
+        const now = advance(record, { isPassedOn: true })
         const lost = record.turn.filter(userId => !maySee(now, userId))
         if (lost.length) notices.withdraw(record.id, lost)
         notices.touch(record.id)

@@ -41,6 +41,8 @@ export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode
   asks?: boolean
   /** Reaches sleeping phones at once; told, not kept. */
   isUrgent?: boolean
+  /** It has waited for somebody else before; told, not kept. */
+  isPassedOn?: boolean
 }
 /** What has to be said; the rest says nothing unless it is given. */
 export type Telling = Pick<Said, 'typeCode' | 'name'> & Partial<Said>
@@ -193,7 +195,7 @@ export const openNotices = (
         )
   }
   const write = (said: Said) => {
-    const { params, asks: _, isUrgent: __, ...fields } = said
+    const { params, asks: _, isUrgent: __, isPassedOn: ___, ...fields } = said
     const text = nextId(store)
     query('INSERT INTO notice_text VALUES (?, ?, ?, ?)').run(
       text,

@@ -135,10 +135,9 @@ test('who has closed the app hears what the office wants of them, with details o
     })
   vi.useFakeTimers({ toFake: ['Date'] })
   for (const [hour, more, quiet] of [
-    [15, {}, false],
-    [0, {}, true],
-    [0, { ifUrging: 1 }, false],
-    [0, { isUrgent: true }, false],
+    [0, {}, false],
+    [0, { isPassedOn: true }, true],
+    [15, { isPassedOn: true }, false],
   ] as const) {
     vi.setSystemTime(new Date().setHours(hour, 5))
     send({ asks: true, ...more })

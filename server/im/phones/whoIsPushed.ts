@@ -111,11 +111,11 @@ export const openPushes = ({ push, staff, messageStore, people, groupStore, user
       )
     },
 
-    /** A notice of the office, to the same people; who works for several companies reads which one it is. What asks for something stays beside the next ones; by night it makes no sound if it can wait. */
+    /** A notice of the office, to the same people; who works for several companies reads which one it is. What asks for something stays beside the next ones. */
     notice(receivers: Iterable<number>, said: Said, id: number) {
       const asks = asksSomething(said)
-      // Who leaves does so at midnight, and all that waited for them goes to others.
-      const canWait = !!said.asks && !said.ifUrging && !said.isUrgent && new Date().getHours() < 7
+      // Who leaves does so at midnight, and all that waited for them goes to others: it has time until the morning.
+      const canWait = !!said.isPassedOn && new Date().getHours() < 7
       const company = staff.organizations.get(said.organizationId)?.name
       inBatches([...receivers], slice, userId => {
         const person = staff.accounts.get(userId)?.imId
