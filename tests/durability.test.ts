@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { request as ask } from 'node:http'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -37,6 +37,8 @@ beforeAll(async () => {
   // Within the project, where the built server finds its packages.
   mkdirSync('.cache', { recursive: true })
   folder = mkdtempSync(resolve('.cache/killed-'))
+  mkdirSync(join(folder, 'data'))
+  writeFileSync(join(folder, 'data/secrets.json'), '{}')
   await build({ configFile: 'vite.server.config.ts', logLevel: 'error', build: { outDir: join(folder, 'server') } })
 })
 afterEach(kill)
