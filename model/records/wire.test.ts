@@ -114,3 +114,35 @@ test('a long list is counted before anybody looks at it, and left at its first w
   expect([read(wire.many(wrong, 99_999), entries), looked]).toEqual([no, 0])
   expect([read(wire.many(wrong, 100_000), entries), looked]).toEqual([no, 1])
 })
+
+test('plain entries of a list come out as their schema reads them', () => {
+  const entry = z.object({ day: wire.day, id: wire.id })
+  const entries: unknown[] = [
+    { day: '2026-02-03', id: 7 },
+    { id: '7', day: '2026-2-3', more: 1 },
+    { day: null, id: 7 },
+    { id: 7 },
+    { day: 1_770_000_000_000, id: 0 },
+    { day: '2026-02-30', id: 7 },
+    { day: '2026-02-03', id: -1 },
+    { day: '2026-02-03', id: 1.5 },
+    { day: '2026-02-03' },
+    [],
+    null,
+    'x',
+  ]
+  const bySchema = (value: unknown) => read(entry, value)
+  // What has been read once is known the second time.
+  for (const time of ['first', 'second'])
+    for (const value of entries)
+      expect(read(wire.many(entry, 9), [value]), `${time} ${JSON.stringify(value)}`).toEqual(
+        bySchema(value) === no ? no : [bySchema(value)],
+      )
+  expect(read(wire.many(wire.day, 9), [1_770_000_000_000, '2026-2-3', 5])).toEqual([
+    '2026-02-02',
+    '2026-02-03',
+    '1970-01-01',
+  ])
+  const checked = entry.refine(({ id }) => id < 5)
+  expect(read(wire.many(checked, 9), [entries[0]])).toBe(no)
+})

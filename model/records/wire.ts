@@ -126,31 +126,51 @@ export const people = listOf(entry => {
 /** Those whose names come along wherever the record is listed. */
 export const peopleUpTo = (most: number) => people.refine(list => list.length <= most, `最多选择${most}人`)
 
+/** What these two mostly get. A shift plan has tens of thousands of them, for which the schema takes five times as long. */
+const plain = new Map<unknown, (value: unknown) => unknown>([
+  [id, value => (typeof value === 'number' ? idOf(value) : undefined)],
+  [day, value => days.get(typeof value === 'number' ? Math.floor(value / whole) : (value as string))],
+])
+/** Answers undefined for all that the schema has to look at. */
+const plainReader = (entry: z.ZodType) => {
+  if (!(entry instanceof z.ZodObject) || entry.def.checks?.length || entry.def.catchall) return plain.get(entry)
+  const fields = Object.entries(entry.shape).map(([key, field]) => [key, plain.get(field)] as const)
+  return (value: unknown) => {
+    const found: Record<string, unknown> = {}
+    for (const [key, read] of fields)
+      if ((found[key] = read?.((value as typeof found | null)?.[key])) === undefined) return undefined
+    return found
+  }
+}
+
 /** Counted before any entry is looked at, and read only up to the first wrong one: each would be noted, and thousands of notes cost seconds. */
 export const many = <Entry extends z.ZodType>(
   entry: Entry,
   most: number,
   { least = 0, need, tooMany }: { least?: number; need?: string; tooMany?: string } = {},
-) =>
-  z
+) => {
+  const readPlain = plainReader(entry)
+  const list = z
     .array(z.unknown())
     .min(least, need)
     .max(most, tooMany)
     .transform((entries, context) => {
       const found: z.output<Entry>[] = []
       for (const [at, value] of entries.entries()) {
-        const read = entry.safeParse(value)
-        if (!read.success) {
-          const { message, path } = read.error.issues[0]
+        const known = readPlain?.(value) as z.output<Entry> | undefined
+        const answer = known === undefined ? entry.safeParse(value) : { success: true as const, data: known }
+        if (!answer.success) {
+          const { message, path } = answer.error.issues[0]
           context.addIssue({ code: 'custom', message, path: [at, ...path] })
           return z.NEVER
         }
-        found.push(read.data)
+        found.push(answer.data)
       }
       return found
     })
-    // For those who read the schema.
-    .meta({ entry }) as unknown as z.ZodType<z.output<Entry>[], z.input<Entry>[]>
+  // For those who read the schema.
+  return list.meta({ entry }) as unknown as z.ZodType<z.output<Entry>[], z.input<Entry>[]>
+}
 
 /** The same for the fields of a record that may have any names. */
 export const named = <Value extends z.ZodType>(value: Value, most = 200) =>
