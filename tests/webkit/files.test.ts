@@ -131,6 +131,8 @@ test('what was made after the phone had let go of its databases is there at the 
   await chatWith(other, '周子昂')
   await say(other, '地下室怎么样？')
   await iphone.go(line.address)
+  // The chats of last time give way to them, also under a finger.
+  await iphone.until('the chats of now', `document.querySelector('.messages-list .swipe-actions')`)
   await iphone.tap('地下室怎么样？')
   await iphone.until('the chat', `document.querySelector('[aria-label="消息"]')`)
 
@@ -143,6 +145,8 @@ test('what was made after the phone had let go of its databases is there at the 
   await iphone.tap('相册')
   await iphone.until('the photo', `document.querySelector('.picture img')`)
   await iphone.tap('更多')
+  // On a busy machine the way back would come before the press, and only close the panel.
+  await iphone.until('a closed panel', `!document.querySelector('.input-ext')`)
   await iphone.back()
   await toTask()
   await iphone.chooses([label])
