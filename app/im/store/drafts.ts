@@ -63,8 +63,12 @@ export const openDraft = (conversation: Conversation) => {
   const stored = () => qln.getConversationInfo(conversation).draft ?? ''
   // Safari's databases forget what a reload interrupts: for a moment each draft lies in a second place.
   const place = `draft.left ${conversationKey(conversation)}` as const
+  const dropSoon = () => setTimeout(() => tabStorage.remove(place), 1000)
   const left = tabStorage.get(place)
-  if (left?.before === stored()) qln.setConversationDraft(conversation, left.now)
+  if (left) {
+    if (left.before === stored()) qln.setConversationDraft(conversation, left.now)
+    dropSoon()
+  }
   let known = stored()
   const opened = DraftUtil.getConversationDraftEx({ draft: known })
   let last = said(opened.text, opened.quotedMessage)
@@ -73,7 +77,7 @@ export const openDraft = (conversation: Conversation) => {
     DraftUtil.setConversationDraft(conversation, text, quote)
     known = stored()
     tabStorage.set(place, { before, now: known })
-    setTimeout(() => tabStorage.remove(place), 1000)
+    dropSoon()
   }
   return {
     ...opened,

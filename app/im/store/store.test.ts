@@ -128,6 +128,31 @@ test('a draft that came from another device outlives a chat that stood open here
   expect(kept()).toBe('')
 })
 
+test('a draft that a reload interrupted comes back once', () => {
+  const chat = new Conversation(0, devices.account('13800000005').imId, 0)
+  const tab = new Map<string, string>()
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => tab.get(key) ?? null,
+    setItem: (key: string, text: string) => tab.set(key, text),
+    removeItem: (key: string) => tab.delete(key),
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  try {
+    openDraft(chat).leave('三点彩排', null)
+    // The reload ends all timers, and the phone's records know nothing of it.
+    vi.clearAllTimers()
+    qln.setConversationDraft(chat, '')
+    expect(openDraft(chat).text).toBe('三点彩排')
+    vi.advanceTimersByTime(1000)
+    // Sent from another device.
+    qln.setConversationDraft(chat, '')
+    expect(openDraft(chat).text).toBe('')
+  } finally {
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+  }
+})
+
 test('people are found by what the user calls them and by their own name, and whoever has no spelling hinders nobody', () => {
   const users = [
     { uid: '@all', displayName: '所有人' },
