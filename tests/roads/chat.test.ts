@@ -48,10 +48,15 @@ test('the next start shows the chats before messaging is there, and opens the on
   let come = () => {}
   let isThere: Promise<void>
   await other.route(/assets\/messages-/, route => isThere.then(() => route.continue()))
-  const tapEarly = async () => {
+  const row = other.getByText('灯光调好了')
+  const start = async () => {
     isThere = new Promise(resolve => (come = resolve))
     await other.reload()
-    await other.getByText('灯光调好了').click()
+    await row.waitFor()
+  }
+  const tapEarly = async () => {
+    await start()
+    await row.click()
   }
   await tapEarly()
   come()
@@ -68,6 +73,18 @@ test('the next start shows the chats before messaging is there, and opens the on
   await answered
   await other.waitForTimeout(1000)
   await top(other).getByText('企业通讯录').waitFor()
+
+  // Nor does a list that comes under a finger take the tap.
+  await other.getByRole('button', { name: '消息', exact: true }).click()
+  await start()
+  await row.hover()
+  await other.mouse.down()
+  const code = other.waitForResponse(/assets\/messages-/)
+  come()
+  await code
+  await other.waitForTimeout(300)
+  await other.mouse.up()
+  await other.getByRole('heading', { name: '马骏' }).waitFor({ timeout: 10_000 })
 })
 
 test('a group: everybody mentioned, renamed, dismissed for all', async () => {

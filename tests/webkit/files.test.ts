@@ -131,8 +131,6 @@ test('what was made after the phone had let go of its databases is there at the 
   await chatWith(other, '周子昂')
   await say(other, '地下室怎么样？')
   await iphone.go(line.address)
-  // The chats of last time give way to them, also under a finger.
-  await iphone.until('the chats of now', `document.querySelector('.messages-list .swipe-actions')`)
   await iphone.tap('地下室怎么样？')
   await iphone.until('the chat', `document.querySelector('[aria-label="消息"]')`)
 
