@@ -236,6 +236,9 @@ const hostile: [name: string, make: () => Buffer][] = [
 
 /** The most that the page takes meanwhile, in MB. */
 const taken = async (page: Page, work: () => Promise<unknown>) => {
+  // What the papers before it left behind isn't its own.
+  await page.goto('about:blank')
+  await (await page.context().newCDPSession(page)).send('HeapProfiler.collectGarbage')
   const browser = await page.context().browser()!.newBrowserCDPSession()
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
   const renderers = processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id)
