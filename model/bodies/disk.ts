@@ -5,13 +5,13 @@ const place = { organizationId: maybeId, projectId: maybeId }
 /** -1: the root of a space; no branch of the party. */
 const orNone = count(-1)
 
-const most = 5000
+const [most, longestName] = [5000, 100]
 const member = z
   .object({
     memberId: maybeId,
     userId: maybeId,
-    memberName: z.string().nullish(),
-    name: z.string().nullish(),
+    memberName: z.string().max(longestName).nullish(),
+    name: z.string().max(longestName).nullish(),
     opened: many(id, most).optional(),
   })
   .transform(({ memberId, userId, memberName, name, opened }) => ({

@@ -24,8 +24,8 @@ export interface Store {
   current(): number | undefined
   /** Runs what somebody asks for. It reads only so much at once: one account may have written any number of records. */
   asked<T>(work: () => T): T
-  /** In letters. */
-  mostRead: number
+  /** In letters, by the number of records. */
+  mostRead(rows: number): number
   /** The statement, prepared once. */
   query<T = Record<string, unknown>>(text: string): Statement<unknown[], T>
   steps(steps: Step[]): void
@@ -45,8 +45,9 @@ const former = [
   'records of projects by company alone',
 ]
 
-/** The longest list that there is: 500 bulletins, each with its 5,000 readers. */
-const mostAsked = 20_000_000
+/** Thousands of usual records, or a page of those that name thousands of people: no list that a page shows is longer. */
+const mostAsked = (rows: number) => Math.min(10_000_000 + 2000 * rows, 20_000_000)
+const endless = () => Infinity
 
 export const isSound = ({ sql }: Pick<Store, 'sql'>) => sql.pragma('quick_check(1)', { simple: true }) === 'ok'
 
@@ -165,13 +166,13 @@ export const openStore = (folder: string, readOnly = false): Store => {
         }
       }),
     current: () => (sql.inTransaction ? transactions : undefined),
-    mostRead: Infinity,
+    mostRead: endless,
     asked(work) {
       store.mostRead = mostAsked
       try {
         return work()
       } finally {
-        store.mostRead = Infinity
+        store.mostRead = endless
       }
     },
     query<T>(text: string) {

@@ -78,8 +78,8 @@ export const recordCache = (store: Store) => {
       let letters = 0
       for (const row of store.query<R>(text).iterate(...values)) {
         letters += (row as { data?: string }).data?.length ?? 10
-        if (letters > store.mostRead) refuse('查询范围过大，请减少人员或天数')
         rows.push(row)
+        if (letters > store.mostRead(rows.length)) refuse('查询范围过大，请减少人员或天数')
       }
       const found = rows.map(convert)
       if (isUnsure() || letters > largest) return found

@@ -19,6 +19,8 @@ export const allowances = {
     written: 5 * MB,
     /** Ms a day, of the thread that answers all. */
     busy: 2 * minute,
+    /** Of that in long answers, which everybody else has waited for. */
+    held: 0.1 * minute,
     /** And of those that search, and read for sheets. */
     reading: 2 * minute,
     /** Bytes of files a day, also of those that go again. */
@@ -37,6 +39,7 @@ export const allowances = {
   employee: {
     written: 200 * MB,
     busy: 60 * minute,
+    held: 0.5 * minute,
     reading: 120 * minute,
     uploaded: 100 * GB,
     invited: 10_000,
@@ -72,6 +75,8 @@ const texts: Record<Daily, string> = {
 const fewReaders = 10
 /** Nothing that is asked keeps the thread for longer: then the machine stood still, and that is nobody's doing. */
 const longest = 250
+/** Nobody's work takes so long. Whoever goes on with such answers has a hundredth of the time. */
+const [long, longRest] = [100, 100]
 
 export const openAccountLimits = ({ memberships }: Staff) => {
   let today = ''
@@ -85,7 +90,7 @@ export const openAccountLimits = ({ memberships }: Staff) => {
     of: (userId: UserId) => allowances[kindOf(userId)],
     text: (what: Daily) => texts[what],
     /** What is left of it after that, below 0 when it was too much. */
-    take(userId: UserId, what: Daily, amount: number): number {
+    take(userId: UserId, what: Daily | 'held', amount: number): number {
       const now = Math.floor(Date.now() / 60_000)
       if (now !== minute) {
         minute = now
@@ -102,8 +107,9 @@ export const openAccountLimits = ({ memberships }: Staff) => {
     },
     /** For ms of the office's thread; answers how many times longer they rest. */
     pay(userId: UserId, ms: number) {
-      it.take(userId, 'busy', Math.min(ms, longest))
-      return it.of(userId).rest
+      const counted = Math.min(ms, longest)
+      it.take(userId, 'busy', counted)
+      return ms > long && it.take(userId, 'held', counted) < 0 ? longRest : it.of(userId).rest
     },
     needs(userId: UserId, what: Daily, amount = 0) {
       if (it.take(userId, what, amount) < 0) refuse(texts[what])

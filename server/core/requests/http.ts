@@ -32,6 +32,8 @@ interface Ways {
   slow?: boolean
   /** A POST that makes nothing new: sent twice, it stands as it was sent last. */
   sets?: boolean
+  /** Takes more text than a form holds. */
+  long?: boolean
   /** Answers what must not stay on a phone after its user has left. */
   secret?: boolean
   /** Only who holds one of these in the organization that the request is for. */
@@ -62,6 +64,12 @@ type Handlers<A, Bodies = object> = {
 }
 
 const mostOfBody = 2 * 1024 * 1024
+/** In letters, of what colleagues find in their lists. A body names thousands of people in few of them. */
+const longestForm = 100_000
+const lettersOf = (value: unknown): number => {
+  if (typeof value === 'string') return value.length
+  return value instanceof Object ? Object.values(value).reduce<number>((sum, one) => sum + lettersOf(one), 0) : 0
+}
 
 const door = (line: Line) => `${line.method} ${line.path.split('?')[0].replace(/\{[^}]+\}/g, '{}')}`
 interface Door extends Pick<Handler, 'body' | 'open' | 'role'> {
@@ -131,6 +139,8 @@ export const server = (app: FastifyInstance, office: Office) => ({
             if (isQuery) asked.query = { ...asked.query, ...(read.data as Texts) }
             else asked.body = read.data
           }
+          if (!handler.long && !handler.role && lettersOf(asked.body) > longestForm)
+            refuse('提交的内容过大，请精简或压缩后重试')
           const send = (result: unknown) => sendReply(request, reply, result, { line, secret: handler.secret })
           const once = line.method === 'GET' ? '' : String(request.headers.once ?? '').slice(0, 100)
           const press = once && !handler.open ? `${asked.user.id} ${once}` : ''

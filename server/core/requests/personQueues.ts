@@ -1,5 +1,6 @@
 /** So long a person may keep the office at a stretch, and so much in all, in ms: after that they rest longer than each answer took. */
 const [stretch, atOnce] = [2, 300]
+const longestRest = 60_000
 
 interface Queue {
   who: unknown
@@ -34,7 +35,7 @@ export const openPersonQueues = (longest = Infinity, restOf: (who: unknown, ms: 
       queue.at = now
       queue.rest = restOf(queue.who, now - begun)
       if (queue.spent < atOnce) setImmediate(go, queue)
-      else setTimeout(go, (now - begun) * queue.rest, queue)
+      else setTimeout(go, Math.min((now - begun) * queue.rest, longestRest), queue)
     }
   }
   const go = (queue: Queue) => {

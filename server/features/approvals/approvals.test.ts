@@ -176,6 +176,13 @@ test('what no form of ours would send is refused, and nothing is stored', async 
     [body(12, trip, [head, head]), '审批人或抄送人重复'],
     [{ ...good, attchments: [{ annexId: 1 }] }, '附件不存在，请重新上传'],
     [{ ...good, attchments: Array.from({ length: 31 }, (_, at) => ({ annexId: at })) }, '最多上传30个文件'],
+    [
+      {
+        ...good,
+        params: Array.from({ length: 30 }, (_, at) => ({ code: `${at}`, value: '字'.repeat(4000), name: '' })),
+      },
+      '提交的内容过大，请精简或压缩后重试',
+    ],
     [body(32, { costType: '9', applicationReason: 'a', costAmount: '1' }, [head]), '费用类型填写有误'],
     [
       body(31, { reimbursementType: '1', reimbursementReason: 'a', totaExpenselAmount: '1' }, [head], {
@@ -344,7 +351,7 @@ test('whoever files without end holds up neither those who follow their days nor
   const told = await office.as(head)('GET', 'message/notice/list?typeCode=APPROVAL&pageSize=1')
   expect(told.data.records[0].paramsJSON.length, 'a notice says what its card shows').toBeLessThan(500)
 
-  const params = [{ code: 'applicationReason', value: 'x'.repeat(1e6), name: '' }]
+  const params = [{ code: 'applicationReason', value: 'x'.repeat(6e5), name: '' }]
   store.atomic(() => {
     for (let at = 0; at < 21; at++) records.add({ ...own, applicationType: 32, params })
   })
