@@ -18,6 +18,7 @@ export const noticeTypes = {
   goods: 111,
   space: 112,
   calendar: 113,
+  fault: 114,
 } as const
 
 /** `applicationNoticeType`: what somebody applies for. */

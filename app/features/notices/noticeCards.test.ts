@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NoticeRecord } from '~/model/records/notices'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import { officeTime } from '~/app/common/officeTime'
 import { cardOf, type Params, readParams } from './noticeCards'
 
@@ -34,6 +35,14 @@ test('an application is answered where it may be, and a document on its own page
     expect(rows).toHaveLength(3)
     expect(JSON.parse(JSON.stringify(rest)), `${approvalType} ${JSON.stringify(params)}`).toEqual(offers)
   }
+})
+
+test('a fault leads to its list, and says when it is mended', () => {
+  const card = (params: Params) =>
+    cardOf(notice('NOTICE', params, { approvalType: noticeTypes.fault, name: '泵房的故障等待您的处理' }), params)
+  const opens = ['/subpkg1/pages/inspection/malfunctionrRepair/index', undefined]
+  expect(card({})).toMatchObject({ details: '查看详情', opens })
+  expect(card({ state: '已维修' })).toMatchObject({ title: '泵房的故障', task: ['已维修', true], opens })
 })
 
 test('the card of a project no longer waits for somebody who has decided', () => {

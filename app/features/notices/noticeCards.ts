@@ -93,6 +93,11 @@ const subjects: Record<number, (it: Params) => Row[]> = {
     ['汇报人', plain(it.creatorName)],
     ['汇报时间', plain(it.createTime)],
   ],
+  [noticeTypes.fault]: it => [
+    ['点位', plain(it.pointName)],
+    ['故障描述', given(it.description)],
+    ['提交人', plain(it.creatorName)],
+  ],
   [noticeTypes.calendar]: () => [
     ['影响', '录入前仅法定节假日当天免打卡，调休放假日和补班日按平时考勤'],
     ['处理方法', '打开打卡规则，在“节假日与特殊日期”中添加放假和上班的日期；也可请运维人员为全公司录入'],
@@ -141,6 +146,7 @@ const modules: Record<number, (it: Params) => Target> = {
   [noticeTypes.goods]: () => to('/subpkgApprove/pages/writeOff/index'),
   [noticeTypes.space]: () => to('/subpkg1/pages/microdisk/index', { tab: 2 }),
   [noticeTypes.calendar]: () => to('/subpkg2/pages/clock/ruleList'),
+  [noticeTypes.fault]: () => to('/subpkg1/pages/inspection/malfunctionrRepair/index'),
 }
 const reminders: Record<number, (it: Params) => Target> = {
   [noticeTypes.clock]: () => to('/subpkg1/pages/clockIn/clockIn'),
@@ -156,6 +162,10 @@ const isJoined = (it: Params) => it.applicationNoticeType === requestTypes.compa
 const joined = (it: Params): Card =>
   it.ifJoinOrganization === 0 || it.ifJoinOrganization === 1 ? { action: 'switch' } : {}
 
+/** Nobody is waited for any more. */
+const settled = ({ name }: NoticeRecord, { state }: Params): Card | undefined =>
+  state ? { title: name.replace(/等待您的(审批|处理)$/, ''), task: [plain(state), true] } : undefined
+
 const general = (notice: NoticeRecord, it: Params): Card => {
   const kind = notice.approvalType ?? 0
   const rows = notice.paramsJSON ? ((subjects[kind] ?? requests[it.applicationNoticeType as number])?.(it) ?? []) : []
@@ -164,7 +174,7 @@ const general = (notice: NoticeRecord, it: Params): Card => {
   if (kind in modules)
     return {
       rows,
-      details: '查看详情',
+      ...(settled(notice, it) ?? { details: '查看详情' }),
       opens: modules[kind](it),
       bubble: speaks && kind !== noticeTypes.alarm ? bubble : undefined,
     }
@@ -220,10 +230,7 @@ const booking = (_: NoticeRecord, it: Params): Card => ({
 const project = (notice: NoticeRecord, it: Params): Card =>
   invitation(notice, projectIcon().picture, () => ({
     rows: projectRows(notice, it),
-    // Nobody is waited for any more.
-    ...(it.state
-      ? { title: notice.name.replace(/等待您的(审批|处理)$/, ''), task: [plain(it.state), true] }
-      : { details: '查看详情' }),
+    ...(settled(notice, it) ?? { details: '查看详情' }),
   }))
 
 const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {

@@ -267,7 +267,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
       const stranger = repairmen.find(id => !worksIn(id, task.organizationId))
       // On its way somebody may have left: the managers look after it then.
       if (stranger && waited <= late) refuse(`${nameOf(stranger) || '所选人员'}已不在组织机构中，请重新选择`)
-      faults.add({ ...fields, ...('refused' in place ? {} : place), taskName: task.name, repairmen })
+      book.reportFault({ ...fields, ...('refused' in place ? {} : place), taskName: task.name, repairmen })
       return done('提交成功')
     },
     reportPointLogs({ body, user }) {
@@ -350,7 +350,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
       if (fault.repairId) refuse('该故障已维修')
       if (!body.picture.length) refuse('现场照片不能为空')
       const { repairTime, description, repairName, repairPhone } = body
-      const { id } = repairs.add({
+      book.mend(fault, {
         faultId: fault.id,
         organizationId: fault.organizationId,
         userId: user.id,
@@ -363,7 +363,6 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
         repairPhone,
         createTime: getDate(),
       })
-      faults.change(fault.id, { repairId: id })
       return done('提交成功')
     },
   })

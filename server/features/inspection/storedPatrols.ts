@@ -203,6 +203,29 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     }
   }
 
+  /** Who looks after a fault: when all its repairers have left, the managers. */
+  const keepersOf = ({ repairmen, organizationId, repairId }: Fault) => {
+    const there = repairmen.filter(userId => repairId || worksIn(userId, organizationId))
+    return there.length ? there : staff.holders(organizationId, manager)
+  }
+  /** Its keepers hear of it, but for whoever has found it. */
+  const tellOf = (fault: Stored<Fault>, { isPassedOn = false } = {}) => {
+    const { id, organizationId, userId, pointName, description, taskName } = fault
+    notices.send(
+      keepersOf(fault).filter(keeper => keeper !== userId),
+      {
+        typeCode: 'NOTICE',
+        approvalType: noticeTypes.fault,
+        name: `${pointName}的故障等待您的处理`,
+        linkId: id,
+        organizationId,
+        asks: true,
+        isPassedOn,
+        params: { taskName, pointName, description, creatorName: staff.accounts.get(userId)?.name ?? '' },
+      },
+    )
+  }
+
   return {
     points,
     routes,
@@ -223,11 +246,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       return { userId, memberId: userId, name, avatar, mobile }
     },
     worksIn,
-    /** Who looks after a fault: when all its repairers have left, the managers. */
-    keepersOf({ repairmen, organizationId, repairId }: Fault) {
-      const there = repairmen.filter(userId => repairId || worksIn(userId, organizationId))
-      return there.length ? there : staff.holders(organizationId, manager)
-    },
+    keepersOf,
 
     /** Patrolmen hear when the first window of a task opens, and when the last one has ended. */
     remind(
@@ -340,6 +359,12 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     },
 
     openFaults: (organizationId: OrganizationId) => faults.find({ organizationId, repairId: null }),
+    tellOf,
+    reportFault: (fault: Fault) => tellOf(faults.add(fault)),
+    mend(fault: Stored<Fault>, repair: Repair) {
+      faults.change(fault.id, { repairId: repairs.add(repair).id })
+      notices.touch(fault.id)
+    },
   }
 }
 const spanFields = (task: Omit<Plan, 'duration'>) => {
