@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, day, figure, files, id, ids, many, maybeId, money, text, withOthers } from '~/model/records/wire'
+import { count, day, files, id, ids, many, maybeId, money, text, withOthers } from '~/model/records/wire'
 import { pmDecision, pmFilter, written } from './projects'
 
 const decisions = <Name extends string>(...names: Name[]) =>
@@ -8,7 +8,9 @@ const decisions = <Name extends string>(...names: Name[]) =>
 const stage = z.object({ id })
 const row = z.object({
   id: maybeId,
-  projectFund: figure(0, 99_999_999, '请输入项目资金！'),
+  projectFund: money
+    .transform(value => (value === undefined ? undefined : Number(value)))
+    .refine((value = 0) => value >= 0 && value < 100_000_000, '请输入正确的金额'),
   progressDetails: many(stage, 2, { least: 1, need: '请选择项目阶段！' }),
   description: text(200),
 })

@@ -48,7 +48,7 @@ export const count = (min = 0, max = 1e9) =>
 /** Text with two places: floats lose cents. */
 export const money = given.transform((value, context) => {
   if (isAbsent(value)) return undefined
-  const [, sign, whole, part = ''] = /^(-?)(\d{1,12})(?:\.(\d{1,2})0*)?$/.exec(ungrouped(value)) ?? []
+  const [, sign, whole, part = ''] = /^(-?)(\d{1,12})(?:\.(?:(\d{1,2})0*)?)?$/.exec(ungrouped(value)) ?? []
   return whole === undefined
     ? refuse(context, '请输入正确的金额')
     : `${sign}${whole.replace(/^0+(?=\d)/, '')}.${part.padEnd(2, '0')}`

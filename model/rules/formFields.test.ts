@@ -109,10 +109,12 @@ test('what counts as empty, as the same, and how it reads', () => {
       [money],
       sums.map(sum => ({ sum })),
     )
-  expect([total('0.1', '0.2'), total('438.00', '', 876), total('438.00'), total('1', '待定')]).toEqual([
+  expect([total('0.1', '0.2'), total('438.00', '', 876), total('5.', 0, undefined), total('438.00')]).toEqual([
     '0.30元',
     '1,314.00元',
-    '',
+    '5.00元',
     '',
   ])
+  // None says a sum that can't be sent.
+  expect(['待定', ' ', '1e5', '1.005'].map(sum => total('1', sum))).toEqual(['', '', '', ''])
 })

@@ -301,7 +301,8 @@ export const textOf = (field: Field, value: unknown, values: Values = {}): strin
 export const totalOf = (columns: Field[], rows: Values[]) => {
   const column = columns.find(({ kind }) => kind === 'money')
   const amounts = column && rows.length > 1 ? rows.map(row => row[column.key]) : []
-  const cents = amounts.reduce<number>((sum, amount) => sum + Math.round(Number(ungrouped(amount ?? '')) * 100), 0)
+  const centsOf = (amount: unknown) => (isAmount(amount) ? Math.round(Number(ungrouped(amount)) * 100) : NaN)
+  const cents = amounts.reduce<number>((sum, amount) => sum + (amount ? centsOf(amount) : 0), 0)
   return cents ? textOf(column!, (cents / 100).toFixed(2)) : ''
 }
 

@@ -1,4 +1,4 @@
-const amount = /^-?\d{1,12}(\.\d{1,2}0*)?$/
+const amount = /^-?\d{1,12}(\.(\d{1,2}0*)?)?$/
 
 /** People group their thousands: "1,200.50". */
 export const ungrouped = (value: unknown) => {

@@ -36,11 +36,22 @@ const along = (row?: Row) =>
     .join() ?? ''
 type Sent = (typeof financeBodies)['addfinance']['_output']
 
+/** Stages may be called something else by now; what is paid stays as it was. */
+const renamed = (rows: Row[], today: StageOf[] = []) =>
+  rows.map(row => {
+    if (row.status === finished) return row
+    const stages = row.stages.map(stage => {
+      const { id, name, orderNumber } = today.find(({ id }) => id === stage.id) ?? stage
+      return { id, name, orderNumber }
+    })
+    return { ...row, stages, name: stageLabel(stages) }
+  })
+
 /** The money of a project, planned along the stages of its progress, and reports on what it came to. */
 export const serveFinance = (
   { office, serve }: FeatureContext,
   projects: Projects,
-  { baselines }: ReturnType<typeof serveProgress>,
+  { baselines, onChange }: ReturnType<typeof serveProgress>,
 ) => {
   const { files, staff, store } = office
   const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
@@ -72,8 +83,13 @@ export const serveFinance = (
           : anew.some(other => payTwice(row, other, progress?.stages ?? []))
         if (row.status === finished && isPlannedAgain) refuse(`“${row.name}”已完成，请核对后重新提交变更`)
       }
-      return { ...more, rows: changedRows(record.rows, rows) }
+      return { ...more, rows: renamed(changedRows(record.rows, rows), progress?.stages) }
     },
+  })
+  onChange(pmProjectId => {
+    const plan = plans.live(pmProjectId)
+    const progress = baselines.records.first({ pmProjectId, status: passed })
+    if (plan) plans.records.change(plan.id, { rows: renamed(plan.rows, progress?.stages) })
   })
   const reports = rowReports<Plan, Row>(office, projects, plans, {
     name: 'pm financial report',

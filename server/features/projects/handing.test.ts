@@ -428,6 +428,28 @@ test('a new stage in the place of one that is paid for can be planned', async ()
   const done = along(stages[2], { id: paid })
   expect(await file(done, along(now[3]), along(now[2]))).toBe('选择项目阶段应依次递增且不可重复！')
   expect(await file(done, along(now[2]), along(now[3]))).toBe('提交成功')
+
+  // Everywhere it has the name that it has by now, also in what was written before.
+  const rename = async (name: string) => {
+    const renamed = now.map((it, at) => ({
+      ...it,
+      startDate: day(it.startDate.slice(0, 10)),
+      endDate: day(it.endDate.slice(0, 10)),
+      name: at === 3 ? name : it.name,
+    }))
+    await office.ask(tech, () =>
+      pmProgressApi.scheduleChange(baseline, { pmProjectId: id, progressDetails: renamed as never }),
+    )
+    await pass(boss, pmProgressApi.getScheduleChangeList, pmProgressApi.scheduleChangePass)
+    return (await office.ask(tech, () => pmFinancialApi.searchfinancial(id))).data!.map(row => row.name)
+  }
+  await rename('撤展')
+  await pass(boss, pmFinancialApi.queryfinancechangelist, pmFinancialApi.passfinancechange)
+  const names = (await office.ask(tech, () => pmFinancialApi.searchfinancial(id))).data!.map(row => row.name)
+  expect([names, await rename('归还')]).toEqual([
+    ['阶段3', '重做', '撤展'],
+    ['阶段3', '重做', '归还'],
+  ])
 })
 
 /** Takes somebody out of all their companies, or out of one, until they come back. */

@@ -68,18 +68,16 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
   })
 
   const groupsOf = (sent: Sent, { organizationId }: KeptProject, by: UserId, known: Group[] = []): Group[] => {
-    const isColleague = staff.colleagues(by)
-    const declared = new Map(known.flatMap(({ members }) => members).map(member => [member.userId, member]))
+    const userIds = sent.flatMap(({ groupMembers }) => groupMembers.map(({ userId }) => userId))
+    projects.needsThere(
+      userIds,
+      by,
+      known.flatMap(({ members }) => members),
+    )
     const seen = new Set<number>()
-    const repeated: string[] = []
-    for (const { userId } of sent.flatMap(({ groupMembers }) => groupMembers)) {
-      const name = staff.accounts.get(userId)?.name ?? ''
-      const member = declared.get(userId)
-      if (!isColleague(userId) && !(member && projects.isThere(member)))
-        refuse(`${member ? name : '所选人员'}已离职，请重新选择`)
-      if (seen.has(userId)) repeated.push(name)
-      seen.add(userId)
-    }
+    const repeated = userIds
+      .filter(userId => seen.has(userId) || !seen.add(userId))
+      .map(userId => staff.accounts.get(userId)?.name ?? '')
     if (repeated.length)
       refuse(repeated.length > 2 ? `${repeated[0]}、${repeated[1]}等人已重复存在` : `${repeated[0]}已重复存在`)
     return sent.map(({ id, name, duty, groupLeaders, groupMembers }) => {

@@ -25,6 +25,7 @@ const placeOf = (at: number) => ({ title: `进度基准${at + 1}`, orderNumber: 
 export const serveProgress = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { store, staff } = office
   const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const followers: ((pmProjectId: number) => void)[] = []
   const baselines = managed<Baseline>(office, projects, {
     name: 'pm progress',
     title: '进度基准',
@@ -41,6 +42,7 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
         .toSorted((one, other) => one.startDate.localeCompare(other.startDate))
         .map((stage, at) => ({ ...stage, ...placeOf(at) })),
     }),
+    changed: ({ pmProjectId }) => followers.forEach(follow => follow(pmProjectId)),
   })
   const reports = rowReports<Baseline, Stage>(office, projects, baselines, {
     name: 'pm progress report',
@@ -170,5 +172,10 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
     scheduleReportPass: decideWith(reports.chain, passed),
     scheduleReportReject: decideWith(reports.chain, rejected),
   })
-  return { baselines, reports }
+  return {
+    baselines,
+    reports,
+    /** What is planned along the stages follows them. */
+    onChange: (follow: (typeof followers)[number]) => void followers.push(follow),
+  }
 }

@@ -118,15 +118,15 @@ export const serveProjects = ({ office: { staff, files }, serve }: FeatureContex
     // Rows keep their ids: versions are compared by them.
     const standing = [...(known?.leaders ?? []), ...(known?.managers ?? [])]
     let last = Math.max(0, ...standing.map(({ id }) => id))
-    const isColleague = staff.colleagues(asked.user.id)
+    const named = [
+      ...projectLeaders.map(({ leaderUserId }) => leaderUserId),
+      ...projectManagers.map(({ managerUserId }) => managerUserId),
+    ]
+    projects.needsThere(named, asked.user.id, standing)
     const rowOf = (rows: Somebody[] = [], userId: UserId, home?: number) => {
-      const known = standing.filter(row => row.userId === userId)
-      // Whoever changes the project may not know those whom its filer chose from a sister company.
-      if (!isColleague(userId) && !known.some(projects.isThere))
-        refuse(`${known.length ? personOf(userId)[0] : '所选人员'}已离职，请重新选择`)
       const place = [
         home,
-        known.find(projects.isThere)?.organizationId,
+        standing.find(row => row.userId === userId && projects.isThere(row))?.organizationId,
         organizationId,
         staff.organizationsOf(userId)[0]?.id,
       ].find(id => id && staff.membership(userId, id))

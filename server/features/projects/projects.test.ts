@@ -466,7 +466,10 @@ test('a project goes on after its leader has left, and names nobody from outside
   const form = {
     name: '节目册改版',
     projectLeaders: [{ leaderUserId: id(brand) }],
-    projectManagers: [{ managerUserId: id(tech), managerType: 1 }],
+    projectManagers: [
+      { managerUserId: id(tech), managerType: 1 },
+      { managerUserId: id('13900000005'), managerType: 2 },
+    ],
     projectType: 5,
     departmentId: -1,
     applicationDate: ms('2026-12-01'),
@@ -490,7 +493,7 @@ test('a project goes on after its leader has left, and names nobody from outside
   expect(made.departmentName).toBe('')
   expect((await office.ask(brand, () => pmProjectApi.ProjectPass(decide(made.id, made.auditProcess.id)))).code).toBe(0)
 
-  for (const place of office.office.staff.memberships.find({ userId: id(brand) }))
+  for (const place of office.office.staff.memberships.find({ userId: [id(brand), id('13900000005')] }))
     office.office.staff.memberships.remove(place.id)
   const stage = {
     name: '阶段1',
@@ -510,7 +513,7 @@ test('a project goes on after its leader has left, and names nobody from outside
   ).toBe(0)
 
   expect((await office.ask(tech, () => pmProjectApi.projectChange(made.id, { ...form, status: 1 }))).msg).toBe(
-    '何雨桐已离职，请重新选择',
+    `何雨桐、${office.account('13900000005').name}已离职，请重新选择`,
   )
   const [clerk, handed] = [
     '13800000002',

@@ -2,7 +2,7 @@ import type { PmFinancial } from '~/model/records/finance'
 import type { PmStage } from '~/model/records/projects'
 import type { Id } from '~/model/api/service'
 import { type Check, type Field, type Values } from '~/model/rules/formFields'
-import { ungrouped } from '~/model/rules/moneyText'
+import { isAmount, ungrouped } from '~/model/rules/moneyText'
 import { areStagesInOrder, finished, stageLabel, type StageOf, stageStates } from '~/model/rules/projectStages'
 import { projectFiles } from '../common/commonFields'
 
@@ -120,7 +120,8 @@ export const planChecks = (stages: () => (PmStage | StageOf)[], today: () => PmS
         return { key: `rows.${at}.stages`, text: `请选择财务基准信息.${at + 1}的项目阶段！` }
       if (row.projectFund === '')
         return { key: `rows.${at}.projectFund`, text: `请输入财务基准信息.${at + 1}的项目资金！` }
-      if (!(Number(ungrouped(row.projectFund)) >= 0)) return { key: `rows.${at}.projectFund`, text: '请输入正确的金额' }
+      if (!isAmount(row.projectFund) || Number(ungrouped(row.projectFund)) < 0)
+        return { key: `rows.${at}.projectFund`, text: '请输入正确的金额' }
     }
   },
   ({ rows }) =>
