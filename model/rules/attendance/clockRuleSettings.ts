@@ -144,6 +144,8 @@ export const outsideChoices = [
 ]
 
 export const dateTypes = ['工作日', '休息日', '节假日']
+/** How overtime is made good, from code 1 on. */
+export const overtimeAccounts = ['调休', '加班费', '无']
 export const overtimeWays = [
   { code: byApproval, name: '按审批时长计算', short: '按审批时长计算', hint: '加班申请通过后，按审批时长记录加班时长' },
   { code: byPunches, name: '按打卡时长计算', short: '按打卡时长计算', hint: '无需审批，根据打卡时间计算' },

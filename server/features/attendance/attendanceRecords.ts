@@ -13,7 +13,7 @@ import type { Asked } from '../../core/requests/http'
 import { pageOf } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { type bindApplications, longest, periodOf } from './leaveAndOvertime'
-import type { PunchRow } from './storedDays'
+import { hasPartIn, type PunchRow } from './storedDays'
 import { followedBy } from './statistics'
 import type { Days } from './dutiesAndResults'
 import type { Rules } from './storedRules'
@@ -74,8 +74,7 @@ export const serveRecords = (
     waiting: ReturnType<typeof waitingOf>,
   ) => {
     const day = days.of(userId, organizationId, date)
-    const isThen = ({ from, to }: { from: number; to: number }) =>
-      from < momentAt(date, 1440) && to >= momentAt(date, 0)
+    const isThen = (it: { from: number; to: number }) => hasPartIn(it, date)
     const touching = days.excusesOf(userId, organizationId, date).filter(isThen)
     const filed = [...touching, ...waiting.filter(isThen)].map(({ applicationId }) => applicationId)
     // Who had no rule for some days finds them here, to mend them; nobody counts them.
@@ -85,7 +84,8 @@ export const serveRecords = (
       (shown?.duty.isOff && !shown.details.some(it => it.in.time ?? it.out.time) ? undefined : shown)?.details ?? []
     if (!details.length && !filed.length) return
     const { commute } = rules.forPerson(userId, organizationId)
-    const rule = day ? days.ruleThen(day.duty.ruleId) : commute
+    // By its name of then: it may have another one this year.
+    const rule = day ? (days.day(userId, organizationId, date)?.terms ?? days.ruleThen(day.duty.ruleId)) : commute
     const side = ({ time, result, scope, id }: Side, name: 'In' | 'Out') => ({
       [`clock${name}Time`]: textOf(time),
       [`clock${name}Result`]: result,

@@ -448,7 +448,7 @@ export const openDays = (
       own.commute && (own.since ?? 0) < momentAt(date, 1440)
         ? overtimeOf(date, type, own.commute.overtimes, worked)
         : undefined
-    if (found && found.minutes > (book.overtimes(userId, organizationId, date).get(date) ?? 0))
+    if (found && found.minutes > (book.overtimes(userId, organizationId, date).get(date)?.minutes ?? 0))
       book.keepOvertime(userId, organizationId, date, found)
   }
   return it

@@ -2,6 +2,7 @@ import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { kindOf, options } from '~/model/rules/applicationForms'
 import { leave } from '~/model/rules/applicationTypes'
+import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleSettings'
 import { freeHours } from '~/model/rules/attendance/clockTypes'
 import { attendanceResults, type DayDetail } from '~/model/rules/attendance/lateAndAbsent'
 import { extraSpan, wholeSpan } from '~/model/rules/attendance/requiredWork'
@@ -45,7 +46,7 @@ interface Line {
   applications: string
   leave?: number
   absent?: number
-  overtime?: number
+  overtime?: { minutes: number; dateType: number; checkComputation: number }
 }
 
 /** A line for each interval of each day, for thousands of people. */
@@ -194,7 +195,14 @@ export const attendanceSheet = largeRead(
       { header: '旷工（分钟）', value: ({ absent }) => absent },
       {
         header: '加班（小时）',
-        value: ({ overtime }) => (overtime ? Math.round((overtime / 60) * 100) / 100 : undefined),
+        value: ({ overtime }) => overtime && Math.round((overtime.minutes / 60) * 100) / 100,
+      },
+      // Holidays are paid higher than weekends.
+      { header: '加班日期类型', width: 14, value: ({ overtime }) => overtime && dateTypes[overtime.dateType - 1] },
+      {
+        header: '加班核算方式',
+        width: 14,
+        value: ({ overtime }) => overtime && overtimeAccounts[overtime.checkComputation - 1],
       },
       { header: '假勤', width: 16, value: line => line.applications },
       { header: '请假（小时）', value: ({ leave }) => leave },

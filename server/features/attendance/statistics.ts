@@ -198,10 +198,10 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     getStatisticStaff(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
       const person = personOf(userId)
-      return [...days.kept(userId, organizationId, rangeOf(asked.query))].flatMap(({ day }) => {
+      return [...days.kept(userId, organizationId, rangeOf(asked.query))].flatMap(({ day, terms }) => {
         const { duty, details, isNormal } = day
         const isAbsent = day.detail.some(({ result }) => result === dayFaults.absent)
-        const ruleCommutingVo = { name: days.ruleThen(duty.ruleId)?.name ?? '' }
+        const ruleCommutingVo = { name: (terms ?? days.ruleThen(duty.ruleId))?.name ?? '' }
         return (isAbsent ? details.slice(0, 1) : details).map(it => {
           const detail = isAbsent ? day.detail : faultsOf(it, day)
           return {
@@ -235,7 +235,12 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const { organizationId, has } = team(asked)
       const { from, to } = rangeOf(asked.query)
       const sums = (await teamSums(organizationId, { from, to })).filter(({ userId }) => has(userId))
-      const rules = new Map([...new Set(sums.map(({ ruleId }) => ruleId))].map(id => [id, days.ruleThen(id)]))
+      const rules = new Map(
+        [...new Set(sums.map(({ ruleId }) => ruleId))].map(id => [
+          id,
+          days.termsIn(id, organizationId, { from, to }) ?? days.ruleThen(id),
+        ]),
+      )
       return told(
         organizationId,
         sums.map(found => {

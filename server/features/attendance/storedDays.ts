@@ -137,6 +137,10 @@ const touches = ({ type, from: moment, to: until }: Excuse, from: string, to = f
     ? moment >= momentAt(from, 0) && moment < momentAt(to, 1440)
     : until >= momentAt(from, 0) && moment < momentAt(to, 2 * 1440)
 
+/** What ends at midnight has no part in the next day. */
+export const hasPartIn = ({ from: since, to: until }: { from: number; to: number }, from: string, to = from) =>
+  since < momentAt(to, 1440) && (since === until ? since >= momentAt(from, 0) : until > momentAt(from, 0))
+
 /** What is written down of everybody's days: what they asked, the punches, the applications that passed. */
 export const openDayBook = (store: Store) => {
   store.steps(steps)
@@ -280,6 +284,17 @@ export const openDayBook = (store: Store) => {
       query<{ userId: UserId }>('SELECT userId FROM day WHERE organizationId = ? AND date = ?')
         .all(organizationId, date)
         .map(({ userId }) => userId),
+    /** What a rule said at the end of this time. */
+    termsIn(
+      ruleId: GivenId,
+      organizationId: OrganizationId,
+      { from, to }: { from: string; to: string },
+    ): RuleTerms | undefined {
+      const found = query<{ termsId: number }>(
+        'SELECT termsId FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND ruleId = ? AND termsId IS NOT NULL ORDER BY date DESC LIMIT 1',
+      ).get(organizationId, from, to, Number(ruleId))
+      return found && termsOf(found.termsId)
+    },
     /** What a rule that is gone said last. */
     lastTerms(ruleId: GivenId) {
       const found = query<{ id: number }>(`SELECT id FROM terms WHERE text ->> 'id' = ? ORDER BY id DESC LIMIT 1`).get(
@@ -346,16 +361,17 @@ export const openDayBook = (store: Store) => {
         `SELECT * FROM excuse WHERE ${userId === undefined ? 'organizationId = ?' : '+organizationId = ? AND userId = ?'} AND until >= ? AND since < ? ORDER BY applicationId`,
       )
         .all(organizationId, ...(userId === undefined ? [] : [userId]), momentAt(from, 0), momentAt(to, 1440))
-        .map(excuse),
+        .map(excuse)
+        .filter(it => hasPartIn(it, from, to)),
 
-    /** Minutes by day. */
+    /** By day. */
     overtimes: (userId: UserId, organizationId: OrganizationId, from: string, { to = from }: { to?: string } = {}) =>
       new Map(
-        query<{ date: string; minutes: number }>(
-          'SELECT date, minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?',
+        query<{ date: string; dateType: number; checkComputation: number; minutes: number }>(
+          'SELECT date, dateType, checkComputation, minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?',
         )
           .all(userId, from, to, organizationId)
-          .map(({ date, minutes }) => [date, minutes]),
+          .map(({ date, ...found }) => [date, found]),
       ),
     keepOvertime(
       userId: UserId,

@@ -1,7 +1,7 @@
 import type { AttendanceDay, AttendanceDetail, DayApplication, Duty, Span } from '~/model/records/attendance'
 import { away } from '~/model/rules/applicationTypes'
 import { type Day, endOf, type Side } from '~/model/rules/attendance/lateAndAbsent'
-import { momentAt, timeText, wholeDay } from '~/model/rules/dayMinutes'
+import { momentAt, timeText } from '~/model/rules/dayMinutes'
 import type { Place } from '~/model/rules/attendance/nextPunch'
 import { readMoment } from '~/model/rules/dates'
 import { dayStates } from '~/model/rules/attendance/attendanceCodes'
@@ -33,6 +33,13 @@ export const dayOf = (duty: Duty, record: AttendanceDay | undefined): Day => ({
   }),
 })
 
+/** The day to tell of while no window is open: the night that is still to be clocked out of, else today. */
+export const nextDuty = (days: Duty[], today: string, now: number) =>
+  days.find(
+    ({ date, spans, isOff }) =>
+      date < today && !isOff && spans.some(({ outWindow: [opens] }) => now < momentAt(date, opens)),
+  ) ?? days.find(({ date }) => date === today)
+
 /** The interval to tell of while no window is open: the next one, else the day's last. */
 export const nextSpan = ({ date, spans }: Duty, now: number) =>
   spans.find(({ outWindow }) => now < momentAt(date, outWindow[1] + 1)) ?? spans.at(-1)
@@ -40,7 +47,9 @@ export const nextSpan = ({ date, spans }: Duty, now: number) =>
 /** When the next window opens, while none is open. */
 export const opensAt = ({ date }: Duty, { inWindow, outWindow }: Span, now: number) => {
   const opens = [inWindow, outWindow].map(([minute]) => minute).find(minute => now < momentAt(date, minute))
-  return opens === undefined ? '' : `${opens < wholeDay ? '' : '次日'}${timeText(opens)}起可打卡`
+  if (opens === undefined) return ''
+  const isTomorrow = momentAt(date, opens) >= new Date(now).setHours(24, 0, 0, 0)
+  return `${isTomorrow ? '次日' : ''}${timeText(opens)}起可打卡`
 }
 
 export const keyOf = (place: Place | undefined) => place && [place.date, place.span.id, place.side].join()

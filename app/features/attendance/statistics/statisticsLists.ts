@@ -1,6 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { CommutingDayRecord, DayFault, PersonRow } from '~/model/records/attendance'
+import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleSettings'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { kindOf } from '~/model/rules/applicationForms'
 import { countedAsLeave, leave, outing, reclock, trip } from '~/model/rules/applicationTypes'
@@ -11,8 +12,8 @@ import type { Range } from './totals'
 
 export const faults = ['全部', '正常', '迟到', '早退', '缺卡', '旷工', '其他异常']
 const all = (names: string[]): Option[] => names.map((name, code) => ({ code, name }))
-const dateTypes = ['全部', '工作日', '休息日', '节假日']
-const accounts = ['全部', '调休', '加班费', '无']
+const days = ['全部', ...dateTypes]
+const accounts = ['全部', ...overtimeAccounts]
 const leaveTypes = [countedAsLeave, [leave], [reclock], [outing], [trip]]
 const chosen = (at: number) => (at ? [at] : [1, 2, 3])
 
@@ -23,7 +24,7 @@ export const categories = [
   {
     name: '加班',
     filters: [
-      { title: '日期类型', options: all(dateTypes) },
+      { title: '日期类型', options: all(days) },
       { title: '核算方式', options: all(accounts) },
     ],
   },
@@ -144,7 +145,7 @@ export const readTeam = async ({ category, range, first, second }: Asked) => {
     })
     return {
       ...reply,
-      data: reply.code ? [] : lines(reply.data, row => `${dateTypes[row.dateType!] ?? '-'}-${row.duration}小时`),
+      data: reply.code ? [] : lines(reply.data, row => `${days[row.dateType!] ?? '-'}-${row.duration}小时`),
     }
   }
   const reply = await attendanceApi.getEgressDetail({ ...wanted, clockType: outOfOffice })
@@ -183,7 +184,7 @@ export const readOwn = async ({ category, range, first, second, person }: Asked)
         : reply.data.map((row): Line => ({
             key: row.attandanceDate,
             title: row.attandanceDate,
-            says: [dateTypes[row.dateType] ?? '-', row.duration, accounts[row.checkComputation] ?? '-'].join('|'),
+            says: [days[row.dateType] ?? '-', row.duration, accounts[row.checkComputation] ?? '-'].join('|'),
           })),
     }
   }

@@ -1,0 +1,76 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { applicationApi, attendanceApi } from '~/model/api'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { paramsOf } from '~/model/rules/templateFields'
+import { clockRule } from '~/tests/clocking'
+import { openTestOffice } from '~/tests/office'
+import { linesOf } from '~/tests/sheet'
+
+const [boss, worker] = ['13800000001', '13800000004']
+let office: Awaited<ReturnType<typeof openTestOffice>>
+const at = async (text: string) => {
+  vi.setSystemTime(new Date(`${text}+08:00`))
+  await office?.office.scheduledJobs.tick()
+}
+const id = (mobile: string) => office.account(mobile).id
+const pass = async (type: number, startDate: string, endDate: string, values: object = {}) => {
+  const params = paramsOf(fieldsOf(kindOf(type)!), { startDate, endDate, duration: '1', reason: '-', ...values })
+  const auditUser = [{ id: id(boss) }]
+  const filed = await office.ask(worker, () => applicationApi.submit({ applicationType: type, params, auditUser }))
+  expect(filed.msg).toBe('提交成功')
+  const { data } = await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 }))
+  const [{ id: applicationId }] = data.records
+  expect((await office.ask(boss, () => applicationApi.auditPass({ applicationId }))).msg).toBe('审批通过')
+}
+const days = (first: string, last = first) => ({ startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` })
+
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  await at('2026-12-29T08:00:00')
+  office = await openTestOffice()
+})
+afterAll(async () => {
+  await office.close()
+  vi.useRealTimers()
+})
+
+test('December reads in January as it was, and what ended with it is no part of the new year', async () => {
+  const members = [{ objectType: 4, objectId: id(worker) }]
+  const { data: rule } = await office.ask(boss, () => attendanceApi.addRule(clockRule('2026年考勤', members)))
+  await pass(12, '2026-12-30 00:00:00', '2027-01-01 00:00:00', { location: '南京' })
+  await pass(14, '2027-01-01 09:00:00', '2027-01-01 11:00:00')
+  await at('2027-01-01T00:00:30')
+  await office.ask(boss, () => attendanceApi.putClockAll(rule.id, { name: '2027年考勤' }))
+  await at('2027-01-05T10:00:00')
+
+  const [december, january] = [days('2026-12-01', '2026-12-31'), days('2027-01-01', '2027-01-31')]
+  const namesIn = async (range: ReturnType<typeof days>) => {
+    const own = await office.ask(worker, () => attendanceApi.getStatisticStaff(range))
+    const all = await office.ask(boss, () => attendanceApi.getStatisticStaffAll(range))
+    const team = all.data.filter(({ clockUserId }) => clockUserId === id(worker))
+    return [...new Set([...own.data, ...team].map(({ ruleCommutingVo }) => ruleCommutingVo?.name))]
+  }
+  expect([await namesIn(december), await namesIn(january)]).toEqual([['2026年考勤'], ['2027年考勤']])
+  const dayOf = async (date: string) => {
+    const { records } = (await office.ask(worker, () => attendanceApi.getAttendanceRecordMe(days(date)))).data
+    return records.map(({ ruleName, applicationVos }) => [ruleName, ...applicationVos.map(({ name }) => name)])
+  }
+  expect([await dayOf('2026-12-31'), await dayOf('2027-01-01')]).toEqual([
+    [['2026年考勤', '出差']],
+    [['2027年考勤', '加班']],
+  ])
+
+  const tripsIn = async (range: ReturnType<typeof days>) =>
+    (await office.ask(worker, () => attendanceApi.getAttendanceList(range))).data.find(
+      ({ attandanceType }) => attandanceType === 12,
+    )?.time
+  expect([await tripsIn(december), await tripsIn(january)]).toEqual([1, 0])
+
+  const sheet = await office.app.inject({
+    url: `/api/v1/attendance/export/me?startDate=2027-01-01%2000:00:00&endDate=2027-01-01%2023:59:59`,
+    headers: { authorization: `Bearer ${office.token(worker)}` },
+  })
+  expect(linesOf(sheet.rawPayload)).toMatchObject([
+    { '加班（小时）': '2', 加班日期类型: '节假日', 加班核算方式: '调休' },
+  ])
+})
