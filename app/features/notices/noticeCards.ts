@@ -94,7 +94,7 @@ const subjects: Record<number, (it: Params) => Row[]> = {
     ['汇报时间', plain(it.createTime)],
   ],
   [noticeTypes.fault]: it => [
-    ['点位', plain(it.pointName)],
+    ['巡检任务', plain(it.taskName)],
     ['故障描述', given(it.description)],
     ['提交人', plain(it.creatorName)],
   ],

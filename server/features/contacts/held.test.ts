@@ -209,6 +209,9 @@ test('what somebody holds stays theirs while they are locked out; when they leav
     )
   const name = office.account(leaver).name
   expect(await told(boss, 'NOTICE')).toContain(`${name}已离职，共享空间“一人的”由您接管`)
+  expect(await told(colleague, 'NOTICE')).toContainEqual(
+    expect.stringMatching(`^${name}已离职，共享空间.*“两人的”由您接管$`),
+  )
   expect((await told(boss, 'APPROVAL')).filter((it: string) => it.startsWith(`${name}已离职`))).toHaveLength(
     forThemselves.length,
   )

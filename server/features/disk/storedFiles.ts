@@ -288,12 +288,12 @@ export const openDisk = ({ store, staff, files }: Office) => {
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null })) {
         if (!isOut(space.organizationId, space.ownerId)) continue
-        const next =
+        const heir =
           space.ownerId === userId
-            ? space.members.find(id => staff.isActive(id) && staff.membership(id, space.organizationId))
+            ? (space.members.find(id => staff.isActive(id) && staff.membership(id, space.organizationId)) ??
+              managerOf(space))
             : space.ownerId
-        const heir = next ?? managerOf(space)
-        if (heir !== next) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
+        if (heir !== space.ownerId) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
         disk.expel(space, [userId], heir)
       }
       shares.changeAll({ userId, organizationId, isCancel: 0 }, { isCancel: 1 })

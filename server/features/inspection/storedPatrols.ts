@@ -221,7 +221,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         organizationId,
         asks: true,
         isPassedOn,
-        params: { taskName, pointName, description, creatorName: staff.accounts.get(userId)?.name ?? '' },
+        params: { taskName, description, creatorName: staff.accounts.get(userId)?.name ?? '' },
       },
     )
   }
