@@ -310,6 +310,16 @@ test('a day of performances is logged and counted', async () => {
 
   await list(boss, 'Log')
   await act(boss, '新年音乐会', '日志审批')
+  await fill(boss, '审批意见', '人数有误')
+  await answer(boss, '驳回', '驳回成功！')
+  // Nobody types it all once more.
+  await top(page).getByText('审批驳回').waitFor()
+  await top(page).getByText('新年音乐会', { exact: true }).first().click()
+  await press(page, '修改后重新提交')
+  await top(page).getByText('已填写1个明细').waitFor()
+  await answer(page, '日志上报提交', '成功！')
+  await top(boss).getByText('待审批').waitFor()
+  await act(boss, '新年音乐会', '日志审批')
   await top(boss).getByText('1个明细').waitFor()
   await answer(boss, '同意', '同意成功！')
 
