@@ -18,6 +18,8 @@ export interface TabKeys {}
 const drawer = <Keys extends object>(prefix: string) => {
   type Key = keyof Keys & string
   const cache = new Map<string, unknown>()
+  /** What a full phone holds only until the app closes. */
+  const unwritten = new Set<string>()
   globalThis.addEventListener?.('storage', event => {
     if (event.key === null) cache.clear()
     else if (event.key.startsWith(prefix)) cache.delete(event.key.slice(prefix.length))
@@ -38,12 +40,16 @@ const drawer = <Keys extends object>(prefix: string) => {
       }
       // A copy, as any other page will read it: later changes of the record must not seep in.
       const text = JSON.stringify(value)
+      // Reading and writing anew cost a slow phone much, and mostly nothing has changed.
+      const isWritten = localStorage.getItem(prefix + key) === text
+      if (isWritten && cache.has(key) && !unwritten.has(key)) return true
       cache.set(key, JSON.parse(text))
+      unwritten.delete(key)
       try {
-        // Writing costs a slow phone more than all the rest, and mostly nothing has changed.
-        if (localStorage.getItem(prefix + key) !== text) localStorage.setItem(prefix + key, text)
+        if (!isWritten) localStorage.setItem(prefix + key, text)
         return true
       } catch {
+        unwritten.add(key)
         if (!olderStays) localStorage.removeItem(prefix + key)
         return false
       }

@@ -9,7 +9,7 @@ interface Place {
   id: Id
 }
 interface Department extends Place {
-  data: AddressBookNode
+  data?: AddressBookNode
   isreson: boolean
   /** false: another organization's department, to look at only. */
   isShow?: false
@@ -20,7 +20,7 @@ interface Department extends Place {
 interface Queries {
   '/pages/addressList/addressList': NoQuery
   '/subpkg/pages/addressBook/addressBook': Department
-  '/subpkg/pages/addressBook/InviteMembers': Place & { data?: AddressBookNode }
+  '/subpkg/pages/addressBook/InviteMembers': Place
   '/subpkg/pages/addressBook/setRespon': Place
   '/subpkg/pages/addressBook/crossInstitution': { data: OrganizationRecord }
   '/subpkg2/pages/addressBook/peopleDetail': { detail: AddressBookNode; organizingObj?: OrganizationRecord }
