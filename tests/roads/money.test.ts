@@ -137,6 +137,7 @@ test('money is planned along the stages of a project, changed, compared and repo
   await says(planner, '当前财务基准变更处于审批中状态！')
   await tab(boss, '变更列表')
   await act(boss, '灯光预算', '财务变更审批')
+  await top(boss).getByText('原为52,000.50元').waitFor()
   await answer(boss, '同意', '同意成功！')
   await act(planner, '灯光预算', '财务基准变更')
   await press(planner, '历史版本')
