@@ -30,6 +30,12 @@ const isCalledBy = ({ type, target }: Chat) => {
   )
 }
 
+/** For who picks whom to call, beside themselves and so many `others`. */
+export const roomInCall = (others = 0) => ({
+  left: mostInCall - 1 - others,
+  full: `最多${mostInCall}人同时通话`,
+})
+
 /** Calls the other person of a chat, or those whom the user picks of a group. */
 export const startCall = async (chat: Chat, audioOnly: boolean) => {
   const { type, target } = chat
@@ -43,8 +49,8 @@ export const startCall = async (chat: Chat, audioOnly: boolean) => {
     users: () => store.getGroupMemberUserInfos(target, false),
     showCategoryLabel: false,
     confirmTitle: '确认',
+    room: roomInCall(),
     successCB(users) {
-      if (users.length >= mostInCall) return toast(`最多${mostInCall}人同时通话`)
       const session = avengineKit.startMultiCall(
         target,
         users.map(({ uid }) => uid),

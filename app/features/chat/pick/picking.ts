@@ -12,6 +12,8 @@ export interface PickOptions {
   uncheckableUsers?: UserInfo[]
   showCategoryLabel: boolean
   confirmTitle: string
+  /** So many may be picked beside them; `full` says so to whoever picks more. */
+  room?: { left: number; full: string }
 }
 interface Offer extends Omit<PickOptions, 'users'> {
   /** Asked again when somebody comes, or names can be spelled: soon after a start neither is so. */
