@@ -65,7 +65,6 @@ export interface PmProjectMember {
 export interface PmRisk extends Named {
   name: string
   pmUrgencyLevel: number
-  riskType: number
   riskTypeName: string
   reportTime: string
   description: string

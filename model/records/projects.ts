@@ -169,8 +169,6 @@ export interface PmChangeRecord extends Audited {
   name: string
   /** As it is called by now; `content` says how it was when this was proposed. */
   projectName?: string
-  /** What is to change. */
-  objectId?: Id
   content: string
   pmAuditProcessVo: Audited['auditProcess']
   /** Who made the version that this entry stands for. */

@@ -180,7 +180,7 @@ test('groups and documents of a project are declared, decided and added to', asy
   await open(leader, 'personnelManagement/personnelManagement')
   await top(leader).getByRole('tab', { name: '变更列表' }).click()
   await act(leader, '新年音乐会')
-  await top(leader).getByText('小组新增接待组').waitFor()
+  await top(leader).getByText('接待组').waitFor()
   await pass(leader)
 
   await open(one, 'archivesManagement/archivesManagement')

@@ -172,9 +172,7 @@ const tellsAll = async (book: Book, company: Company) => {
     () => noticeApi.querynoticelist({ typeCode: 'NOTICE', pageSize: -1 }),
     company,
   )
-  const news = records.filter(
-    ({ id, approvalType, name }) => approvalType === 100 && Number(id) > until && !/已离线/.test(name),
-  )
+  const news = records.filter(({ id, approvalType }) => approvalType === 100 && Number(id) > until)
   const now = news.reduce((sum, { name }) => sum + Number(/ 等(\d+)条告警$/.exec(name ?? '')?.[1] ?? 1), before)
   told.set(company, { count: now, until: Math.max(until, ...news.map(({ id }) => Number(id))) })
   expect(now, `alarms of ${company.name} that were told`).toBe(await count(book, company))

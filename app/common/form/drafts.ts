@@ -33,15 +33,6 @@ const byId = (key: string, value: { id?: unknown } | null) => (key && value?.id 
 /** A reload has broken off what was typed in this page. */
 export const isBrokenOff = (page: Page) => !!sessionStorage.getItem(prefix + page.id)
 
-const placeOf = (path: string, about: object) =>
-  `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${path} ${JSON.stringify(about, byId)}`
-
-/** What the page that opens next begins with, unless somebody has gone on with that already. */
-export const leaveFor = (path: string, about: object, left: object) => {
-  const place = placeOf(path, about)
-  if (!localStorage.getItem(place)) put(localStorage, place, { ...left, at: Date.now() }, lasting)
-}
-
 /** Pages that are still open when all drafts go leave none behind. */
 let dropped = 0
 
@@ -55,7 +46,7 @@ export const drafts = <Open extends object, Left extends object>(
   /** Long lists lie beside the rest. */
   const beside = `${key} `
   const written = new Map<string, object>()
-  const place = placeOf(page.route.path, about)
+  const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(about, byId)}`
   let timer: ReturnType<typeof setTimeout> | undefined
   let latest: [Open, Lists] | undefined
   let isOver = false

@@ -1,4 +1,4 @@
-import { type Field, fromWire, isMissing, isSame, type Values } from '~/model/rules/formFields'
+import { type Field, fromWire, isSame, type Values } from '~/model/rules/formFields'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import { lineOf, type PickName } from '~/app/common/people/pickerPages'
 import { mergeRows, type Row } from './mergeRows'
@@ -47,8 +47,7 @@ export const stillTyped = (fields: Field[], left: Left | undefined, now: Values)
   return Object.fromEntries(
     Object.entries(left?.typed ?? {}).flatMap(([key, value]) => {
       if (isList(key)) return [[key, mergeRows(value as Row[], (left?.then[key] ?? []) as Row[], now[key] as Row[])]]
-      const isStill = [left?.then[key], now[key]].every(one => isMissing({ kind: 'lines' }, one))
-      if (isStill || isSame(left?.then[key], now[key])) return [[key, value]]
+      if (isSame(left?.then[key], now[key])) return [[key, value]]
       const { changes, clashes } = mergeChanges({ [key]: now[key] }, { [key]: value }, { [key]: left?.then[key] })
       return clashes.length ? [] : Object.entries(changes)
     }),

@@ -41,19 +41,12 @@ interface Queries {
   '/pages/project/project': NoQuery
   '/subpkgProject2/pages/ProgramManagement/ProgramManagement': Tool
   '/subpkgProject/pages/projectManagement/projectManagement': NoQuery
-  /** In place of one that was refused. */
-  '/subpkgProject/pages/projectManagement/projectEstablish': NoQuery | { id: Id }
+  '/subpkgProject/pages/projectManagement/projectEstablish': NoQuery
   '/subpkgProject/pages/projectManagement/projectAllDetail': { id: Id; type: 1 | 2; isApprove: Code<'project'> }
   '/subpkgProject/pages/projectManagement/projectChangeDetail': ProjectChange
   '/subpkgProject/pages/schedule/schedule': NoQuery
   '/subpkgProject/pages/schedule/scheduleFillIn': For<'baseline'>
-  '/subpkgProject/pages/schedule/scheduleReport': {
-    id?: Id
-    type?: 2
-    isAuditUser?: Code<'progressReport'>
-    /** A new one in place of this, which was refused. */
-    refused?: Id
-  }
+  '/subpkgProject/pages/schedule/scheduleReport': { id?: Id; type?: 2; isAuditUser?: Code<'progressReport'> }
   '/subpkgProject/pages/schedule/scheduleComparison': { newdata: PmProgress; olddata: PmChangeRecord; version: number }
   '/subpkgProject/pages/schedule/scheduleChangeDetail': {
     detailInfo: { id: Id } & Record<string, unknown>

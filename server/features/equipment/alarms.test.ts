@@ -205,18 +205,6 @@ test('a figure that is said but once, as it doesn’t change, is an alarm after 
   expect(told()).toEqual(['水池 大于水位值-报警'])
 })
 
-test('what watches for alarms and has fallen silent is told of together; what watches for none isn’t', () => {
-  const limits = { waterLevelUpperValue: 200 }
-  const silent = [add(2, '烟感'), add(7, '侧门'), ...['甲', '乙', '丙'].map(name => add(9, name, limits)), add(9, '丁')]
-  alarms.miss(silent)
-  alarms.miss([silent[2], silent[5]])
-  alarms.miss([silent[1]])
-  expect(told()).toEqual([
-    '烟感、甲、乙等4台设备已离线1小时，期间无法告警，请检查',
-    '甲已离线1小时，期间无法告警，请检查',
-  ])
-})
-
 test('alarms of earlier versions go on', () => {
   const [hall, tank] = [add(2, '旧楼'), add(9, '旧水箱', { waterLevelUpperValue: 200 })]
   office.store.query("DELETE FROM step WHERE name = 'alarms know whether they were told'").run()

@@ -56,7 +56,7 @@ export const openAlarms = (
   const crowded = new Map<number, { device: StoredDevice; said: Map<string, { heard: number; isTold?: boolean }> }>()
 
   /** After the last one has left, a fire must still reach somebody. */
-  const tell = (organizationId: OrganizationId, name: string, { params = {}, isUrgent = true } = {}) => {
+  const tell = (organizationId: OrganizationId, name: string, params = {}) => {
     const own = staff.holders(organizationId, manager)
     const guards = own.length ? { userIds: own, organizationId } : staff.deciders(organizationId)
     notices.send(guards.userIds, {
@@ -64,8 +64,8 @@ export const openAlarms = (
       approvalType: noticeTypes.alarm,
       name,
       organizationId: guards.organizationId,
-      asks: isUrgent,
-      isUrgent,
+      asks: true,
+      isUrgent: true,
       params,
     })
   }
@@ -77,10 +77,7 @@ export const openAlarms = (
       createTime,
     }: Pick<Alarm, 'organizationId' | 'deviceType' | 'deviceName' | 'createTime'>,
     text: string,
-  ) =>
-    tell(organizationId, `${kinds[deviceType]?.tab ?? '设备'}：${deviceName} ${text}`, {
-      params: { deviceType, createTime },
-    })
+  ) => tell(organizationId, `${kinds[deviceType]?.tab ?? '设备'}：${deviceName} ${text}`, { deviceType, createTime })
   const groupOf = ({ organizationId, deviceType }: Pick<Alarm, 'organizationId' | 'deviceType'>) =>
     `${organizationId} ${deviceType}`
 
@@ -194,21 +191,6 @@ export const openAlarms = (
   return {
     isOpen,
     tell,
-
-    /** Nobody would hear of a fire or a flood where these are: said once for each company, without a sound. */
-    miss(silent: readonly StoredDevice[]) {
-      const watching = silent.filter(device => device.deviceType === fire || Object.keys(limitsOf(device)).length)
-      for (const organizationId of new Set(watching.map(device => device.organizationId))) {
-        const devices = watching.filter(device => device.organizationId === organizationId)
-        const names = devices.slice(0, 3).map(({ name }) => name)
-        const all = devices.length > names.length ? `等${devices.length}台设备` : ''
-        const [{ deviceType }] = devices
-        tell(organizationId, `${names.join('、')}${all}已离线1小时，期间无法告警，请检查`, {
-          params: { deviceType, createTime: getDate() },
-          isUrgent: false,
-        })
-      }
-    },
 
     /** Two readings in a row beyond a limit; the figure counts as good again 2 % inside. Says whether no alarm is open. */
     watch(device: StoredDevice, state: State, news: State) {

@@ -50,24 +50,6 @@ test('a device that repeats only what has changed stands after a restart as befo
   expect(open().stateOf(1)).toEqual({})
 })
 
-test('a device is missed once after an hour of silence, also where the office began anew, and again after it was back', () => {
-  const store = openStore(':memory:')
-  const open = () => openLive(store, { add: () => {} } as never, () => true)
-  const sensor = { id: 1, deviceType: 4 } as StoredDevice
-  const before = open()
-  before.hear(sensor, { temperature: 20 })
-  before.flush()
-  const live = open()
-  const missed = (minutes: number) => Array.from({ length: minutes }, live.missed).flat()
-  expect([missed(59), missed(100)]).toEqual([[], [1]])
-  live.hear(sensor, { temperature: 20 })
-  for (const last of [{ temperature: 20 }, { status: 0 }]) {
-    missed(30)
-    live.hear(sensor, last)
-  }
-  expect([missed(29), missed(100)]).toEqual([[], [1]])
-})
-
 test.each([
   [true, { temperature: '22.4' }],
   [true, { temperature: 22.4, colour: 'red' }],

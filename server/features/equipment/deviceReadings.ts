@@ -11,8 +11,6 @@ export interface Reading {
 }
 interface Own {
   heard: number
-  /** Minutes since its last word. */
-  silent: number
   state: State
   readings: Reading[]
   sum: { at: number; count: number; points: State }
@@ -31,9 +29,6 @@ const lasting = new Set([
   'loop',
 ])
 lasting.delete('read')
-
-/** Minutes: what is so long away doesn't come back by itself. */
-const longAway = 60
 
 const notMeasured = new Set(['status', 'warningStatus', 'deviceNum', 'setPoint'])
 const known = new Map<number, Set<string>>()
@@ -80,7 +75,6 @@ export const openLive = (
   ])
   const nothing = (state: State = {}): Own => ({
     heard: -Infinity,
-    silent: 0,
     state,
     readings: [],
     sum: { at: 0, count: 0, points: {} },
@@ -144,7 +138,6 @@ export const openLive = (
         return true
       }
       own.heard = now
-      own.silent = 0
       const fields = fieldsOf(device.deviceType)
       const news: State = {}
       let isRead = true
@@ -183,8 +176,6 @@ export const openLive = (
     },
 
     isOnline: (deviceId: number) => Math.abs(Date.now() - (states.get(deviceId)?.heard ?? -Infinity)) < awayAfter,
-    /** The end of a minute: which devices have been away for an hour now. */
-    missed: () => [...states].flatMap(([deviceId, own]) => (++own.silent === longAway ? deviceId : [])),
     stateOf: (deviceId: number): State => states.get(deviceId)?.state ?? {},
     readingsOf: (deviceId: number) => states.get(deviceId)?.readings ?? [],
     forget(deviceId: number) {

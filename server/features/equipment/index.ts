@@ -55,8 +55,6 @@ export default ({ app, office, serve }: FeatureContext) => {
       for (const device of devices.find({ removed: null }))
         if (live.isOnline(device.id)) alarms.stand(device, live.stateOf(device.id))
       alarms.sumUp()
-      const missed = live.missed()
-      if (missed.length) alarms.miss(devices.find({ id: missed, removed: null }))
       passersBy.flush()
       if (span.to % (5 * 60_000) === 0) live.flush()
     },

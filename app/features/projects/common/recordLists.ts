@@ -12,7 +12,7 @@ export interface ListRow extends Pick<RowFacts, 'isApplicationUser' | 'isAuditUs
 }
 export type Action = 'view' | 'change' | 'audit'
 /** What is decided on. */
-export type Decided = Pick<Audited, 'id' | 'auditResult' | 'auditProcess'> & { pmProjectId?: Id; creatorId?: Id }
+export type Decided = Pick<Audited, 'id' | 'auditResult' | 'auditProcess'> & { pmProjectId?: Id }
 /** What a record's page is opened for. */
 export type Purpose = Action | 'new'
 
