@@ -10,6 +10,7 @@ import type {
   CommutingDayRecord,
   CommutingTotals,
   LeaveRow,
+  LeaveTaken,
   LeaveTotal,
   OvertimeRow,
   OvertimeRule,
@@ -49,6 +50,7 @@ interface Replies {
   getStatisticStaffAll: CommutingDayRecord[]
   getAttendanceList: LeaveTotal[]
   getAttendanceListAll: LeaveTotal[]
+  getLeaveTaken: LeaveTaken[]
   getAttendance: LeaveRow[]
   getAttendanceAll: PersonRow[]
   getOvertimeTotal: { duration: number }
@@ -115,6 +117,7 @@ export const attendanceApi = service<Replies, typeof attendanceBodies & Elsewher
   getAttendance: get('statistics/attendance/detail/me', 'query'),
   getAttendanceListAll: get('statistics/attendance/total/group', 'query', { loading: false }),
   getAttendanceList: get('statistics/attendance/total/me', 'query'),
+  getLeaveTaken: get('statistics/leave/taken', 'query', { loading: false }),
   getOvertimeDetailAll: get('statistics/overtime/detail/group', 'query'),
   getOvertimeDetail: get('statistics/overtime/detail/me', 'query'),
   getOvertimeTotalAll: get('statistics/overtime/total/group', 'query'),

@@ -507,6 +507,11 @@ export const attendance: Life<Book> = {
     const range = { startDate: `${dayAfter(begun)} 00:00:00`, endDate: `${last} 23:59:59` }
     const promised = (of: (clocker: Clocker, date: string, day: Day) => string | number) =>
       [...days]
+        // After their last day nobody misses them.
+        .map(([date, day]): [string, Day] => [
+          date,
+          date > lastDay && !day.clocked?.length ? { ...day, shift: undefined } : day,
+        ])
         .sort(([one], [other]) => one.localeCompare(other))
         .flatMap(([date, day]) =>
           date > begun && date <= last && !day.isOpen && of(clocker, date, day)

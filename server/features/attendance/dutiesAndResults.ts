@@ -22,6 +22,7 @@ import { leaveBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { dayStates } from '~/model/rules/attendance/attendanceCodes'
 import type { Office } from '../../core/office'
+import type { Membership } from '../../core/people/membership'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook } from './storedDays'
 import type { KeptRule, Rules } from './storedRules'
 
@@ -265,6 +266,19 @@ export const openDays = (
           excusesOf(userId, organizationId, near).some(({ type }) => type === overtime)
         )
           it.refresh(userId, organizationId, near, { now })
+    },
+
+    /** Their leaving was agreed late: what they didn't come for after their last day was no absence. */
+    leave({ userId, organizationId, lastDay }: Pick<Membership, 'userId' | 'organizationId' | 'lastDay'>) {
+      const now = Date.now()
+      const [from, to] = [dayAfter(lastDay ?? '9998-12-31'), formatDate(new Date(now))]
+      for (const { day } of [...book.kept(userId, organizationId, { from, to, now })]) {
+        const { date } = day.duty
+        const kept = book.day(userId, organizationId, date)
+        if (!kept?.isClosed || punchesOf(userId, organizationId, date).length) continue
+        const state = { kept, terms: kept.terms, duty: { ...kept.duty, isOff: true } }
+        it.refresh(userId, organizationId, date, { now, own: {}, state })
+      }
     },
 
     /** The days that may be clocked today: a night ends on the next one, and work at midnight is clocked the evening before. */

@@ -74,3 +74,16 @@ test('December reads in January as it was, and what ended with it is no part of 
     { '加班（小时）': '2', 加班日期类型: '节假日', 加班核算方式: '调休' },
   ])
 })
+
+test('whose leaving is agreed after the holidays has missed nothing since their last day', async () => {
+  const values = { department: [{ name: '-' }], leaveOfficeDate: '2027-01-05', leaveOfficeReason: '1', handover: '-' }
+  await at('2027-01-08T10:00:00')
+  const absences = async () => {
+    const { data } = await office.ask(boss, () => attendanceApi.getStatisticStaffAll(days('2027-01-04', '2027-01-31')))
+    return data.find(({ clockUserId }) => clockUserId === id(worker))?.detail.find(({ result }) => result === 5)?.time
+  }
+  expect(await absences()).toBe(4)
+  await pass(44, '', '', values)
+  expect(office.office.staff.organizationsOf(id(worker))).toEqual([])
+  expect(await absences()).toBe(2)
+})
