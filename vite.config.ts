@@ -146,7 +146,7 @@ export default defineConfig({
   build: {
     outDir: '../dist.next/app',
     emptyOutDir: true,
-    target: ['chrome111', 'safari16.4', 'firefox114'],
+    target: ['chrome111', 'safari16.4', 'firefox121'],
     assetsInlineLimit: 1024,
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {

@@ -1,3 +1,11 @@
+try {
+  void globalThis.localStorage
+} catch (error) {
+  // Already to ask for it fails where all cookies are blocked: nobody could log in.
+  document.querySelector('.blocked')!.removeAttribute('hidden')
+  throw error
+}
+
 /** What lies under each key until the logout: every feature names its own, as an older version may have left it, too. */
 // eslint-disable-next-line @typescript-eslint/no-empty-object-type
 export interface StorageKeys {}

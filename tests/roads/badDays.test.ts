@@ -25,7 +25,7 @@ test('without a script of ours a browser that is too old is told so, and one who
   // As for a browser that has never heard of it.
   await page.route(/:\d+\/$/, async route => {
     const reply = await route.fetch()
-    await route.fulfill({ response: reply, body: (await reply.text()).replace('container-type', 'unheard-of') })
+    await route.fulfill({ response: reply, body: (await reply.text()).replace('color-mix', 'unheard-of') })
   })
   await page.goto('/')
   await outdated.waitFor()
@@ -34,6 +34,16 @@ test('without a script of ours a browser that is too old is told so, and one who
   await page.addInitScript(() => Reflect.deleteProperty(AbortSignal, 'timeout'))
   await page.goto('/')
   await outdated.waitFor()
+
+  await page.addInitScript(() =>
+    Object.defineProperty(window, 'localStorage', {
+      get() {
+        throw new DOMException('Access is denied for this document.', 'SecurityError')
+      },
+    }),
+  )
+  await page.goto('/')
+  await page.getByText('请在浏览器设置中允许Cookie').waitFor()
 })
 
 liveThrough(all, {
