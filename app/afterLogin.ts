@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import './frame/cramped.css'
 import { savedDataReady } from './common/savedDataReady'
 import './common/currentUser'
 import PageNotThere from './common/PageNotThere.vue'

@@ -17,9 +17,12 @@ export const watchKeyboard = () => {
     if (innerWidth !== full.width || view.height > full.height) full = { width: innerWidth, height: view.height }
     const taken = full.height - view.height
     const opens = !keyboard.value
-    keyboard.value = taken > 120 ? taken : 0
+    keyboard.value = taken > Math.min(120, full.height / 4) ? taken : 0
     document.documentElement.style.setProperty('--app-height', keyboard.value ? `${view.height}px` : '100dvh')
-    document.documentElement.classList.toggle('keyboard', !!keyboard.value)
+    const { classList } = document.documentElement
+    classList.toggle('keyboard', !!keyboard.value)
+    // A phone held across, or one with large letters: what is left belongs to the field.
+    classList.toggle('cramped', !!keyboard.value && view.height < 260)
     if (!keyboard.value) return
     scrollTo(0, 0)
     // What is typed in may lie below the room that is left.

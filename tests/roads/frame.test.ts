@@ -252,6 +252,33 @@ test('two quick taps open one page', async () => {
   await expect.poll(() => page.locator('.page:not(.tab)').count()).toBe(1)
 })
 
+test('held across, a phone shows the field that one types into, on a page and in a sheet', async () => {
+  const page = await as('13800000001')
+  const [width, height, aboveKeyboard] = [640, 330, 110]
+  const typeInto = async (field: Locator) => {
+    await page.setViewportSize({ width, height })
+    await field.focus()
+    await page.setViewportSize({ width, height: aboveKeyboard })
+    const isSeen = () =>
+      field.evaluate(box => {
+        const { left, top, height } = box.getBoundingClientRect()
+        return document.elementFromPoint(left + 20, top + height / 2) === box
+      })
+    await expect.poll(isSeen).toBe(true)
+  }
+  await page.goto('/subpkgApprove/pages/exaMine/exaMine')
+  await top(page).getByRole('button', { name: '请假', exact: true }).click()
+  await typeInto(top(page).getByRole('textbox').first())
+  // Not only when the keyboard is away again.
+  await top(page).getByRole('button', { name: '提交' }).click()
+  await says(page, /不能为空/)
+
+  await page.goto('/subpkg1/pages/clockRule/setclockRule')
+  await page.setViewportSize({ width, height })
+  await top(page).getByRole('button', { name: '规则名称' }).click()
+  await typeInto(page.getByRole('dialog').getByRole('textbox'))
+})
+
 /** A thumb's, however busy the machine: each tap counts as made in time, and finds what is there by then. */
 const tapQuickly = async (page: Page, what: Locator, pause: number, times = 2) => {
   await what.click({ trial: true })
