@@ -1,6 +1,7 @@
 import left from '@phosphor-icons/core/regular/caret-left.svg?raw'
 import right from '@phosphor-icons/core/regular/caret-right.svg?raw'
 import { takeKeyboard } from '~/app/frame/keyboardFocus'
+import './turnPictures.css'
 
 const ways = [
   { key: 'ArrowLeft', by: -1, ariaLabel: '上一张', innerHTML: left },
