@@ -18,7 +18,7 @@ import { closesAt, dutyOf, extraSpan, firstDay, freeDayType } from '~/model/rule
 import { type Day, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { spansOf } from '~/model/rules/attendance/clockWindows'
-import { leaveBetween } from '~/model/rules/attendance/leaveHours'
+import { leaveBetween, workBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { dayStates } from '~/model/rules/attendance/attendanceCodes'
 import type { Office } from '../../core/office'
@@ -390,6 +390,26 @@ export const openDays = (
     ): number | undefined {
       const duties = it.dutiesBetween(userId, organizationId, { from, to, now })
       return duties && leaveBetween(from, to, duties, rules.forPerson(userId, organizationId).commute?.clockType)
+    },
+    /** Those of them that belong to these days: a night goes with the day on which it begins, free hours end at midnight. */
+    workHoursOn(
+      { userId, organizationId, from, to }: Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'>,
+      first: string,
+      last: string,
+      { now = Date.now() }: { now?: number } = {},
+    ): number | undefined {
+      const part = { from: Math.max(from, momentAt(first, 0)), to: Math.min(to, momentAt(last, 1440)), now }
+      const duties = it.dutiesBetween(userId, organizationId, part)
+      const isFree = duties?.length
+        ? duties.some(({ workDuration }) => workDuration !== undefined)
+        : rules.forPerson(userId, organizationId).commute?.clockType === freeHours
+      return !duties || isFree
+        ? it.workHours(userId, organizationId, part)
+        : workBetween(
+            from,
+            to,
+            duties.filter(({ date }) => first <= date && date <= last),
+          )
     },
     /** No clock says whether they work on this day: it isn't planned yet, or they needn't clock; then it is as the calendar has it. */
     isUntold(

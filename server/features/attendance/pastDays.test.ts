@@ -80,7 +80,7 @@ test('public holidays that the office learns of afterwards were no absences and 
   writeFileSync(join(data, 'holidays.json'), '{"holidays": {"2031-03-04": "调休"}}')
   await open()
   await at('2031-03-07T00:12:00')
-  expect(await days()).toEqual([[], absent, [undefined, 0], onLeave, ['1/7'], absent])
+  expect(await days()).toEqual([[], absent, [], onLeave, ['1/7'], absent])
 })
 
 test('past days follow the list of the last start, in both directions', async () => {

@@ -122,12 +122,22 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     const own = days.hoursOf(excuse)
     const [start, end] = [Math.max(from, momentAt(first, 0)), Math.min(to, momentAt(last, 1440))]
     if (start === from && end === to) return own
-    const work = (since: number, until: number) =>
-      (type === leave && days.workHours(userId, organizationId, { from: since, to: until })) || 0
-    const whole = work(from, to)
-    const share = whole ? work(start, end) / whole : Math.max(0, end - start) / Math.max(1, to - from)
+    const whole = (type === leave && days.workHours(userId, organizationId, { from, to })) || 0
+    const share = whole
+      ? (days.workHoursOn(excuse, first, last) ?? 0) / whole
+      : Math.max(0, end - start) / Math.max(1, to - from)
     return Math.round(own * share * 10) / 10
   }
+  /** Leave that goes on over free days alone has no part in them. */
+  const excusesIn = (organizationId: OrganizationId, { from, to, userId }: Parameters<Days['excusesIn']>[1]) =>
+    days
+      .excusesIn(organizationId, { from, to, userId })
+      .filter(
+        it =>
+          it.type !== leave ||
+          (it.from >= momentAt(from, 0) && it.to <= momentAt(to, 1440)) ||
+          days.workHoursOn(it, from, to) !== 0,
+      )
 
   const sheet = async (
     by: UserId,
@@ -267,7 +277,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
     getAttendanceList(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
-      const found = days.excusesIn(organizationId, { ...rangeOf(asked.query), userId })
+      const found = excusesIn(organizationId, { ...rangeOf(asked.query), userId })
       return countedAsLeave.map(attandanceType => ({
         attandanceType,
         time: found.filter(({ type }) => type === attandanceType).length,
@@ -275,7 +285,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
     getAttendanceListAll(asked) {
       const { organizationId, has } = team(asked)
-      const found = days.excusesIn(organizationId, rangeOf(asked.query))
+      const found = excusesIn(organizationId, rangeOf(asked.query))
       return countedAsLeave.map(attandanceType => ({
         attandanceType,
         popleNumber: new Set(
@@ -287,8 +297,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const { userId, organizationId } = one(asked, asked.query.userIds[0])
       const { from, to } = rangeOf(asked.query)
       const { attendanceType } = asked.query
-      return days
-        .excusesIn(organizationId, { from, to, userId })
+      return excusesIn(organizationId, { from, to, userId })
         .filter(
           ({ type }) => countedAsLeave.includes(type) && (!attendanceType.length || attendanceType.includes(type)),
         )
@@ -303,7 +312,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const { from, to } = rangeOf(asked.query)
       const { attendanceType } = asked.query
       const found = new Map<string, { userId: UserId; type: number; totalDuration: number; totalTime: number }>()
-      for (const it of days.excusesIn(organizationId, { from, to })) {
+      for (const it of excusesIn(organizationId, { from, to })) {
         if (
           !has(it.userId) ||
           !countedAsLeave.includes(it.type) ||
