@@ -114,7 +114,7 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await top(successor).getByText('查看详情').click()
   await top(successor).getByText('魏建国').first().waitFor()
   await successor.goto('/subpkgRoomClient/pages/customerContact/myclient')
-  await top(successor).getByRole('searchbox').fill('沈灯')
+  await top(successor).getByRole('searchbox').fill('+86 135 8800 1122')
   await top(successor).getByRole('searchbox').press('Enter')
   const card = top(successor).locator('.card').filter({ hasText: '沈灯光' })
   await card.getByLabel('更多').click()
