@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, says, top, turnWheel } from '../phone'
+import { askAs, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
@@ -261,4 +261,23 @@ test('a filter takes the place of the keyword before it, and stays', async () =>
       [null, '2'],
     ])
   await expect.poll(() => top(page).getByPlaceholder('请输入关键词').inputValue()).toBe('')
+})
+
+test('a form that was left goes on with the project as it is by now', async () => {
+  const [one, leader] = await Promise.all([as(tech), as(boss)])
+  await open(one, 'schedule/schedule')
+  await button(one, '基准创建').click()
+  await pick(one, /^所属项目/, '小剧场灯光改造')
+  await top(one).getByRole('textbox', { name: '项目进度阶段' }).fill('拆旧')
+  await one.goBack()
+  await button(one, '基准创建').waitFor()
+  const { data } = await askAs(one, 'GET', 'pm/project/list?pmProjectName=小剧场灯光改造')
+  const [project] = data.records
+  const endDate = `${later}-12-31`
+  await askAs(one, 'POST', `pm/project/${project.id}/change`, { ...project, name: '小剧场改造', endDate })
+  const [change] = (await askAs(leader, 'GET', 'pm/project/change/list')).data.records
+  await askAs(leader, 'PUT', 'pm/project/change/audit:pass', { pmAuditObjectId: change.id })
+  await button(one, '基准创建').click()
+  await button(one, /^所属项目 小剧场改造/).waitFor()
+  await top(one).getByText(endDate).waitFor()
 })

@@ -145,8 +145,9 @@ const heirs = (book: Book, { managers, leaders, company }: Project) =>
   ]
 const teamOf = (book: Book, { leaders, managers, groups, by }: Project) =>
   present(book, [...leaders, ...managers, ...groups, by])
-const deciderOf = (book: Book, { asked: [next], project }: Paper) =>
-  next && isThere(book, next) ? next.person : project.company.boss
+const deciderFor = (book: Book, { company }: Project, next?: Part) =>
+  next && isThere(book, next) ? next.person : company.boss
+const deciderOf = (book: Book, { asked: [next], project }: Paper) => deciderFor(book, project, next)
 
 /** Where somebody reads of it: in its company, or else wherever they are. */
 const placeOf = ({ town }: Book, who: Person, { company }: Project) =>
@@ -731,13 +732,15 @@ export const projects: Life<Book> = {
         ).toMatchObject({ auditResult: 0, isAuditUser: true })
 
         const decision = { pmAuditObjectId: paper.id, auditOpinion: '意见', pmProjectId: project.id, projectId: 1 }
-        const isLast = paper.asked.length === 1
+        // Who stands in for somebody agrees once, also for their own turn.
+        const others = paper.asked.findIndex(part => deciderFor(book, project, part) !== who)
+        const isLast = others < 0
         const obstacle = isLast ? paper.obstacle?.() : undefined
         if (obstacle) expect((await town.ask(who, () => pass(decision as never), at)).msg).toContain(obstacle)
         const agrees = !obstacle && dice.chance(92)
         await town.need(who, () => (agrees ? pass : reject)({ ...decision, ...paper.more?.() } as never), at)
         paper.agreed.push(who)
-        if (agrees) paper.asked.shift()
+        if (agrees) paper.asked.splice(0, isLast ? paper.asked.length : others)
         if (agrees && !isLast) return
         papers.splice(papers.indexOf(paper), 1)
         await (agrees ? paper.passes() : paper.fails?.())
