@@ -84,7 +84,7 @@ export interface TaskPoint {
   checkItems?: CheckItem[]
 }
 /** What a phone needs to know of a patrol to go on without a network; moments in ms. */
-export type PatrolState = Omit<Patrol, 'plan'>
+export type PatrolState = Omit<Patrol, 'plan'> & Partial<Pick<Patrol, 'plan'>>
 export interface TaskPoints {
   records: TaskPoint[]
   /** Why a check-in would be refused now, or that this walk is an earlier one. */

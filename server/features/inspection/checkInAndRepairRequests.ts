@@ -156,6 +156,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
       runs.filter(run => (run === shown || run.until > Date.now()) === isNear),
     )
     return {
+      plan,
       points: [...points],
       runs: near.map(({ day, from, to, until, hours, points, visits, count }) => ({
         day,

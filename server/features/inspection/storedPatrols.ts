@@ -135,7 +135,7 @@ const changesSince = (task: Task, at: number) => {
     until,
   ])
 }
-const termsOf = ({
+const planOf = ({ frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime }: Terms) => ({
   frequency,
   timeInterval,
   timeUnit,
@@ -143,9 +143,8 @@ const termsOf = ({
   endDate,
   startTime,
   endTime,
-  routeId,
-  patrolman,
-}: Terms): Terms => ({ frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime, routeId, patrolman })
+})
+const termsOf = (task: Terms): Terms => ({ ...planOf(task), routeId: task.routeId, patrolman: task.patrolman })
 
 /** Of finished walks without a report: whoever reports the last ones finds the others. */
 const mostOwed = 3
@@ -184,7 +183,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
   const patrolOf = (task: Stored<Task>, at = Date.now()): Patrol<Stored<Walk>> => {
     const { id: taskId } = task
     const route = asOf(routes.get(task.routeId)!, at)
-    const plan: Plan = { ...task, duration: route.duration }
+    const plan: Plan = { ...planOf(task), duration: route.duration }
     const near = nearOf(plan, at)
     const day = { from: task.startDate }
     const runs = walks.find({ taskId, until: { from: near.from } }).filter(({ from }) => from <= near.to)

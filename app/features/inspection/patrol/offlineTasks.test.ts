@@ -101,6 +101,13 @@ test('a fault that waits is seen at its point, also between two rounds', async (
   await offlineOutbox.sendWaiting()
 })
 
+test('hours that were changed after the page was opened count on the phone, too', () => {
+  vi.setSystemTime(at('05:15'))
+  const patrol = { plan: { ...task, startTime: '11:30' }, points: [1], runs: [], reported: 0 }
+  keep(5, toKeep(task, { records: [point(1)], patrol }))
+  expect(shown()).toEqual([['-'], 0, '下次巡检从2026-12-01 11:30开始'])
+})
+
 test('what an earlier version kept still leads through a cellar', () => {
   storage.set('patrol 1 5', { task, points: [point(1), point(2)] })
   expect(shown()).toEqual([['-', '-'], 0, undefined])

@@ -45,7 +45,8 @@ export const toKeep = (
   { records: points, patrol = { points: points.map(({ id }) => id), runs: [], reported: 0 } }: TaskPoints,
 ): Kept => ({
   points,
-  patrol: { ...shown(patrol), plan: { ...task, duration: Number(task.route.duration) || undefined } },
+  // Pages may have been opened before the task was changed.
+  patrol: { ...shown(patrol), plan: patrol.plan ?? { ...task, duration: Number(task.route.duration) || undefined } },
 })
 export const keep = (taskId: Id, kept: Kept) => {
   const key = keyOf(taskId)
