@@ -40,9 +40,7 @@ export interface StockMovement {
   id: Id
   name: string
   code: string
-  /** Below zero it takes an earlier one back. */
   quantity: number
-  isUndone?: 1
   creatorName: string
   createTime: string
 }

@@ -158,15 +158,6 @@ export const materials: Life<Book> = {
         await town.need(who, () => materialApi.addMaterial({ materialId: item.id, quantity }), company)
         item.stock += quantity
         moved.set(company, moved.get(company)! + quantity)
-        if (dice.chance(80)) return
-        const { records } = await town.need(
-          who,
-          () => materialApi.getMaterialList({ stockType: 1, ...all, pageSize: 1 } as object),
-          company,
-        )
-        await town.need(who, () => materialApi.undoStockIn(records[0].id), company)
-        item.stock -= quantity
-        moved.set(company, moved.get(company)! - quantity)
       },
       withItems,
       6,

@@ -4,11 +4,11 @@ import { get, service } from '~/model/api/service'
 import { materialBodies } from '~/model/bodies/materials'
 import type { UserId } from '~/model/records/ids'
 import { count, text } from '~/model/records/wire'
-import { movements as stockMovements, stockRecordNames } from '~/model/rules/stockRecordTypes'
+import { stockRecordNames } from '~/model/rules/stockRecordTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done, file } from '../../core/requests/replies'
 import { pageOf } from '../../core/data/records'
-import { codes, refuse } from '../../core/refusal'
+import { refuse } from '../../core/refusal'
 import { materialSheet } from './exportedSheet'
 import { newCode, manager, type Warehouse } from './storedMaterials'
 
@@ -102,24 +102,6 @@ export const serveCatalogue = (
         materials.change(found.id, { stockQuantity: found.stockQuantity + quantity })
         move(asked.user.id, organizationId, found, { quantity, stockType: 1 })
         return done('入库成功')
-      },
-    },
-    /** Mistyped, or counted by two. Both stay on record. */
-    undoStockIn: {
-      role: manager,
-      run(asked) {
-        const organizationId = asked.here()
-        const booked = movements.get(asked.params.id)
-        if (booked?.organizationId !== organizationId || booked.stockType !== stockMovements.in || booked.quantity < 0)
-          return refuse('入库记录不存在', codes.notFound)
-        if (booked.isUndone) refuse('该入库已撤销')
-        const { quantity } = booked
-        const found = material(organizationId, booked.materialId)
-        if (found.stockQuantity < quantity) refuse(`${found.name}库存仅剩${found.stockQuantity}，不能撤销`)
-        materials.change(found.id, { stockQuantity: found.stockQuantity - quantity })
-        movements.change(booked.id, { isUndone: 1 })
-        move(asked.user.id, organizationId, found, { quantity: -quantity, stockType: stockMovements.in })
-        return done('撤销成功')
       },
     },
   })

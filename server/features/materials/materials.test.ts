@@ -166,26 +166,3 @@ test('what two managers change of one thing at the same time both stands; the sa
   ).toBe(0)
   expect(await water()).toMatchObject({ price: '12.00', endDate: '', brand: '农夫山泉' })
 })
-
-test('what two have counted is taken back once, as long as it is there, and both stay on record', async () => {
-  const { id: materialId, stockQuantity: before } = await water()
-  const booked = async () => (await office.ask(boss, () => materialApi.getMaterialList({ stockType: 1 }))).data.records
-  const undo = async (who: string, id: Id) => (await office.ask(who, () => materialApi.undoStockIn(id))).msg
-  for (let at = 0; at < 2; at++) await office.ask(boss, () => materialApi.addMaterial({ materialId, quantity: 100 }))
-  const [{ id }, { id: first }] = await booked()
-  expect([await undo(tech, id), await undo(boss, id), await undo(boss, id)]).toEqual([
-    '权限不足',
-    '撤销成功',
-    '该入库已撤销',
-  ])
-  const records = await booked()
-  expect(records.slice(0, 3).map(({ quantity, isUndone }) => [quantity, isUndone])).toEqual([
-    [-100, undefined],
-    [100, 1],
-    [100, undefined],
-  ])
-  expect([await undo(boss, records[0].id), (await water()).stockQuantity]).toEqual(['入库记录不存在', before + 100])
-  const distributeDetails = [{ materialId, quantity: before + 1 }]
-  await office.ask(boss, () => materialApi.addDistribute({ employees: [{ userId: idOf(boss) }], distributeDetails }))
-  expect(await undo(boss, first)).toBe('矿泉水库存仅剩99，不能撤销')
-})
