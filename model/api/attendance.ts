@@ -10,7 +10,6 @@ import type {
   CommutingDayRecord,
   CommutingTotals,
   LeaveRow,
-  LeaveTaken,
   LeaveTotal,
   OvertimeRow,
   OvertimeRule,
@@ -50,7 +49,6 @@ interface Replies {
   getStatisticStaffAll: CommutingDayRecord[]
   getAttendanceList: LeaveTotal[]
   getAttendanceListAll: LeaveTotal[]
-  getLeaveTaken: LeaveTaken[]
   getAttendance: LeaveRow[]
   getAttendanceAll: PersonRow[]
   getOvertimeTotal: { duration: number }
@@ -117,7 +115,6 @@ export const attendanceApi = service<Replies, typeof attendanceBodies & Elsewher
   getAttendance: get('statistics/attendance/detail/me', 'query'),
   getAttendanceListAll: get('statistics/attendance/total/group', 'query', { loading: false }),
   getAttendanceList: get('statistics/attendance/total/me', 'query'),
-  getLeaveTaken: get('statistics/leave/taken', 'query', { loading: false }),
   getOvertimeDetailAll: get('statistics/overtime/detail/group', 'query'),
   getOvertimeDetail: get('statistics/overtime/detail/me', 'query'),
   getOvertimeTotalAll: get('statistics/overtime/total/group', 'query'),

@@ -248,7 +248,6 @@ export const attendanceBodies = {
   getStatisticStaffAll: z.object(range),
   getAttendanceList: someone,
   getAttendanceListAll: z.object(range),
-  getLeaveTaken: someone,
   getAttendance: z.object({ ...range, userIds: ids, attendanceType: ids }),
   getAttendanceAll: z.object({ ...range, attendanceType: ids }),
   getOvertimeTotal: someone,

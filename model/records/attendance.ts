@@ -209,16 +209,6 @@ export interface LeaveTotal {
   time?: number
   popleNumber?: number
 }
-/** What of a limited kind of leave has been asked for in a year, and what is left of it. */
-export interface LeaveTaken {
-  year: number
-  /** Its place among the kinds of leave. */
-  leaveType: number
-  /** 0 hours, 1 days */
-  leaveUnit: number
-  taken: number
-  left: number
-}
 
 export interface ClockRecord {
   id: Id

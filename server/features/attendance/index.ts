@@ -23,7 +23,7 @@ export default (context: FeatureContext) => {
   const days = openDays(office, rules)
   office.staff.whenLeaving('days after the last one', days.leave)
   const applications = bindApplications(office, rules, days)
-  limitLeave(context, applications, days)
+  limitLeave(office, applications, days)
   learnHolidays(office, days)
   settleDays(office, rules, days)
   remind(office, rules, days)

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
+import { applicationApi, personnelProfileApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
@@ -50,20 +50,6 @@ test('leave ends at the limit of its calendar year, whatever waits counted; what
     await file('1', '2032-12-30 09:00', '2033-01-04 18:00', 36),
     'what was set last holds on, for each year by itself',
   ).toBe('提交成功')
-
-  const taken = async (who: string) => {
-    const asked = { startDate: '2032-01-01 00:00:00', userId: id(brand) }
-    const { msg, data } = await office.ask(who, () => attendanceApi.getLeaveTaken(asked))
-    return data?.map(it => `${it.year} ${it.leaveType}: ${it.taken}, ${it.left} left`) ?? msg
-  }
-  expect(await taken(brand)).toEqual([
-    '2032 0: 2, 0 left',
-    '2032 1: 0, 10 left',
-    '2031 0: 1, 1 left',
-    '2031 1: 0, 10 left',
-  ])
-  expect(await taken(head), 'who manages leave').toEqual(await taken(brand))
-  expect(await taken(tech)).toBe('权限不足')
 })
 
 test('leave from shifts that nobody has planned yet counts as from working days', async () => {

@@ -1,6 +1,4 @@
-import { attendanceApi } from '~/model/api'
-import { attendanceBodies } from '~/model/bodies/attendance'
-import type { Duty, LeaveTaken } from '~/model/records/attendance'
+import type { Duty } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { LeaveQuota } from '~/model/records/staff'
 import { leave } from '~/model/rules/applicationTypes'
@@ -8,12 +6,12 @@ import { options } from '~/model/rules/applicationForms'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { extraSpan } from '~/model/rules/attendance/requiredWork'
 import { workBetween } from '~/model/rules/attendance/leaveHours'
-import { formatDate, getFormattedDate } from '~/model/rules/dates'
+import { formatDate } from '~/model/rules/dates'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
-import type { FeatureContext } from '../../core/featureContext'
+import type { Office } from '../../core/office'
 import { type Kind, kind } from '../../core/data/records'
-import { codes, refuse } from '../../core/refusal'
+import { refuse } from '../../core/refusal'
 import type { Days } from './dutiesAndResults'
 
 type Quota = LeaveQuota & { userId: UserId; organizationId: OrganizationId; year: number; leaveType: number }
@@ -39,26 +37,13 @@ const takenOfUntold = (date: string, from: number, to: number, { inDays }: { inD
   return inDays ? taken / freeDay : taken / 60
 }
 
-const typeOf = (application: Filed) => Number(paramOf(application, 'leaveType')) - 1
-const round = (amount: number) => Math.round(amount * 10) / 10
-
 /** Nobody files more leave than their company grants them in a calendar year. */
 export const limitLeave = (
-  { office, serve }: Pick<FeatureContext, 'office' | 'serve'>,
+  { store, applicationEffects }: Pick<Office, 'store' | 'applicationEffects'>,
   applications: Kind<Filed>,
   days: Days,
 ) => {
-  const { store, staff, applicationEffects } = office
   const quotas = kind<Quota>(store, 'leave quota')
-  const limitOf = (userId: UserId, organizationId: OrganizationId, leaveType: number, { year }: { year: number }) => {
-    const quota = quotas.find({ userId, organizationId, leaveType, year: { to: year } }, '-year')[0]
-    return quota?.isLimit ? { inDays: quota.leaveUnit === 1, most: Number(quota.duration) } : undefined
-  }
-  /** What waits counts, too. */
-  const filedBy = (userId: UserId, organizationId: OrganizationId) =>
-    applications
-      .find({ userId, applicationType: leave, status: [pending, passed] })
-      .filter(other => other.organizationId === organizationId)
 
   const takenIn = (year: number, inDays: boolean, application: Filed) => {
     const [from, to] = ['startDate', 'endDate'].map(code => Number(paramOf(application, code)))
@@ -77,49 +62,33 @@ export const limitLeave = (
     }
     return taken
   }
-  const sumOf = (filed: Filed[], leaveType: number, { year, inDays }: { year: number; inDays: boolean }) =>
-    filed.filter(other => typeOf(other) === leaveType).reduce((sum, other) => sum + takenIn(year, inDays, other), 0)
 
   applicationEffects.on(leave, {
     check(application) {
       const { userId, organizationId } = application
       // What was filed within the limit may pass when it has changed.
       if ('id' in application || !organizationId) return
+      const typeOf = (other: Filed) => Number(paramOf(other, 'leaveType')) - 1
       const leaveType = typeOf(application)
       const [first, last] = ['startDate', 'endDate'].map(code =>
         new Date(Number(paramOf(application, code))).getFullYear(),
       )
       for (let year = first; year <= last; year++) {
-        const limit = limitOf(userId, organizationId, leaveType, { year })
-        if (!limit) continue
-        const { inDays, most } = limit
+        const quota = quotas.find({ userId, organizationId, leaveType, year: { to: year } }, '-year')[0]
+        if (!quota?.isLimit) continue
+        const inDays = quota.leaveUnit === 1
+        const others = applications
+          .find({ userId, applicationType: leave, status: [pending, passed] })
+          .filter(other => other.organizationId === organizationId && typeOf(other) === leaveType)
+        const round = (amount: number) => Math.round(amount * 10) / 10
         const own = takenIn(year, inDays, application)
-        const wanted = round(own + sumOf(filedBy(userId, organizationId), leaveType, { year, inDays }))
+        const wanted = round(others.reduce((sum, other) => sum + takenIn(year, inDays, other), own))
         const unit = inDays ? '天' : '小时'
-        if (own && wanted > most)
-          refuse(`超出${year}年${options['请假类型'][leaveType]}限额：共${most}${unit}，连同本次已申请${wanted}${unit}`)
+        if (own && wanted > Number(quota.duration))
+          refuse(
+            `超出${year}年${options['请假类型'][leaveType]}限额：共${Number(quota.duration)}${unit}，连同本次已申请${wanted}${unit}`,
+          )
       }
-    },
-  })
-
-  serve(attendanceApi, attendanceBodies, {
-    /** Of the year before, too: what is left of it is settled in this one. */
-    getLeaveTaken({ query, user, here }) {
-      const organizationId = here()
-      const { userId = user.id } = query
-      if (userId !== user.id && !staff.rolesOf(user.id, organizationId).includes('ROLE_HUMAN_MANAGER'))
-        refuse('权限不足', codes.noRight)
-      const filed = filedBy(userId, organizationId)
-      const thisYear = Number((query.startDate ?? getFormattedDate()).slice(0, 4))
-      return [thisYear, thisYear - 1].flatMap(year =>
-        options['请假类型'].flatMap((_, leaveType): LeaveTaken[] => {
-          const limit = limitOf(userId, organizationId, leaveType, { year })
-          if (!limit) return []
-          const taken = round(sumOf(filed, leaveType, { year, inDays: limit.inDays }))
-          const left = Math.max(0, round(limit.most - taken))
-          return [{ year, leaveType, leaveUnit: Number(limit.inDays), taken, left }]
-        }),
-      )
     },
   })
 }
