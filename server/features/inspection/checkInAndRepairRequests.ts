@@ -214,13 +214,10 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
       const patrol = book.patrolOf(task)
       const now = Date.now()
       const run = runFor(patrol, user.id, now)
-      const open = new Map<number, Stored<Fault>>()
-      for (const fault of book.openFaults(task.organizationId))
-        if (!open.has(fault.pointId)) open.set(fault.pointId, fault)
       const last = new Map(run?.visits.map(visit => [visit.pointId, visit]))
       const records = (run ?? patrol).points.map((id): TaskPoint => {
         const { code, name, checkItems } = points.get(id)!
-        const [visit, fault] = [last.get(id), open.get(Number(id))]
+        const [visit, fault] = [last.get(id), book.openFaultAt(Number(id))]
         const keepers = fault ? book.keepersOf(fault) : []
         return {
           id: Number(id),

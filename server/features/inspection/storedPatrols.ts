@@ -173,7 +173,13 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     'copyUsers[]',
   ])
   const logs = kind<Log>(store, 'point log', ['taskId pointId', 'userId key', 'runId pointId'])
-  const faults = kind<Fault>(store, 'inspection fault', ['organizationId repairId', 'userId key', 'runId pointId'])
+  const faults = kind<Fault>(store, 'inspection fault', [
+    'organizationId repairId',
+    'pointId repairId',
+    'repairmen[]',
+    'userId key',
+    'runId pointId',
+  ])
   const repairs = kind<Repair>(store, 'inspection repair', ['organizationId'])
 
   const worksIn = (userId: UserId, organizationId: OrganizationId) =>
@@ -357,7 +363,8 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       })
     },
 
-    openFaults: (organizationId: OrganizationId) => faults.find({ organizationId, repairId: null }),
+    /** The oldest one at a point: over the years thousands may stay open. */
+    openFaultAt: (pointId: number) => faults.first({ pointId, repairId: null }, 'id'),
     tellOf,
     reportFault: (fault: Fault) => tellOf(faults.add(fault)),
     mend(fault: Stored<Fault>, repair: Repair) {
