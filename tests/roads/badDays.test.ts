@@ -43,7 +43,7 @@ test('without a script of ours a browser that is too old is told so, and one who
     }),
   )
   await page.goto('/')
-  await page.getByText('请在浏览器设置中允许Cookie').waitFor()
+  await page.getByText('请允许浏览器使用Cookie').waitFor()
 })
 
 liveThrough(all, {
