@@ -167,8 +167,6 @@ export interface PmArchive extends Audited, OfProject {
 export interface PmChangeRecord extends Audited {
   pmProjectId: Id
   name: string
-  /** As it is called by now; `content` says how it was when this was proposed. */
-  projectName?: string
   content: string
   pmAuditProcessVo: Audited['auditProcess']
   /** Who made the version that this entry stands for. */

@@ -429,7 +429,10 @@ test('a new stage in the place of one that is paid for can be planned', async ()
   expect(await file(done, along(now[3]), along(now[2]))).toBe('选择项目阶段应依次递增且不可重复！')
   expect(await file(done, along(now[2]), along(now[3]))).toBe('提交成功')
 
-  // Everywhere it has the name that it has by now, also in what was written before.
+  // Everywhere they have the names that they have by now, also in what was written before.
+  await change(tech, boss, id, formOf('布展二期', [boss], { 1: tech }))
+  const [waiting] = (await office.ask(boss, () => pmFinancialApi.queryfinancechangelist())).data.records
+  expect(JSON.parse(waiting.content)).toMatchObject({ name: '预算', projectName: '布展二期' })
   const rename = async (name: string) => {
     const renamed = now.map((it, at) => ({
       ...it,

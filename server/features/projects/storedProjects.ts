@@ -89,6 +89,16 @@ export const stateFor = (record: Pick<Decided, 'status' | 'turn'>, userId: UserI
       ? undefined
       : '审批中'
 
+/** What a proposal says, with its project as that is called by now. */
+const renamed = (content: string, name: string) => {
+  const keys = ['projectName', 'pmProjectName']
+  if (!keys.some(key => content.includes(`"${key}":`) && !content.includes(`"${key}":${JSON.stringify(name)}`)))
+    return content
+  const said = JSON.parse(content) as Record<string, unknown>
+  for (const key of keys) if (key in said) said[key] = name
+  return JSON.stringify(said)
+}
+
 /** What narrows a list of projects, or of their records. */
 export interface Filter {
   pmProjectName?: string
@@ -353,7 +363,7 @@ export const openProjects = (office: Office) => {
         name,
         projectName: name,
         pmProjectName: name,
-        content,
+        content: renamed(content, name),
       }
     },
   }

@@ -15,12 +15,11 @@ export const useProposal = <T>(
   ask: () => Promise<Envelope<PmChangeRecord>>,
   read = (proposed: object): T => proposed as T,
 ) =>
-  useReplyAs(ask, ({ content, id, pmProjectId, projectName, creatorName, auditResult, pmAuditProcessVo }) => {
+  useReplyAs(ask, ({ content, id, pmProjectId, creatorName, auditResult, pmAuditProcessVo }) => {
     const proposed = JSON.parse(content) as { attachments?: Taken[]; attachmentDtos?: Taken[] }
     return {
       ...read(proposed),
       attachments: proposed.attachments ?? proposed.attachmentDtos,
-      ...(projectName ? { projectName, pmProjectName: projectName } : {}),
       id,
       pmProjectId,
       creatorName,

@@ -1,6 +1,6 @@
 import { pmContractApi } from '~/model/api'
 import type { Envelope, Id, Page, Query } from '~/model/api/service'
-import type { Audited, PmChangeRecord } from '~/model/records/projects'
+import type { Audited } from '~/model/records/projects'
 import { pending } from '~/model/rules/decisionStates'
 import { actionsOf, type RowFacts } from './projectRowActions'
 import { pickOne } from '~/app/common/form/pickValue'
@@ -32,11 +32,6 @@ export interface Tab<Row extends ListRow = ListRow> {
   audit?: string | ((row: Row) => string)
   /** Whether it says how it was decided; else every row does. */
   isJudged?(row: Row): boolean
-}
-/** Whose change it is, whatever the project was called when it was proposed. */
-export const projectOf = ({ projectName, content }: PmChangeRecord) => {
-  const then = JSON.parse(content) as { projectName?: string; pmProjectName?: string }
-  return projectName ?? then.projectName ?? then.pmProjectName ?? ''
 }
 /** Keeps each tab's own rows typed. */
 export const tab = <Row extends ListRow>(described: Tab<Row>) => described as unknown as Tab
