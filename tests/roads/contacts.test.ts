@@ -138,6 +138,9 @@ test('who is given a function finds its entry at once', async () => {
   await boss.getByRole('radio', { name: '物品管理员' }).click()
   await boss.getByRole('dialog').getByRole('button', { name: '确定' }).click()
   await top(boss).getByText('陈立远').waitFor()
+  // Whoever stood here before would lose the function, were they forgotten.
+  await boss.reload()
+  await top(boss).getByText('陈立远').waitFor()
   await press(boss, '选择分配对象')
   await boss.reload()
   await top(boss)
