@@ -21,7 +21,8 @@ interface Replies {
   getTrainingStats: { userDetails: TrainingUserStat[] }
   getTrainingDetail: TrainingDetail
   getTrainingListMe: Page<Training>
-  getTrainingCourse: Page<TrainingCourse>
+  /** With its times: they may have changed since its page was opened. */
+  getTrainingCourse: Page<TrainingCourse> & Partial<Pick<Training, 'startTime' | 'endTime'>>
   getTrainingCourseAll: Page<Chapter>
   getCourseStudy: { seen: Span[] } | null
 }

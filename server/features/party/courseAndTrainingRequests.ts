@@ -382,7 +382,8 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
           learnedUserCount: book.learnersOf(training, courseId),
         }
       })
-      return { records, total: records.length }
+      const { startTime, endTime } = training
+      return { records, total: records.length, startTime, endTime }
     },
     getTrainingCourseAll({ params, user }) {
       const course = courses.get(params.id) ?? refuse('课程不存在或已删除')

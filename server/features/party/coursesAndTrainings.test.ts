@@ -275,4 +275,9 @@ test('whoever learns hears when more is to be learned, or sooner; who comes with
     [`培训“集中学习”新增1门课程，结束时间提前至${end.slice(0, 16)}`, invited],
     [invited],
   ])
+  // A page that stands open from before says the same as the office.
+  expect((await office.ask(tech, () => partyCourseApi.getTrainingCourse(training.id))).data).toMatchObject({
+    total: 1,
+    endTime: end,
+  })
 })
