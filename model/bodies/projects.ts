@@ -9,8 +9,8 @@ export const pmFilter = {
   status: ids,
   pmProjectType: count(),
 }
-/** Passes or rejects a record, a change or a report. */
-export const pmDecision = z.object({ pmAuditObjectId: id, pmAuditProcessId: maybeId, auditOpinion: text(200) })
+/** Passes or rejects a record, a change or a report; most pages take an opinion of any length. */
+export const pmDecision = z.object({ pmAuditObjectId: id, pmAuditProcessId: maybeId, auditOpinion: text(2000) })
 /** Which state of a record a change was written over. */
 export const written = { revision: count() }
 const needed = (what: string) => day.refine(value => !!value, what).transform(String)
