@@ -146,8 +146,23 @@ export const attendanceSheet = largeRead(
         const off = new Set(result === 1 ? overtimes.keys() : [])
         for (const excuse of result === 1 ? days.excusesOf(userId, organizationId, from, { to }) : []) {
           const last = [formatDate(new Date(excuse.to)), to, yesterday].sort()[0]
-          for (let date = [formatDate(new Date(excuse.from)), from].sort()[1]; date <= last; date = dayAfter(date))
+          const first = [formatDate(new Date(excuse.from)), from].sort()[1]
+          let isJudged = first > last
+          for (let date = first; date <= last; date = dayAfter(date)) {
             if (!asked.has(date)) off.add(date)
+            isJudged ||= !!days.day(userId, organizationId, date)
+          }
+          // Without a clock rule no day says what leave took of it: its own hours count, each month its part.
+          if (isJudged || excuse.type !== leave) continue
+          const part = Math.min(excuse.to, momentAt(to, 1440)) - Math.max(excuse.from, momentAt(from, 0))
+          const hours = Math.round((excuse.hours * part * 10) / (excuse.to - excuse.from)) / 10
+          if (hours > 0)
+            found.push({
+              ...who(),
+              date: first,
+              applications: `${leaveOf(excuse.applicationId)} ${hours}小时`,
+              leave: hours,
+            })
         }
         for (const date of off) {
           const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}

@@ -13,14 +13,26 @@ const at = async (text: string) => {
   await office?.office.scheduledJobs.tick()
 }
 const id = (mobile: string) => office.account(mobile).id
-const pass = async (type: number, startDate: string, endDate: string, values: object = {}) => {
+const pass = async (
+  type: number,
+  startDate: string,
+  endDate: string,
+  { who = worker, ...values }: { who?: string; [field: string]: unknown } = {},
+) => {
   const params = paramsOf(fieldsOf(kindOf(type)!), { startDate, endDate, duration: '1', reason: '-', ...values })
   const auditUser = [{ id: id(boss) }]
-  const filed = await office.ask(worker, () => applicationApi.submit({ applicationType: type, params, auditUser }))
+  const filed = await office.ask(who, () => applicationApi.submit({ applicationType: type, params, auditUser }))
   expect(filed.msg).toBe('提交成功')
   const { data } = await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 }))
   const [{ id: applicationId }] = data.records
   expect((await office.ask(boss, () => applicationApi.auditPass({ applicationId }))).msg).toBe('审批通过')
+}
+const sheetOf = async (who: string, first: string, last = first) => {
+  const { rawPayload } = await office.app.inject({
+    url: `/api/v1/attendance/export/me?startDate=${first}%2000:00:00&endDate=${last}%2023:59:59`,
+    headers: { authorization: `Bearer ${office.token(who)}` },
+  })
+  return linesOf(rawPayload)
 }
 const days = (first: string, last = first) => ({ startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` })
 
@@ -66,13 +78,22 @@ test('December reads in January as it was, and what ended with it is no part of 
     )?.time
   expect([await tripsIn(december), await tripsIn(january)]).toEqual([1, 0])
 
-  const sheet = await office.app.inject({
-    url: `/api/v1/attendance/export/me?startDate=2027-01-01%2000:00:00&endDate=2027-01-01%2023:59:59`,
-    headers: { authorization: `Bearer ${office.token(worker)}` },
-  })
-  expect(linesOf(sheet.rawPayload)).toMatchObject([
+  expect(await sheetOf(worker, '2027-01-01')).toMatchObject([
     { '加班（小时）': '2', 加班日期类型: '节假日', 加班核算方式: '调休' },
   ])
+})
+
+test('leave of somebody without a clock rule stands in the sheet, each month with its part', async () => {
+  const manager = '13900000014'
+  await pass(11, '2026-12-31 00:00:00', '2027-01-02 00:00:00', { who: manager, leaveType: '1', duration: '16' })
+  for (const [first, last] of [
+    ['2026-12-01', '2026-12-31'],
+    ['2027-01-01', '2027-01-31'],
+  ])
+    expect(
+      (await sheetOf(manager, first, last)).map(line => line.假勤),
+      first,
+    ).toEqual(['年假 8小时'])
 })
 
 test('whose leaving is agreed after the holidays has missed nothing since their last day', async () => {
