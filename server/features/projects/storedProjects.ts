@@ -325,10 +325,12 @@ export const openProjects = (office: Office) => {
     /** Names all who have left at once. Whoever changes a record may not know those whom its filer chose from a sister company. */
     needsThere(userIds: UserId[], by: UserId, standing: Somebody[]) {
       const isColleague = staff.colleagues(by)
-      const known = (userId: UserId) => standing.filter(row => row.userId === userId)
-      const gone = [...new Set(userIds)].filter(userId => !isColleague(userId) && !known(userId).some(isThere))
-      if (!gone.length) return
-      const names = gone.flatMap(userId => (known(userId).length ? (staff.accounts.get(userId)?.name ?? []) : []))
+      const others = new Set(userIds.filter(userId => !isColleague(userId)))
+      const known = standing.filter(({ userId }) => others.has(userId))
+      for (const row of known) if (isThere(row)) others.delete(row.userId)
+      if (!others.size) return
+      const gone = new Set(known.flatMap(({ userId }) => (others.has(userId) ? userId : [])))
+      const names = [...gone].map(userId => staff.accounts.get(userId)?.name ?? '')
       const rest = names.length > 10 ? `等${names.length}人` : ''
       refuse(`${names.slice(0, 10).join('、') || '所选人员'}${rest}已离职，请重新选择`)
     },
