@@ -27,8 +27,12 @@ test('two people chat: unread, read, quoted, recalled', async () => {
   await top(one).getByText('马骏: 彩排几点开始？').waitFor()
   await expect.poll(() => field(other).inputValue()).toBe('')
 
-  await top(one).locator('.bubble', { hasText: '彩排几点开始？' }).click({ button: 'right' })
+  // Held across, a phone has room for the menu on neither side of the finger.
+  await one.setViewportSize({ width: 568, height: 250 })
+  await top(one).locator('.bubble', { hasText: '彩排几点开始？' }).first().click({ button: 'right' })
+  await one.getByRole('button', { name: '复制' }).click({ trial: true })
   await one.getByRole('button', { name: '撤回' }).click()
+  await one.setViewportSize({ width: 390, height: 844 })
   await top(one)
     .getByText(/你?您?撤回了一条消息/)
     .waitFor()
