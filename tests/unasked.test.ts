@@ -55,6 +55,16 @@ test('nobody names people from elsewhere, nor keeps the office busy with a centu
     expect((await office.as(tech)('POST', path, sent)).msg).toBe(msg)
   expect((await office.as(tech)('POST', 'application/submit', trip({}))).code).toBe(0)
   const { staff } = office.office
+  const [template] = (await office.as(tech)('GET', 'report/template/me')).data
+  const reportTo = async (whom: string) =>
+    (
+      await office.as(tech)('POST', 'report/submit', {
+        reportTemplateId: template.id,
+        reportParams: [],
+        recipientUsers: [{ id: id(whom) }],
+      })
+    ).msg
+  expect(await reportTo(foreigner), 'an id tells no name').toBe('所选人员已离职，请重新选择')
   const everybody = staff.people(staff.organizationsOf(id(boss))[0].id).map(({ userId }) => userId)
   expect(
     (

@@ -294,6 +294,14 @@ export const openStaff = (store: Store, after = (tell: () => void) => tell()) =>
     left,
     leftBy,
 
+    /** For whoever named somebody who can't be chosen: by an id nobody learns who has never worked in these places. */
+    nameIn(userId: UserId, ...places: OrganizationId[]) {
+      const own = [...memberships.find({ userId }), ...left.find({ userId })]
+      return (
+        (own.some(({ organizationId }) => places.includes(organizationId)) && accounts.get(userId)?.name) || '所选人员'
+      )
+    },
+
     /**
      * Approvers and readers may work elsewhere: a company's list leaves out only what concerns somebody in another one of
      * theirs, and what is over in one that they have left.

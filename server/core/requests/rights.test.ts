@@ -323,7 +323,7 @@ test('a company’s records are closed to others and to whoever has left, though
       boss,
       'POST',
       'material/distribute',
-      '所选领取人已不在组织机构中，请重新选择',
+      '所选人员已不在组织机构中，请重新选择',
       { employees: [idOf(foreigner)], distributeDetails: [{ materialId: 1, quantity: 1 }] },
     ],
     [employee, 'GET', `py/trainings/user/${training}/courses`, '您不在该培训中'],

@@ -32,8 +32,8 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
       run(asked) {
         const organizationId = asked.here()
         const { employees, distributeDetails } = asked.body
-        if (employees.some(id => !staff.membership(id, organizationId) || !staff.isActive(id)))
-          refuse('所选领取人已不在组织机构中，请重新选择')
+        const gone = employees.find(id => !staff.membership(id, organizationId) || !staff.isActive(id))
+        if (gone) refuse(`${staff.nameIn(gone, organizationId)}已不在组织机构中，请重新选择`)
         const details = reserve(merged(distributeDetails), employees.length, organizationId)
         for (const id of employees) {
           const { id: linkId, content } = handOut(asked.user.id, organizationId, {

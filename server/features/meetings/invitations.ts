@@ -167,7 +167,9 @@ export const serveInvitations = (
       if (endTime < getDate()) refuse('会议时间已过，请重新选择')
       if (!userBaseVos.length) refuse('会议室邀请人员不能为空')
       const isColleague = staff.colleagues(user.id)
-      if (!userBaseVos.every(id => isColleague(id))) refuse('所选人员已不在组织机构中，请重新选择')
+      const gone = userBaseVos.find(id => !isColleague(id))
+      const own = staff.organizationsOf(user.id).map(({ id }) => id)
+      if (gone !== undefined) refuse(`${staff.nameIn(gone, ...own)}已不在组织机构中，请重新选择`)
       send(
         {
           userId: user.id,

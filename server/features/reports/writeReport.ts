@@ -35,7 +35,8 @@ export const serveWriting = (
       const receivers = body.recipientUsers
       if (!receivers.length) refuse('汇报给不能为空')
       const gone = receivers.find(id => !isColleague(id))
-      if (gone !== undefined) refuse(`${staff.accounts.get(gone)?.name ?? '所选人员'}已离职，请重新选择`)
+      const places = staff.organizationsOf(user.id).map(({ id }) => id)
+      if (gone !== undefined) refuse(`${staff.nameIn(gone, ...places)}已离职，请重新选择`)
       const own = reportKindOf(reportType)!
       const isPerformance = reportType === performance
       let performDetails: Report['performDetails'] = []

@@ -61,8 +61,8 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     ...staff.people(organizationId),
     ...staff.absent(organizationId, Date.now() - settles),
   ]
-  const goneText = (userIds: UserId[]) =>
-    `${staff.accounts.get(userIds[0])?.name ?? '该员工'}${userIds.length > 1 ? `等${userIds.length}人` : ''}已不在组织机构中`
+  const goneText = (userIds: UserId[], organizationId: OrganizationId) =>
+    `${staff.nameIn(userIds[0], organizationId)}${userIds.length > 1 ? `等${userIds.length}人` : ''}已不在组织机构中`
 
   notices.withState(notice => {
     const slip = notice.typeCode === 'STAFFASSISTANT' ? slips.get(notice.linkId) : undefined
@@ -79,7 +79,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     return (
       staff.membership(userId, place) ??
       staff.absent(place, Date.now() - settles).find(person => person.userId === userId) ??
-      refuse(goneText([userId]))
+      refuse(goneText([userId], place))
     )
   }
 
@@ -211,7 +211,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
         const organizationId = asked.here()
         const people = new Map(payees(organizationId).map(person => [person.userId, person]))
         const gone = [...wanted].filter(userId => !people.has(userId))
-        if (gone.length) refuse(`${goneText(gone)}，请重新选择`)
+        if (gone.length) refuse(`${goneText(gone, organizationId)}，请重新选择`)
         const written = new Set(drafts.find({ organizationId }).map(({ userId }) => userId))
         const released = [...wanted].map(userId => {
           const { account, departmentId } = people.get(userId)!
