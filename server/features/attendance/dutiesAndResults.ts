@@ -271,9 +271,8 @@ export const openDays = (
     /** Their leaving was agreed late: what they didn't come for after their last day was no absence. */
     leave({ userId, organizationId, lastDay }: Pick<Membership, 'userId' | 'organizationId' | 'lastDay'>) {
       const now = Date.now()
-      const [from, to] = [dayAfter(lastDay ?? '9998-12-31'), formatDate(new Date(now))]
-      for (const { day } of [...book.kept(userId, organizationId, { from, to, now })]) {
-        const { date } = day.duty
+      // Free days, too: another list of public holidays may make workdays of them.
+      for (const date of lastDay ? book.keptAfter(userId, organizationId, lastDay) : []) {
         const kept = book.day(userId, organizationId, date)
         if (!kept?.isClosed || punchesOf(userId, organizationId, date).length) continue
         const state = { kept, terms: kept.terms, duty: { ...kept.duty, isOff: true } }

@@ -284,6 +284,10 @@ export const openDayBook = (store: Store) => {
       query<{ userId: UserId }>('SELECT userId FROM day WHERE organizationId = ? AND date = ?')
         .all(organizationId, date)
         .map(({ userId }) => userId),
+    keptAfter: (userId: UserId, organizationId: OrganizationId, date: string) =>
+      query<{ date: string }>('SELECT date FROM day WHERE userId = ? AND date > ? AND +organizationId = ?')
+        .all(userId, date, organizationId)
+        .map(row => row.date),
     /** What a rule said at the end of this time. */
     termsIn(
       ruleId: GivenId,
