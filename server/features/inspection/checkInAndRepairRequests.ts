@@ -71,7 +71,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
       id: fault.id,
       taskId: fault.taskId,
       task: { name: fault.taskName },
-      point: { name: fault.pointName, location: points.get(fault.pointId)?.location ?? '' },
+      point: { name: fault.pointName, location: fault.location ?? points.get(fault.pointId)?.location ?? '' },
       createUser: { name: nameOf(fault.userId) },
       createdTime: timestampToDateTimeString(fault.at),
       ...arrivalOf(fault),
@@ -194,6 +194,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
     const visit = { userId, pointId: point.id, at, ...(isLate ? { arrived: now } : {}) }
     return {
       task,
+      location: point.location,
       place: book.visit(task, visit, isLate),
       fields: {
         ...visit,
@@ -261,12 +262,12 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
       const { key, repairmen, waited = 0 } = body
       if (key && faults.first({ key, userId: user.id })) return done('提交成功')
       if (!repairmen.length) refuse('维修负责人不能为空')
-      const { task, place, fields } = found(body, user.id, key)
+      const { task, location, place, fields } = found(body, user.id, key)
       const stranger = repairmen.find(id => !worksIn(id, task.organizationId))
       // On its way somebody may have left: the managers look after it then.
       if (stranger && waited <= late)
         refuse(`${staff.nameIn(stranger, task.organizationId)}已不在组织机构中，请重新选择`)
-      book.reportFault({ ...fields, ...('refused' in place ? {} : place), taskName: task.name, repairmen })
+      book.reportFault({ ...fields, ...('refused' in place ? {} : place), taskName: task.name, location, repairmen })
       return done('提交成功')
     },
     reportPointLogs({ body, user }) {

@@ -96,6 +96,8 @@ export interface Log extends Found {
 }
 export interface Fault extends Found {
   taskName: string
+  /** Where the point was then: labels move. Earlier versions didn't write it down. */
+  location?: string
   repairmen: number[]
   repairId?: number
 }
