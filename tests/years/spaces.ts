@@ -62,7 +62,7 @@ const colleagues = ({ town }: Book, who: Person) =>
 
 /** Who leaves a company leaves its spaces, and those where only the owner was their colleague. What they held is the next one's. */
 const settle = (book: Book) => {
-  const { town, spaces, shares, ended } = book
+  const { town, spaces, entries, shares, ended } = book
   for (const place of town.places) {
     const { person, company } = place
     if (ended.has(place) || town.placeOf(person, company) === place || !place.until || town.today() <= place.until)
@@ -77,8 +77,12 @@ const settle = (book: Book) => {
       if (space.isOwn || !space.members.includes(person) || !isOut(space.company, space.owner)) continue
       without(space.members, member => member === person)
       if (space.owner !== person) continue
+      const own = entries.filter(entry => entry.space === space)
       space.owner =
-        space.members.find(member => town.isHere(member) && town.placeOf(member, space.company)) ?? space.company.boss
+        space.members.find(
+          member =>
+            town.isHere(member) && town.placeOf(member, space.company) && own.every(entry => reads(member, entry)),
+        ) ?? space.company.boss
       if (!space.members.includes(space.owner)) space.members.push(space.owner)
     }
     without(shares, share => share.by === person && share.company === company)

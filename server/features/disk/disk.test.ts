@@ -312,8 +312,11 @@ test('a list of members keeps what others changed while its picker stood open, a
   expect(await opens(late, pay.url)).toBe(true)
 })
 
-test('the last member’s space goes to a manager, who hears of it; what they have shared ends', async () => {
+test('the last member’s space goes to a manager, who hears of it; one with a closed folder to whom it is open; what they have shared ends', async () => {
   const [boss, leaver, reader] = ['13800000001', '13800000005', '13800000003']
+  const team = await spaceOf(leaver, '场地谈判', reader, other)
+  const limits = await put(leaver, team, '底价', -1, 1)
+  await office.ask(leaver, () => cloudDiskApi.setSpaceFileMember(limits.id, [{ memberId: idOf(other) }]))
   const space = await spaceOf(leaver, '票务合同')
   const file = await put(leaver, space, '场地合同.pdf')
   await office.ask(leaver, () =>
@@ -331,6 +334,8 @@ test('the last member’s space goes to a manager, who hears of it; what they ha
   })
   const [told] = (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records
   expect(told.name).toMatch(/^宋嘉宁已离职，共享空间.*“票务合同”由您接管$/)
+  expect((await office.ask(other, () => cloudDiskApi.getSpaceDetail(team))).data.isOwner).toBe(1)
+  expect(await inFolder(reader, team)).toEqual([])
 })
 
 test('an upload sent again into another folder stands there too', async () => {

@@ -156,7 +156,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
         disk.rightIn(userId, space) === 3
           ? []
           : entries
-              .find({ spaceId: space.id, isClosed: 1 })
+              .find({ spaceId: space.id, isClosed: 1, removed: null })
               .flatMap(({ id, creatorId, members }) => (creatorId === userId || members!.includes(userId) ? [] : id)),
       ),
 
@@ -279,7 +279,10 @@ export const openDisk = ({ store, staff, files }: Office) => {
       disk.endShares(space.id, userIds)
     },
 
-    /** Nobody stays in the spaces of a company that they leave: whoever has been there longest takes them over, or else a manager. Answers what has come to whom. */
+    /**
+     * Nobody stays in the spaces of a company that they leave. The owner reads everything: whoever has been there longest
+     * of those to whom nothing is closed takes them over, or else a manager. Answers what has come to whom.
+     */
     leave({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
       const isColleague = (id: number) => staff.organizationsOf(id).some(shared => staff.membership(userId, shared.id))
       // Guests from a sister company go with their last tie to the host.
@@ -290,8 +293,10 @@ export const openDisk = ({ store, staff, files }: Office) => {
         if (!isOut(space.organizationId, space.ownerId)) continue
         const heir =
           space.ownerId === userId
-            ? (space.members.find(id => staff.isActive(id) && staff.membership(id, space.organizationId)) ??
-              managerOf(space))
+            ? (space.members.find(
+                id =>
+                  staff.isActive(id) && staff.membership(id, space.organizationId) && !disk.hidden(id, [space]).length,
+              ) ?? managerOf(space))
             : space.ownerId
         if (heir !== space.ownerId) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
         disk.expel(space, [userId], heir)
