@@ -21,16 +21,18 @@ const notice = (typeCode: string, params: Params, more: Partial<NoticeRecord> = 
   ...more,
 })
 
-test('an application is answered where it may be, and a document on its own page', () => {
+test('an application is answered where it may be, and a document on its own page; it waits only as long as it does', () => {
   for (const [approvalType, params, more, offers] of [
     [12, { personType: 1, status: 0 }, {}, { action: 'answer' }],
     [12, { personType: 2, status: 1 }, {}, { details: '查看详情' }],
     [12, { personType: 1, status: 0 }, { ifUrging: 1 }, {}],
     [18, { personType: 1, status: 3 }, {}, { task: ['前往确认', false] }],
-    [18, { personType: 1, status: 2 }, {}, { task: ['已确认', true] }],
-    [18, { personType: 1, status: 4 }, {}, {}],
+    [12, { personType: 1, status: 1 }, {}, { title: '甲的出差', action: 'answer' }],
+    [12, { personType: 1, status: 4 }, {}, { title: '甲的出差', action: 'answer' }],
+    [18, { personType: 1, status: 2 }, {}, { title: '甲的出差', task: ['已确认', true] }],
+    [18, { personType: 1, status: 4 }, {}, { title: '甲的出差' }],
   ] as const) {
-    const given = notice('APPROVAL', params, { approvalType, ...more })
+    const given = notice('APPROVAL', params, { approvalType, name: '甲的出差等待您的审批', ...more })
     const { rows, ...rest } = cardOf(given, readParams(given))
     expect(rows).toHaveLength(3)
     expect(JSON.parse(JSON.stringify(rest)), `${approvalType} ${JSON.stringify(params)}`).toEqual(offers)

@@ -163,8 +163,9 @@ const joined = (it: Params): Card =>
   it.ifJoinOrganization === 0 || it.ifJoinOrganization === 1 ? { action: 'switch' } : {}
 
 /** Nobody is waited for any more. */
-const settled = ({ name }: NoticeRecord, { state }: Params): Card | undefined =>
-  state ? { title: name.replace(/等待您的(审批|处理)$/, ''), task: [plain(state), true] } : undefined
+const settledTitle = ({ name }: NoticeRecord) => name.replace(/等待您的(审批|处理)$/, '')
+const settled = (notice: NoticeRecord, { state }: Params): Card | undefined =>
+  state ? { title: settledTitle(notice), task: [plain(state), true] } : undefined
 
 const general = (notice: NoticeRecord, it: Params): Card => {
   const kind = notice.approvalType ?? 0
@@ -202,14 +203,12 @@ const approval = (notice: NoticeRecord, it: Params): Card => {
   const rows = noticeLinesOf(notice.approvalType, it)
   if (notice.ifUrging === 1) return { rows }
   if (it.personType !== 1) return { rows, details: '查看详情' }
+  const waits = it.status === pending || it.status === inTurn
+  const title = waits ? undefined : settledTitle(notice)
   // A document is signed before it is decided.
-  if (kindOfNotice(notice.approvalType)?.type !== signedDocument) return { rows, action: 'answer' }
+  if (kindOfNotice(notice.approvalType)?.type !== signedDocument) return { rows, title, action: 'answer' }
   const isDone = it.status === passed || it.status === rejected
-  return {
-    rows,
-    task:
-      isDone || it.status === pending || it.status === inTurn ? [isDone ? '已确认' : '前往确认', isDone] : undefined,
-  }
+  return { rows, title, task: isDone || waits ? [isDone ? '已确认' : '前往确认', isDone] : undefined }
 }
 
 const cancelled = (it: Params): Row[] => (it.isCancelled ? [['状态', '已取消']] : [])

@@ -168,7 +168,11 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     maySee: (record: Decided, userId: UserId) =>
       (record.userId === userId && !(isOffices && staff.leftBy(userId).includes(record.organizationId!))) ||
       record.steps.some(
-        step => step.userId === userId && isThere(step) && (!step.isCopy || record.status === passed),
+        step =>
+          step.userId === userId &&
+          isThere(step) &&
+          // What went out to them stays theirs, also when it is taken back.
+          (!step.isCopy || record.status === passed || record.copied.includes(userId)),
       ) ||
       isNext(record, userId) ||
       (record.organizationId !== null &&

@@ -202,6 +202,8 @@ test('an agreed departure can be taken back until its day', async () => {
     (await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0]?.name,
     'who has read that they leave',
   ).toBe('周子昂已撤回离职申请，继续在职')
+  const copy = await office.as(brand)('GET', `audit/detail?applicationId=${id}`)
+  expect(copy.data, 'their list leads there').toMatchObject({ status: 3 })
   expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('该申请已处理')
   expect((await own('GET', 'employee/own')).data.resignationDate).toBe('')
 })
