@@ -459,7 +459,6 @@ test('leave that was taken before its shifts were planned counts what they ask, 
   expect(paramOf({ params }, 'duration'), 'as everybody reads it').toBe('16.0')
   expect(await leave('2026-12-01', '2026-12-31')).toMatchObject([{ attandanceDate: '2026-12-31', duration: 8 }])
   expect(await leave('2027-01-01', '2027-01-31')).toMatchObject([{ attandanceDate: '2027-01-01', duration: 8 }])
-  expect(await leave('2027-01-02', '2027-01-02'), 'the rest of the night before').toEqual([])
 })
 
 test('whoever has left is paid for the days that they had', async () => {

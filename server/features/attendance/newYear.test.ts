@@ -47,10 +47,12 @@ afterAll(async () => {
 })
 
 test('December reads in January as it was, and what ended with it is no part of the new year', async () => {
-  const members = [{ objectType: 4, objectId: id(worker) }]
+  const home = '13900000015'
+  const members = [worker, home].map(mobile => ({ objectType: 4, objectId: id(mobile) }))
   const { data: rule } = await office.ask(boss, () => attendanceApi.addRule(clockRule('2026年考勤', members)))
   await pass(12, '2026-12-30 00:00:00', '2027-01-01 00:00:00', { location: '南京' })
   await pass(14, '2027-01-01 09:00:00', '2027-01-01 11:00:00')
+  await pass(11, '2026-12-31 09:00:00', '2027-01-03 18:00:00', { who: home, leaveType: '1' })
   await at('2027-01-01T00:00:30')
   await office.ask(boss, () => attendanceApi.putClockAll(rule.id, { name: '2027年考勤' }))
   await at('2027-01-05T10:00:00')
@@ -72,11 +74,14 @@ test('December reads in January as it was, and what ended with it is no part of 
     [['2027年考勤', '加班']],
   ])
 
-  const tripsIn = async (range: ReturnType<typeof days>) =>
-    (await office.ask(worker, () => attendanceApi.getAttendanceList(range))).data.find(
-      ({ attandanceType }) => attandanceType === 12,
+  const timesIn = async (range: ReturnType<typeof days>, who: string, type: number) =>
+    (await office.ask(who, () => attendanceApi.getAttendanceList(range))).data.find(
+      ({ attandanceType }) => attandanceType === type,
     )?.time
-  expect([await tripsIn(december), await tripsIn(january)]).toEqual([1, 0])
+  expect([await timesIn(december, worker, 12), await timesIn(january, worker, 12)]).toEqual([1, 0])
+  expect([await timesIn(december, home, 11), await timesIn(january, home, 11)], 'only free days followed').toEqual([
+    1, 0,
+  ])
 
   expect(await sheetOf(worker, '2027-01-01')).toMatchObject([
     { '加班（小时）': '2', 加班日期类型: '节假日', 加班核算方式: '调休' },

@@ -136,7 +136,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
         it =>
           it.type !== leave ||
           (it.from >= momentAt(from, 0) && it.to <= momentAt(to, 1440)) ||
-          days.workHoursOn(it, from, to) !== 0,
+          days.mayTakeOf(it, from, to),
       )
 
   const sheet = async (

@@ -1,7 +1,8 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { reclock } from '~/model/rules/applicationTypes'
-import { outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { workBetween } from '~/model/rules/attendance/leaveHours'
 import { closesAt, settlingMoments } from '~/model/rules/attendance/requiredWork'
 import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
 import { placed } from '~/model/rules/attendance/nextPunch'
@@ -367,6 +368,23 @@ export const openDayBook = (store: Store) => {
         .all(organizationId, ...(userId === undefined ? [] : [userId]), momentAt(from, 0), momentAt(to, 1440))
         .map(excuse)
         .filter(it => hasPartIn(it, from, to)),
+
+    /** Whether a leave took work of these days; as long as one of them isn't written down, it may. */
+    mayTakeOf(excuse: Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'>, first: string, last: string) {
+      const [from] = [first, dayAfter(formatDate(new Date(excuse.from)), -1)].sort().reverse()
+      const [to] = [last, formatDate(new Date(excuse.to))].sort()
+      const rows = query<{ date: string; state: number; dutyId: number }>(
+        'SELECT date, state, dutyId FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?',
+      ).all(excuse.userId, from, to, excuse.organizationId)
+      const takes = ({ date, state, dutyId }: (typeof rows)[number]) => {
+        const duty = { ...dutyOf(dutyId), date }
+        return (
+          duty.clockType === freeHours ||
+          (state < nothingAsked && !duty.isOff && workBetween(excuse.from, excuse.to, [duty]) > 0)
+        )
+      }
+      return dayAfter(from, rows.length) <= to || rows.some(takes)
+    },
 
     /** By day. */
     overtimes: (userId: UserId, organizationId: OrganizationId, from: string, { to = from }: { to?: string } = {}) =>
