@@ -87,6 +87,8 @@ export interface TaskPoint {
 export type PatrolState = Omit<Patrol, 'plan'> & Partial<Pick<Patrol, 'plan'>>
 export interface TaskPoints {
   records: TaskPoint[]
+  /** On the route by now, not on this walk: the next one may begin without a network. */
+  next?: TaskPoint[]
   /** Why a check-in would be refused now, or that this walk is an earlier one. */
   hint?: string
   patrol?: PatrolState

@@ -216,7 +216,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
       const now = Date.now()
       const run = runFor(patrol, user.id, now)
       const last = new Map(run?.visits.map(visit => [visit.pointId, visit]))
-      const records = (run ?? patrol).points.map((id): TaskPoint => {
+      const rowOf = (id: number | string): TaskPoint => {
         const { code, name, checkItems } = points.get(id)!
         const [visit, fault] = [last.get(id), book.openFaultAt(Number(id))]
         const keepers = fault ? book.keepersOf(fault) : []
@@ -235,8 +235,15 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
               }
             : {}),
         }
-      })
-      return { records, total: records.length, hint: hintFor(patrol, user.id, now), patrol: told(patrol, run) }
+      }
+      const walked = (run ?? patrol).points.map(Number)
+      return {
+        records: walked.map(rowOf),
+        next: patrol.points.filter(id => !walked.includes(Number(id))).map(rowOf),
+        total: walked.length,
+        hint: hintFor(patrol, user.id, now),
+        patrol: told(patrol, run),
+      }
     },
     checkPoint({ query, user }) {
       pointOf(taskOf(user.id, query.taskId), query.pointCode)

@@ -108,6 +108,28 @@ test('hours that were changed after the page was opened count on the phone, too'
   expect(shown()).toEqual([['-'], 0, '下次巡检从2026-12-01 11:30开始'])
 })
 
+test('the next round leads along the new route, also in a cellar', () => {
+  const [from, to, until] = ['03:00', '05:00', '05:40'].map(at)
+  const visits = [{ userId: 1, pointId: 1, at: at('03:10') }]
+  const begun = { day: '2026-12-01', from, to, until, points: [1, 3], visits }
+  keep(
+    5,
+    toKeep(task, {
+      records: [point(1), point(3)],
+      next: [point(2)],
+      patrol: { points: [1, 2], runs: [begun], reported: 0 },
+    }),
+  )
+  const names = () => walkOf(task, keptOf(5)!).rows.map(({ point: { pointName } }) => pointName)
+  vi.setSystemTime(at('03:15'))
+  const before = names()
+  vi.setSystemTime(at('05:50'))
+  expect([before, names()]).toEqual([
+    ['1号', '3号'],
+    ['1号', '2号'],
+  ])
+})
+
 test('what an earlier version kept still leads through a cellar', () => {
   storage.set('patrol 1 5', { task, points: [point(1), point(2)] })
   expect(shown()).toEqual([['-', '-'], 0, undefined])

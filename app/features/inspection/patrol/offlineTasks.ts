@@ -42,9 +42,9 @@ const shown = ({ runs, ...more }: PatrolState): PatrolState => {
 }
 export const toKeep = (
   task: InspectionTask,
-  { records: points, patrol = { points: points.map(({ id }) => id), runs: [], reported: 0 } }: TaskPoints,
+  { records, next = [], patrol = { points: records.map(({ id }) => id), runs: [], reported: 0 } }: TaskPoints,
 ): Kept => ({
-  points,
+  points: [...records, ...next],
   // Pages may have been opened before the task was changed.
   patrol: { ...shown(patrol), plan: patrol.plan ?? { ...task, duration: Number(task.route.duration) || undefined } },
 })
