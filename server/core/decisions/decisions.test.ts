@@ -104,6 +104,11 @@ test('who may act, in which order, and what comes of it', async () => {
     expect([record.status, record.turn, record.copied]).toEqual([status, [], status === passed ? [reader] : []])
   }
   expect(leaves.records.page({}, { acted: { has: two } }).total).toBe(3)
+  const refused = leaves.records.first({ status: rejected }, '-id')!
+  expect(
+    [one, two].map(userId => leaves.standing(refused, userId)),
+    'only one of those asked together has refused',
+  ).toEqual([ended, rejected])
   expect(told(reader)).toEqual(['copied', 'copied'])
   expect(told(asker)).toEqual(Array(4).fill('decided'))
   // In turn the second one hears of it only when it is up to them.

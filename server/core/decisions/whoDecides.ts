@@ -184,7 +184,10 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       const own = record.steps.findLast(
         step => step.userId === userId && !step.isCopy && (step.result === passed || step.result === rejected),
       )
-      return own?.result ?? (record.status === passed || record.status === rejected ? record.status : ended)
+      // Asked together with others, one of whom has refused: they have decided nothing.
+      const isLeftOut = record.steps.some(step => step.userId === userId && step.result === inTurn && isThere(step))
+      const isDecided = (record.status === passed || record.status === rejected) && !isLeftOut
+      return own?.result ?? (isDecided ? record.status : ended)
     },
 
     /** The trail as pages read it. */
