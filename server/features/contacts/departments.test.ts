@@ -85,6 +85,30 @@ test('an invitation moves the person once they agree, and is answered once', asy
   ])
 })
 
+test('who is moved while an invitation or a proposal waits reads what they give up by now', async () => {
+  const { memberships, membership, accounts } = office.office.staff
+  const { id: userId } = accounts.add({ ...office.account(brand), mobile: '13900000099', imId: 'moved' })
+  const [before, meanwhile, wanted] = ['演出运营部', '市场营销部', '票务组'].map(department)
+  const { id: _, ...place } = membership(office.account(brand).id, organization())!
+  const member = memberships.add({ ...place, userId, departmentId: before, heads: [] })
+  const card = async () => JSON.parse((await notice('13900000099')).paramsJSON) as Record<string, unknown>
+  for (const [ask, pass] of [
+    [() => userApi.joindepartment({ departmentId: wanted, userIds: [userId] }), userApi.passdepartment],
+    [() => userApi.setdepartmenthead({ departmentId: wanted, headUserId: userId }), userApi.passdepartmenthead],
+  ] as const) {
+    memberships.change(member.id, { departmentId: before, heads: [] })
+    expect((await office.ask(manager, ask)).code).toBe(0)
+    expect(await card()).toMatchObject({ status: 0, originalName: '演出运营部', headed: '' })
+    memberships.change(member.id, { departmentId: meanwhile, heads: [meanwhile] })
+    expect(await card()).toMatchObject({ status: 0, originalName: '市场营销部', headed: '市场营销部' })
+    const { id } = await notice('13900000099')
+    expect((await office.ask('13900000099', () => pass(id))).code).toBe(0)
+    expect(await card()).toMatchObject({ status: 1, originalName: '市场营销部', nowName: '票务组' })
+  }
+  memberships.remove(member.id)
+  accounts.remove(userId)
+})
+
 test('an application goes to the head; a refused one may be made again', async () => {
   const to = department('人力资源部')
   const apply = () => office.ask(technician, () => userApi.applydepartment(to))

@@ -41,9 +41,17 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
   ])
   const nameOf = (userId: UserId) => accounts.get(userId)?.name ?? ''
 
+  /** What whoever agrees gives up; others may have moved them since they were asked. */
+  const givesUp = ({ userId, organizationId }: JoinRequest) => ({
+    originalName: it.placeOf(userId, organizationId),
+    headed: (membership(userId, organizationId)?.heads ?? []).flatMap(id => departments.get(id)?.name ?? []).join('、'),
+  })
+
   notices.withState(notice => {
     const request = notice.params.request ? requests.get(notice.linkId) : undefined
-    return request && { status: request.status }
+    if (!request?.departmentId) return request && { status: request.status }
+    const { status, originalName } = request
+    return { status, originalName, ...(status === pending ? givesUp(request) : {}) }
   })
 
   const same = ({ what, userId, organizationId, departmentId }: JoinRequest) => ({
@@ -54,9 +62,10 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
   })
 
   /** A person stands in one department per organization: a new place ends the old one. */
-  const move = ({ userId, organizationId, departmentId }: JoinRequest, heads: number[] = []) => {
+  const move = ({ id, userId, organizationId, departmentId }: Stored<JoinRequest>, heads: number[] = []) => {
     const member = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
     if (!departmentId || !departments.get(departmentId)) refuse('部门不存在', codes.notFound)
+    requests.change(id, { originalName: it.placeOf(userId, organizationId) })
     if (member.departmentId !== departmentId || heads.length) memberships.change(member.id, { departmentId, heads })
     it.settle(member)
     it.passOn([...heads, ...(member.heads ?? [])])
@@ -207,13 +216,10 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     heads: decisions.once(requests, {
       // One proposal for a department at a time: see where it is made.
       same,
-      asks(it) {
-        const headed = (membership(it.userId, it.organizationId)?.heads ?? []).flatMap(
-          id => departments.get(id)?.name ?? [],
-        )
-        const says = card(it, `您被邀请担任${it.nowName}负责人`, 0, { approvalType: noticeTypes.departmentHead })
-        return { userIds: [it.userId], says: { ...says, params: { ...says.params, headed: headed.join('、') } } }
-      },
+      asks: it => ({
+        userIds: [it.userId],
+        says: card(it, `您被邀请担任${it.nowName}负责人`, 0, { approvalType: noticeTypes.departmentHead }),
+      }),
       mayDecide: isAsked,
       passed(it) {
         for (const { id, userId, heads } of memberships.find({ heads: { has: it.departmentId! } })) {
