@@ -30,14 +30,10 @@ export const workHours = ({ days, clockShifts, clockType }: OwnRule): Hours | un
 /** Hours that a leave takes from work; undefined when the office didn't say what its days ask. */
 export const leaveHours = async (from: number, to: number, rule: OwnRule) => {
   const [first, last] = [from, to].map(moment => formatDate(new Date(moment)))
-  let duties: OwnRule['days']
-  if (first <= officeTime.today()) {
-    // Days gone by asked what they did then, whatever rule somebody has now.
-    const past = await commuteRule({ startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` })
-    if (!past) return
-    duties = past.days
-  }
+  // The office counts by what it tells here: days gone by asked what they did then, whatever rule somebody has now.
+  const known = await commuteRule({ startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` })
+  if (!known) return
   // The night before may reach into the first morning.
-  duties ??= await readWorkingDays(rule, dayAfter(first, -1), last)
+  const duties = known.days ?? (await readWorkingDays(rule, dayAfter(first, -1), last))
   return duties && leaveBetween(from, to, duties, rule.clockType)
 }
