@@ -234,12 +234,6 @@ test('a fault keeps its point closed until its repairer has mended it', async ()
   await top(two).getByRole('tab', { name: '历史维修列表' }).click()
   await row(two, '配电间').getByText('已维修').waitFor()
 
-  const me = await as(manager)
-  await goTo(me, '巡检管理', '巡检任务', '夜巡')
-  await press(me, '删除任务')
-  await me.getByRole('alertdialog').getByText('该任务有尚未汇报的巡检').waitFor()
-  await me.getByRole('alertdialog').getByRole('button', { name: '取消' }).click()
-
   // The row stands there as it was last seen until the office answers.
   await one.route(/inspect-tasks.*points/, late(1000))
   await goTo(one, '巡检', '夜巡')

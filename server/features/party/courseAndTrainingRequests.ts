@@ -149,15 +149,11 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     if (!members.length) refuse('所选人员已不在组织机构中，请重新选择')
     return { members, training: { name, startTime, endTime, courses: courseIds } }
   }
-  const tell = (
-    { id, name, organizationId, partyBuildingType }: Stored<Training>,
-    userIds: UserId[],
-    news = `您有新的培训：${name}`,
-  ) =>
+  const tell = ({ id, name, organizationId, partyBuildingType }: Stored<Training>, userIds: UserId[]) =>
     notices.send(userIds, {
       typeCode: 'NOTICE',
       approvalType: noticeTypes.training,
-      name: news,
+      name: `您有新的培训：${name}`,
       linkId: id,
       organizationId,
       params: { partyBuildingType, createTime: getDate() },
@@ -333,17 +329,6 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       const { came, gone } = learners.set(training.id, members)
       notices.withdraw(training.id, gone)
       tell(training, came)
-      // Whoever has finished, or still has weeks, doesn't look there again.
-      const added = training.courses.filter(course => !before.courses.includes(course)).length
-      const news = [
-        ...(added ? [`新增${added}门课程`] : []),
-        ...(training.endTime < before.endTime ? [`结束时间提前至${training.endTime.slice(0, 16)}`] : []),
-      ]
-      if (news.length && statusOf(training) === 1) {
-        const { here } = peopleAt(staff, training.organizationId)
-        const known = members.filter(userId => here.has(userId) && !came.includes(userId))
-        tell(training, known, `培训“${training.name}”${news.join('，')}`)
-      }
       return done('修改成功')
     },
     delTraining(asked) {

@@ -1,6 +1,6 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { noticeApi, partyCourseApi } from '~/model/api'
+import { partyCourseApi } from '~/model/api'
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
@@ -255,29 +255,15 @@ test('what members learn counts once, for the courses that their training has', 
   expect(getDate() < training.endTime).toBe(true)
 })
 
-test('whoever learns hears when more is to be learned, or sooner; who comes with it hears but once', async () => {
+test('a training’s courses say until when they count, also to a page that stands open since before a change', async () => {
   const [one, more] = [await published(['戊']), await published(['己'])]
-  await office.ask(boss, () => partyCourseApi.addTraining(trainingBody([one], [tech], { endTime: at(5) })))
+  await office.ask(boss, () => partyCourseApi.addTraining(trainingBody([one, more], [tech], { endTime: at(5) })))
   const [training] = (await office.ask(boss, () => partyCourseApi.getTrainingList({ page: 1, ...branch() }))).data
     .records
-  const told = async (who: string) =>
-    (await office.ask(who, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records.flatMap(
-      ({ linkId, name }) => (linkId === training.id ? [name] : []),
-    )
-  const change = (courses: number[], endTime: string, name = '集中学习') =>
-    office.ask(boss, () =>
-      partyCourseApi.putTraining(training.id, trainingBody(courses, [tech, boss], { endTime, name })),
-    )
-  const [invited, end] = ['您有新的培训：集中学习', at(4)]
-  await change([one, more], end)
-  await change([one], end, '学习')
-  expect([await told(tech), await told(boss)]).toEqual([
-    [`培训“集中学习”新增1门课程，结束时间提前至${end.slice(0, 16)}`, invited],
-    [invited],
-  ])
-  // A page that stands open from before says the same as the office.
+  const endTime = at(4)
+  await office.ask(boss, () => partyCourseApi.putTraining(training.id, trainingBody([one], [tech], { endTime })))
   expect((await office.ask(tech, () => partyCourseApi.getTrainingCourse(training.id))).data).toMatchObject({
     total: 1,
-    endTime: end,
+    endTime,
   })
 })
