@@ -44,5 +44,6 @@ test('who may act reads it from the trail', () => {
   expect(mayAct(trail(1, [0, 1], [1, 3]))).toBe(true)
   expect(mayAct(trail(0, [0, 0], [1, 0]))).toBe(true)
   expect(mayAct(trail(0, [1, 1]))).toBe(false)
+  expect(mayAct(trail(0, [1, 0], [1, 1])), 'for somebody who has left, after their own').toBe(true)
   expect(ownStep(trail(1, [1, 1], [1, 3]))?.result).toBe(3)
 })

@@ -22,14 +22,18 @@ export interface AuditProcess {
   auditProcessDetails: AuditNode[]
 }
 
-/** The step that this user acts by: the open one, else the last of their own. */
+/** Where all act together nobody's turn is awaited. */
+const isOpen = ({ isSequence }: AuditProcess, { result }: AuditNode) =>
+  result === inTurn || (result === pending && !isSequence)
+
+/** The step that this user acts by: the open one, such as that of somebody who has left, else the last of their own. */
 export const ownStep = (process: AuditProcess | undefined) => {
   const own = process?.auditProcessDetails.filter(({ isMe, type }) => isMe && (type ?? 1) === 1) ?? []
-  return own.find(({ result }) => result === inTurn) ?? own.at(-1)
+  return own.find(step => isOpen(process!, step)) ?? own.at(-1)
 }
 export const mayAct = (process: AuditProcess | undefined) => {
   const step = ownStep(process)
-  return !!step && (step.result === inTurn || (step.result === pending && !process!.isSequence))
+  return !!step && isOpen(process!, step)
 }
 
 /** Without the year: 03-05 10:20:30 */

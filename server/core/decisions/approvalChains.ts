@@ -59,8 +59,19 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
     chain<T extends object>(name: string, indexed: string[], subject: Subject<T>) {
       type Record_ = Stored<T & Decided>
       const { says, check, lacks, outlives, endsWithPlace, awaits, byOthers } = subject
-      const { isThere, decidersNow, nextOpened, stepsFor, newTrail, stepOpenTo, agreed, maySee, standing, trail } =
-        openSteps({ store, staff }, { byOthers, isOffices: !!outlives })
+      const {
+        isThere,
+        decidersNow,
+        nextOpened,
+        stepsFor,
+        newTrail,
+        stepOpenTo,
+        stepOf,
+        agreed,
+        maySee,
+        standing,
+        trail,
+      } = openSteps({ store, staff }, { byOthers, isOffices: !!outlives })
       const records = kind<T & Decided>(store, name, [
         ...indexed,
         'userId',
@@ -246,6 +257,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         },
 
         maySee,
+        stepOf,
         standing,
         trail,
       }

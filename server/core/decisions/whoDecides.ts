@@ -155,6 +155,11 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       )
     },
 
+    /** The step by which somebody acts now, else the last of their own. */
+    stepOf: (record: Decided, userId: UserId) =>
+      (record.status === pending ? it.stepOpenTo(userId, record) : undefined) ??
+      record.steps.findLast(step => step.userId === userId && !step.isCopy),
+
     /** Who agrees does so for all that would come to them next, such as their own turn after that of somebody who has left. */
     agreed(userId: UserId, record: Decided, own: Partial<Step>): Step[] {
       const steps = it.nextOpened(record)

@@ -9,6 +9,7 @@ import { refuse } from '~/server/core/refusal'
 import { openTestOffice } from '~/tests/office'
 import type { Filed } from '../../core/decisions/applicationEffects'
 import { kind } from '../../core/data/records'
+import { lockAccounts } from '../login/accountsLockedBySettings'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => {
@@ -246,6 +247,16 @@ test('a document is signed by each approver before they agree', async () => {
   expect((await office.ask(boss, () => applicationApi.seesign({ applicationId: mine.id }))).data.url).toContain('sign=')
   expect((await decide(boss, mine, 'pass')).code).toBe(0)
   expect((await decide(head, mine, 'pass')).msg, 'the signature of one is not that of all').toBe('请先进行签名确认！')
+
+  const lock = (mobiles: string[]) => office.office.atomic(() => lockAccounts(office.office, mobiles))
+  lock([head])
+  const { id } = mine
+  const [again] = await waiting(boss)
+  expect(again, 'for somebody else they sign anew').toMatchObject({ id, ifSign: false })
+  expect(await sign(boss)).toMatchObject({ code: 0 })
+  expect((await waiting(boss))[0]).toMatchObject({ id, ifSign: true })
+  expect((await decide(boss, again, 'pass')).code).toBe(0)
+  lock([])
 })
 
 test('an effect that refuses keeps the application open; withdrawing and urging are the applicant’s', async () => {

@@ -1,6 +1,5 @@
 import type { ApplicationRecord } from '~/model/records/applications'
 import { signedDocument } from '~/model/rules/applicationTypes'
-import type { Step } from '../../core/decisions/whoDecides'
 import type { Filed } from '../../core/decisions/applicationEffects'
 import type { Asked } from '../../core/requests/http'
 import type { Stored } from '../../core/data/records'
@@ -12,16 +11,23 @@ import type { Applications } from './applicationChains'
 /** An application as its readers have it. */
 export const openShownApplications = ({ staff }: Pick<Office, 'staff'>, chain: Applications) => {
   const shown = (record: Stored<Filed>, userId: UserId): ApplicationRecord => {
-    const { turn: _, acted: __, copied: ___, steps, auditProcessId: ____, isSequence: _____, ...fields } = record
+    const {
+      turn: _,
+      acted: __,
+      copied: ___,
+      steps: ______,
+      auditProcessId: ____,
+      isSequence: _____,
+      ...fields
+    } = record
     const applicant = staff.accounts.get(record.userId)
-    const own = steps.findLast((step: Step) => step.userId === userId && !step.isCopy)
     return {
       ...fields,
       organizationId: record.organizationId ?? 0,
       creatorName: applicant?.name ?? '',
       creatorAvatar: applicant?.avatar ?? '',
       auditProcess: chain.trail(record, userId),
-      ...(record.applicationType === signedDocument ? { ifSign: !!own?.proof } : {}),
+      ...(record.applicationType === signedDocument ? { ifSign: !!chain.stepOf(record, userId)?.proof } : {}),
     }
   }
 

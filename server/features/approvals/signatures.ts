@@ -15,10 +15,8 @@ export const serveSignatures = (
   const { files } = office
   serve(applicationApi, applicationBodies, {
     seesign({ query, user }) {
-      const { steps } = open({ user }, query.applicationId)
-      const proof = (
-        steps.findLast(step => step.userId === user.id && step.proof) ?? steps.findLast(step => step.proof)
-      )?.proof
+      const record = open({ user }, query.applicationId)
+      const proof = chain.stepOf(record, user.id)?.proof ?? record.steps.findLast(step => step.proof)?.proof
       const picture = files.attachments.get(proof) ?? refuse('暂无签名')
       return { url: files.address(picture) }
     },
