@@ -14,7 +14,10 @@ export const watchKeyboard = () => {
   let full = { width: innerWidth, height: view.height }
   view.addEventListener('resize', () => {
     if (view.scale > 1.01) return
-    if (innerWidth !== full.width || view.height > full.height) full = { width: innerWidth, height: view.height }
+    const turned = innerWidth !== full.width
+    // Whoever turns the phone while they type keeps the keyboard: as high as it was wide is all of it.
+    if (turned || view.height > full.height)
+      full = { width: innerWidth, height: turned && keyboard.value ? full.width : view.height }
     const taken = full.height - view.height
     const opens = !keyboard.value
     keyboard.value = taken > Math.min(120, full.height / 4) ? taken : 0
@@ -26,6 +29,6 @@ export const watchKeyboard = () => {
     if (!keyboard.value) return
     scrollTo(0, 0)
     // What is typed in may lie below the room that is left.
-    if (opens) requestAnimationFrame(() => document.activeElement?.scrollIntoView({ block: 'center' }))
+    if (opens || turned) requestAnimationFrame(() => document.activeElement?.scrollIntoView({ block: 'center' }))
   })
 }

@@ -255,9 +255,10 @@ test('two quick taps open one page', async () => {
 test('held across, a phone shows the field that one types into, on a page and in a sheet', async () => {
   const page = await as('13800000001')
   const [width, height, aboveKeyboard] = [640, 330, 110]
-  const typeInto = async (field: Locator) => {
-    await page.setViewportSize({ width, height })
+  const typeInto = async (field: Locator, { turns = false } = {}) => {
+    await page.setViewportSize(turns ? { width: 360, height: 640 } : { width, height })
     await field.focus()
+    if (turns) await page.setViewportSize({ width: 360, height: 350 })
     await page.setViewportSize({ width, height: aboveKeyboard })
     const isSeen = () =>
       field.evaluate(box => {
@@ -268,7 +269,9 @@ test('held across, a phone shows the field that one types into, on a page and in
   }
   await page.goto('/subpkgApprove/pages/exaMine/exaMine')
   await top(page).getByRole('button', { name: '请假', exact: true }).click()
-  await typeInto(top(page).getByRole('textbox').first())
+  const reason = top(page).getByRole('textbox').first()
+  await typeInto(reason)
+  await typeInto(reason, { turns: true })
   // Not only when the keyboard is away again.
   await top(page).getByRole('button', { name: '提交' }).click()
   await says(page, /不能为空/)
