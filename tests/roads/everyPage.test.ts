@@ -33,7 +33,7 @@ interface Equipped {
   again(patience: number): Promise<Reading | undefined>
   /** What those can't use who see or move badly. */
   barred(): Promise<string[]>
-  /** What is cut off, or breaks in two, with large letters. */
+  /** What is cut off, breaks in two or lies over something else with large letters. */
   cramped(): string[]
   /** What has the focus and can't be seen, and what has scrolled that mustn't; `round` once it has come to something again. */
   focus(isFirst: boolean): Promise<{ lost?: string; round?: boolean }>
@@ -159,7 +159,7 @@ const equip = (gone: string) => {
     cramped() {
       const page = top()!
       const large = document.head.appendChild(document.createElement('style'))
-      large.textContent = 'html body { -webkit-text-size-adjust: 150% }'
+      large.textContent = 'html body { -webkit-text-size-adjust: 200% }'
       const end = page.getBoundingClientRect().right
       const range = document.createRange()
       const rowsOf = (text: Text, from: number, length: number) => {
@@ -175,9 +175,37 @@ const equip = (gone: string) => {
           if (/auto|scroll/.test(getComputedStyle(at).overflowX)) return false
         return true
       }
+      /** What of a line can be seen; of one that stays in sight, nothing that could lie under another. */
+      const seenOf = (line: DOMRect, text: Text) => {
+        let { left, top, right, bottom } = line
+        for (let at = text.parentElement!; at !== page; at = at.parentElement!) {
+          const { position, overflow } = getComputedStyle(at)
+          // A live table has measured its columns before.
+          if ((position !== 'static' && position !== 'relative') || at.matches('.live-table')) return
+          if (overflow === 'visible') continue
+          const edge = at.getBoundingClientRect()
+          ;[left, right] = [Math.max(left, edge.left), Math.min(right, edge.right)]
+          ;[top, bottom] = [Math.max(top, edge.top), Math.min(bottom, edge.bottom)]
+        }
+        return { left, top, right, bottom, height: line.height }
+      }
+      const isOver = (one: DOMRect, text: Text, other: DOMRect, next: Text) => {
+        const overlap = (a: Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom' | 'height'>, b: typeof a) =>
+          Math.min(a.right, b.right) - Math.max(a.left, b.left) > 4 &&
+          Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > Math.min(a.height, b.height) * 0.4
+        if (!overlap(one, other)) return false
+        const [a, b] = [seenOf(one, text), seenOf(other, next)]
+        return !!a && !!b && overlap(a, b)
+      }
       const found: string[] = []
+      let before: [DOMRect, Text] | undefined
       const texts = document.createTreeWalker(page, NodeFilter.SHOW_TEXT)
       for (let text; (text = texts.nextNode() as Text | null);) {
+        range.selectNodeContents(text)
+        const lines = text.data.trim() && text.parentElement!.checkVisibility() ? [...range.getClientRects()] : []
+        if (before && lines.length && isOver(...before, lines[0], text))
+          found.push(`over each other: ${before[1].data.trim()} and ${text.data.trim()}`)
+        if (lines.length) before = [lines.at(-1)!, text]
         if (text.data.trim() && isCut(text.parentElement!)) found.push(`cut off: ${text.data}`)
         for (const { 0: figure, index } of text.data.matchAll(/\d+([:.,]\d+)+/g))
           if (rowsOf(text, index, figure.length) > 1) found.push(`broken in two: ${figure}`)
