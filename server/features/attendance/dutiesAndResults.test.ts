@@ -425,6 +425,13 @@ test('the last night of a month may be clocked out of in the next, and all sides
     abnormal: 0,
     sheet: '',
   })
+  const leaveIn = async (range: ReturnType<typeof span>) => {
+    const { data } = await office.ask(guard.mobile, () => attendanceApi.getAttendance({ ...range, attendanceType: 11 }))
+    const total = (await office.ask(guard.mobile, () => attendanceApi.getAttendanceList(range))).data[0].time
+    return [total, ...data.map(({ attandanceDate, duration }) => `${attandanceDate}: ${duration}`)]
+  }
+  expect(await leaveIn(span('2026-10-25', '2026-10-31'))).toEqual([1, '2026-10-31: 3'])
+  expect(await leaveIn(span('2026-11-01', '2026-11-30'))).toEqual([0])
 })
 
 test('leave that was taken before its shifts were planned counts what they ask, in each year its own', async () => {

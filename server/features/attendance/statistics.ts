@@ -15,7 +15,7 @@ import { file } from '../../core/requests/replies'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import { codes, refuse } from '../../core/refusal'
 import { managers, type Staff } from '../../core/people/staff'
-import type { ExcuseRow } from './storedDays'
+import { type ExcuseRow, hasPartIn } from './storedDays'
 import type { Days } from './dutiesAndResults'
 import { attendanceSheet } from './exportedSheet'
 import { daySums, sumsOf } from './daySums'
@@ -116,28 +116,36 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     { result: dayFaults.other, key: 'others', times: 'other', minutes: undefined },
   ] as const
 
+  /** Leave of the first morning may be of the night before. */
+  const isOfNightBefore = (it: ExcuseRow, date: string) =>
+    it.type === leave &&
+    it.from >= momentAt(date, 0) &&
+    it.from < momentAt(date, 720) &&
+    !!days.tookOf(it, dayAfter(date, -1))
   /** Hours of an application inside a range; its own figure when all of it lies there. Leave takes work, the others every hour. */
   const hoursIn = (excuse: ExcuseRow, first: string, last: string) => {
     const { userId, organizationId, type, from, to } = excuse
     const own = days.hoursOf(excuse)
     const [start, end] = [Math.max(from, momentAt(first, 0)), Math.min(to, momentAt(last, 1440))]
-    if (start === from && end === to) return own
+    if (start === from && end === to && !isOfNightBefore(excuse, first)) return own
     const whole = (type === leave && days.workHours(userId, organizationId, { from, to })) || 0
     const share = whole
       ? (days.workHoursOn(excuse, first, last) ?? 0) / whole
       : Math.max(0, end - start) / Math.max(1, to - from)
     return Math.round(own * share * 10) / 10
   }
-  /** Leave that goes on over free days alone has no part in them. */
-  const excusesIn = (organizationId: OrganizationId, { from, to, userId }: Parameters<Days['excusesIn']>[1]) =>
-    days
-      .excusesIn(organizationId, { from, to, userId })
-      .filter(
-        it =>
-          it.type !== leave ||
-          (it.from >= momentAt(from, 0) && it.to <= momentAt(to, 1440)) ||
-          days.mayTakeOf(it, from, to),
-      )
+  /** Leave belongs to the days of which it takes work: it has no part in free days on which it goes on. */
+  const excusesIn = (organizationId: OrganizationId, { from, to, userId }: Parameters<Days['excusesIn']>[1]) => {
+    const next = dayAfter(to)
+    return days.excusesIn(organizationId, { from, to: next, userId }).filter(it => {
+      if (it.from >= momentAt(next, 0)) return isOfNightBefore(it, next)
+      if (it.type !== leave || !hasPartIn(it, from, to)) return hasPartIn(it, from, to)
+      const isNight = isOfNightBefore(it, from)
+      const isWhole = it.from >= momentAt(from, 0) && it.to <= momentAt(next, 0)
+      // What today takes isn't written down yet.
+      return (isWhole && !isNight) || (days.tookOf(it, from, to) ?? (!isNight || it.to > momentAt(from, 720)))
+    })
+  }
 
   const sheet = async (
     by: UserId,
@@ -302,7 +310,9 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
           ({ type }) => countedAsLeave.includes(type) && (!attendanceType.length || attendanceType.includes(type)),
         )
         .map(it => ({
-          attandanceDate: timestampToDateTimeString(Math.max(it.from, momentAt(from, 0))).slice(0, 10),
+          attandanceDate: timestampToDateTimeString(
+            Math.min(Math.max(it.from, momentAt(from, 0)), momentAt(to, 0)),
+          ).slice(0, 10),
           attandanceType: it.type,
           ...(it.type === reclock ? { time: 1 } : { duration: hoursIn(it, from, to) }),
         }))

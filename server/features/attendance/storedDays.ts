@@ -369,8 +369,12 @@ export const openDayBook = (store: Store) => {
         .map(excuse)
         .filter(it => hasPartIn(it, from, to)),
 
-    /** Whether a leave took work of these days; as long as one of them isn't written down, it may. */
-    mayTakeOf(excuse: Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'>, first: string, last: string) {
+    /** Whether a leave took work of these days; undefined as long as one of them isn't written down. */
+    tookOf(
+      excuse: Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'>,
+      first: string,
+      last = first,
+    ): boolean | undefined {
       const [from] = [first, dayAfter(formatDate(new Date(excuse.from)), -1)].sort().reverse()
       const [to] = [last, formatDate(new Date(excuse.to))].sort()
       const rows = query<{ date: string; state: number; dutyId: number }>(
@@ -378,12 +382,11 @@ export const openDayBook = (store: Store) => {
       ).all(excuse.userId, from, to, excuse.organizationId)
       const takes = ({ date, state, dutyId }: (typeof rows)[number]) => {
         const duty = { ...dutyOf(dutyId), date }
-        return (
-          duty.clockType === freeHours ||
-          (state < nothingAsked && !duty.isOff && workBetween(excuse.from, excuse.to, [duty]) > 0)
-        )
+        return duty.clockType === freeHours
+          ? hasPartIn(excuse, date)
+          : state < nothingAsked && !duty.isOff && workBetween(excuse.from, excuse.to, [duty]) > 0
       }
-      return dayAfter(from, rows.length) <= to || rows.some(takes)
+      return rows.some(takes) || (dayAfter(from, rows.length) <= to ? undefined : false)
     },
 
     /** By day. */
