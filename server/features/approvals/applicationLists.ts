@@ -8,6 +8,7 @@ import type { Where } from '../../core/data/records'
 import { applicationBodies } from '~/model/bodies/applications'
 import type { UserId } from '~/model/records/ids'
 import { inTurn, pending } from '~/model/rules/decisionStates'
+import { isFound } from '~/model/rules/nameSearch'
 import type { Applications } from './applicationChains'
 import type { ShownApplications } from './shownApplication'
 
@@ -20,8 +21,9 @@ export const serveApplicationLists = (
   /** A text means people or kinds; where it may be either, the phone looks through the rows. */
   const sought = (keyword: string, among: number[], list: Where<Filed>): Where<Filed> => {
     const applicants = () => (among.length ? among : records.sums(['userId'], [], list).map(({ userId }) => userId))
-    const isMeant = ({ name }: { name: string }) => name.toLowerCase().includes(keyword.toLowerCase())
-    const people = keyword ? staff.accounts.some(applicants()).flatMap(it => (isMeant(it) ? it.id : [])) : []
+    const people = keyword
+      ? staff.accounts.some(applicants()).flatMap(it => (isFound(it.name, keyword) ? it.id : []))
+      : []
     if (!applications.some(({ name }) => name.includes(keyword))) return { userId: people }
     return { name: people.length ? undefined : { like: keyword }, userId: among.length > 1 ? among : among[0] }
   }

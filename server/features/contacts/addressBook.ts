@@ -3,6 +3,7 @@ import type { OrganizationId } from '~/model/records/ids'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
+import { isFound } from '~/model/rules/nameSearch'
 import type { FeatureContext } from '../../core/featureContext'
 import { derivedCache } from '../../core/data/derivedCache'
 import { pageOf, type Stored } from '../../core/data/records'
@@ -71,7 +72,7 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
 
     /** Whoever and whatever bears the name, people first; departments with all they hold, as in the tree. */
     search(organizationId: OrganizationId, name: string, runs: (id: number) => boolean): AddressBookNode[] {
-      const found = flat([...this.tree(organizationId, runs)]).filter(node => node.name.includes(name))
+      const found = flat([...this.tree(organizationId, runs)]).filter(node => isFound(node.name, name))
       return [
         ...found.filter(({ type }) => type === nodeTypes.person),
         ...found.filter(({ type }) => type !== nodeTypes.person),
@@ -100,7 +101,7 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
           })
         })
       })
-      return found.filter(it => it.name.includes(name) && (!type || it.type === type))
+      return found.filter(it => isFound(it.name, name) && (!type || it.type === type))
     },
   }
 }

@@ -200,4 +200,9 @@ test('a search looks into the named organization and finds departments with what
   expect(found).toMatchObject({ type: 3, name: '日班', ifDepartmentManager: false })
   expect(found.children!.map(({ name }) => name)).toEqual(['石磊', '龙飞'])
   expect(await search('石磊', '海澜演艺有限公司')).toEqual([])
+  const { accounts } = office.office.staff
+  const { id, name } = accounts.first({ name: '石磊' })!
+  accounts.change(id, { name: 'tom 石磊' })
+  expect((await search('Tom ', '海澜文旅有限公司')).length, 'as a phone writes it').toBe(1)
+  accounts.change(id, { name })
 })

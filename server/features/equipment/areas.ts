@@ -1,6 +1,7 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import { kinds } from '~/model/rules/devices'
+import { isFound } from '~/model/rules/nameSearch'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import type { DeviceContext } from './deviceContext'
@@ -34,7 +35,7 @@ export const serveAreas = ({
     },
     getdeviceregion: asked =>
       ofArea(areaOf(asked, asked.params.id).id)
-        .filter(({ name }) => name.includes(asked.query.deviceName))
+        .filter(({ name }) => isFound(name, asked.query.deviceName))
         .map(device => recordOf(device)),
     getdevicegroupoptioned(asked) {
       const { id, organizationId } = areaOf(asked, asked.params.id)

@@ -2,6 +2,7 @@ import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import type { OrganizationId } from '~/model/records/ids'
 import { camera, commands, kinds } from '~/model/rules/devices'
+import { isFound } from '~/model/rules/nameSearch'
 import { versionOf } from '../../core/data/derivedCache'
 import type { DeviceContext } from './deviceContext'
 
@@ -44,7 +45,7 @@ export const serveCurrentDevices = ({ serve, book, live, runs, ofTypes, rowOf, r
       const organizationId = here()
       const may = runs(user.id, organizationId)
       return ofTypes(organizationId, query.deviceTypes)
-        .filter(({ name }) => name.includes(query.deviceName))
+        .filter(({ name }) => isFound(name, query.deviceName))
         .map(device => ({
           deviceType: device.deviceType,
           basicDataJSON: { ...rowOf(device), id: device.id },
@@ -59,7 +60,7 @@ export const serveCurrentDevices = ({ serve, book, live, runs, ofTypes, rowOf, r
     },
     getjklist({ query, here }) {
       const records = ofTypes(here(), [camera])
-        .filter(({ name }) => name.includes(query.name))
+        .filter(({ name }) => isFound(name, query.name))
         .map(device => ({ ...recordOf(device), addressIP: '' }))
       return { records, total: records.length }
     },

@@ -5,6 +5,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import { passed, rejected } from '~/model/rules/decisionStates'
 import { archiveTypes, roles } from '~/model/rules/projectOptions'
 import { operateTypes } from '~/model/rules/noticeTypes'
+import { isFound } from '~/model/rules/nameSearch'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { nextId, pageOf } from '../../core/data/records'
@@ -129,10 +130,7 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
   })
 
   const documentsOf = (found: Document[], query: { fileName: string } & Parameters<typeof pageOf>[1]) =>
-    pageOf(
-      found.filter(({ fileName }) => fileName.toLowerCase().includes(query.fileName.toLowerCase())).map(rowOf),
-      query,
-    )
+    pageOf(found.filter(({ fileName }) => isFound(fileName, query.fileName)).map(rowOf), query)
   /** With those who read along by now: each change names them anew. */
   const detailOf = (record: Kept<Archive>, userId: UserId) => {
     const found = shown(record, userId)

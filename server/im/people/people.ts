@@ -1,5 +1,6 @@
 import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire'
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import { isFound } from '~/model/rules/nameSearch'
 import type { Store } from '../../core/data/database'
 import type { Stored } from '../../core/data/records'
 import type { Account, Placed, Staff } from '../../core/people/staff'
@@ -225,7 +226,7 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
       if (isStranger) searches.count(86_400_000, person)
       const accounts = staff.accounts
         .find(isStranger ? { mobile: word } : {})
-        .filter(account => account.state === 'active' && (account.name.includes(word) || account.mobile.includes(word)))
+        .filter(account => account.state === 'active' && (isFound(account.name, word) || account.mobile.includes(word)))
         .slice(page * 20, page * 20 + 20)
       if (isStranger) found.set(person, new Set([...(found.get(person) ?? []), ...accounts.map(({ imId }) => imId)]))
       return accounts.map(account => people.shownTo(person, show(account, 1)))
