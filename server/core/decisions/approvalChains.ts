@@ -119,12 +119,17 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         return opened
       }
 
+      /** Who stood in from another company reads it only as long as it waits for them: without that, nothing leads there. */
+      const leaveOut = (before: Record_, now: Record_) => {
+        const lost = before.turn.filter(userId => !maySee(now, userId))
+        if (lost.length) notices.withdraw(now.id, lost)
+        return now
+      }
+
       /** Who may act now may be others than before. */
       const renew = (record: Record_) => {
         if (decidersNow(record.steps, record).join() === record.turn.join()) return
-        const now = advance(record, { isPassedOn: true })
-        const lost = record.turn.filter(userId => !maySee(now, userId))
-        if (lost.length) notices.withdraw(record.id, lost)
+        leaveOut(record, advance(record, { isPassedOn: true }))
         notices.touch(record.id)
       }
       renewals.add(name, id => {
@@ -142,12 +147,19 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
       /** The office takes it back: its time has come and gone. */
       const end = (record: Record_) => {
         notices.touch(record.id)
-        return change(record, { status: ended, turn: [] })
+        return leaveOut(record, change(record, { status: ended, turn: [] }))
       }
       if (endsWithPlace)
         staff.whenLeaving(`what waits of each ${name}`, ({ userId, organizationId }) => {
           for (const record of records.find({ userId, organizationId, status: pending } as Where<T & Decided>))
-            if (endsWithPlace(record)) tell(record.turn, end(record), 'ended')
+            if (endsWithPlace(record)) {
+              const now = end(record)
+              tell(
+                record.turn.filter(it => maySee(now, it)),
+                now,
+                'ended',
+              )
+            }
         })
 
       /** The last answer. */
@@ -209,14 +221,17 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
             const isAgreed = deciders.every(it => it.result === passed)
             const asksManagers = isAgreed && awaits?.({ ...record, steps })
             if (answer === rejected || (isAgreed && !asksManagers))
-              return close({ ...record, steps, acted }, answer, userId, decision)
+              return leaveOut(record, close({ ...record, steps, acted }, answer, userId, decision))
             notices.touch(record.id, record.userId)
-            return advance(
-              change(
-                record,
-                asksManagers
-                  ? { steps: [...deciders, ...stepsFor([], record.organizationId), ...copies], acted, turn: [] }
-                  : { steps, acted, turn: decidersNow(steps, record) },
+            return leaveOut(
+              record,
+              advance(
+                change(
+                  record,
+                  asksManagers
+                    ? { steps: [...deciders, ...stepsFor([], record.organizationId), ...copies], acted, turn: [] }
+                    : { steps, acted, turn: decidersNow(steps, record) },
+                ),
               ),
             )
           }),
@@ -246,7 +261,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
           atomic(() => {
             const record = findOwn(userId, id)
             notices.touch(record.id)
-            return change(record, { status: withdrawn, turn: [] })
+            return leaveOut(record, change(record, { status: withdrawn, turn: [] }))
           }),
 
         end,

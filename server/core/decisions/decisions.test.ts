@@ -288,6 +288,26 @@ test('who comes back finds what waits for them, and the managers no longer do', 
   await close()
 })
 
+test('who stands in for another company keeps nothing that they may no longer read', async () => {
+  const { office, close, leaves, told, one, three, boss, organizationId } = await open()
+  const { staff } = office
+  const elsewhere = staff.organizationsOf(three).find(({ id }) => id !== organizationId)!.id
+  for (const end of [(id: number) => leaves.withdraw(three, id), (id: number) => leaves.end(leaves.records.get(id)!)]) {
+    const { id } = leaves.file(
+      { userId: three, organizationId: elsewhere, days: 1 },
+      { approvers: [{ id: one, organizationId }] },
+    )
+    staff.accounts.change(one, { state: 'disabled', isLocked: true })
+    staff.changed(one)
+    expect(told(boss)).toEqual(['asked'])
+    end(id)
+    expect([leaves.maySee(leaves.records.get(id)!, boss), told(boss)]).toEqual([false, []])
+    staff.accounts.change(one, { state: 'active', isLocked: false })
+    staff.changed(one)
+  }
+  await close()
+})
+
 test("the office's own matters outlive who filed them, and new people answer for them", async () => {
   const { office, close, organizationId, asker, one, two, three } = await open()
   const plans = office.decisions.chain<Leave>('plan', [], { says: () => undefined, outlives: ({ userId }) => [userId] })
