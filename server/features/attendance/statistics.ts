@@ -11,6 +11,7 @@ import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates
 import { dayFaults, dayStates, punched, scopes } from '~/model/rules/attendance/attendanceCodes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
+import { readInBatches } from '../../core/jobs/inBatches'
 import { file } from '../../core/requests/replies'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import { codes, refuse } from '../../core/refusal'
@@ -135,16 +136,24 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     return Math.round(own * share * 10) / 10
   }
   /** Leave belongs to the days of which it takes work: it has no part in free days on which it goes on. */
-  const excusesIn = (organizationId: OrganizationId, { from, to, userId }: Parameters<Days['excusesIn']>[1]) => {
+  const isOf = (it: ExcuseRow, { from, to }: { from: string; to: string }) => {
     const next = dayAfter(to)
-    return days.excusesIn(organizationId, { from, to: next, userId }).filter(it => {
-      if (it.from >= momentAt(next, 0)) return isOfNightBefore(it, next)
-      if (it.type !== leave || !hasPartIn(it, from, to)) return hasPartIn(it, from, to)
-      const isNight = isOfNightBefore(it, from)
-      const isWhole = it.from >= momentAt(from, 0) && it.to <= momentAt(next, 0)
-      // What today takes isn't written down yet.
-      return (isWhole && !isNight) || (days.tookOf(it, from, to) ?? (!isNight || it.to > momentAt(from, 720)))
-    })
+    if (it.from >= momentAt(next, 0)) return isOfNightBefore(it, next)
+    if (it.type !== leave || !hasPartIn(it, from, to)) return hasPartIn(it, from, to)
+    const isNight = isOfNightBefore(it, from)
+    const isWhole = it.from >= momentAt(from, 0) && it.to <= momentAt(next, 0)
+    // What today takes isn't written down yet.
+    return (isWhole && !isNight) || (days.tookOf(it, from, to) ?? (!isNight || it.to > momentAt(from, 720)))
+  }
+  const excusesOf = (userId: UserId, organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
+    days.excusesIn(organizationId, { from, to: dayAfter(to), userId }).filter(it => isOf(it, { from, to }))
+  /** Over the holidays half a company is on leave: others have their turns in between. */
+  const teamExcuses = (asked: Who, { from, to }: { from: string; to: string }) => {
+    const { organizationId, has } = team(asked)
+    const found = days.excusesIn(organizationId, { from, to: dayAfter(to) })
+    return readInBatches('who was on leave', found, 100, some =>
+      some.filter(it => has(it.userId) && countedAsLeave.includes(it.type) && isOf(it, { from, to })),
+    )
   }
 
   const sheet = async (
@@ -285,27 +294,24 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
     getAttendanceList(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
-      const found = excusesIn(organizationId, { ...rangeOf(asked.query), userId })
+      const found = excusesOf(userId, organizationId, rangeOf(asked.query))
       return countedAsLeave.map(attandanceType => ({
         attandanceType,
         time: found.filter(({ type }) => type === attandanceType).length,
       }))
     },
-    getAttendanceListAll(asked) {
-      const { organizationId, has } = team(asked)
-      const found = excusesIn(organizationId, rangeOf(asked.query))
+    async getAttendanceListAll(asked) {
+      const found = await teamExcuses(asked, rangeOf(asked.query))
       return countedAsLeave.map(attandanceType => ({
         attandanceType,
-        popleNumber: new Set(
-          found.filter(({ type, userId }) => type === attandanceType && has(userId)).map(({ userId }) => userId),
-        ).size,
+        popleNumber: new Set(found.filter(({ type }) => type === attandanceType).map(({ userId }) => userId)).size,
       }))
     },
     getAttendance(asked) {
       const { userId, organizationId } = one(asked, asked.query.userIds[0])
       const { from, to } = rangeOf(asked.query)
       const { attendanceType } = asked.query
-      return excusesIn(organizationId, { from, to, userId })
+      return excusesOf(userId, organizationId, { from, to })
         .filter(
           ({ type }) => countedAsLeave.includes(type) && (!attendanceType.length || attendanceType.includes(type)),
         )
@@ -317,27 +323,27 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
           ...(it.type === reclock ? { time: 1 } : { duration: hoursIn(it, from, to) }),
         }))
     },
-    getAttendanceAll(asked) {
-      const { organizationId, has } = team(asked)
+    async getAttendanceAll(asked) {
       const { from, to } = rangeOf(asked.query)
       const { attendanceType } = asked.query
+      const wanted = (await teamExcuses(asked, { from, to })).filter(
+        ({ type }) => !attendanceType.length || attendanceType.includes(type),
+      )
+      const taken = await readInBatches('the hours of leave', wanted, 10, some =>
+        some.map(it => ({ userId: it.userId, type: it.type, hours: hoursIn(it, from, to) })),
+      )
       const found = new Map<string, { userId: UserId; type: number; totalDuration: number; totalTime: number }>()
-      for (const it of excusesIn(organizationId, { from, to })) {
-        if (
-          !has(it.userId) ||
-          !countedAsLeave.includes(it.type) ||
-          (attendanceType.length && !attendanceType.includes(it.type))
-        )
-          continue
-        const key = `${it.userId} ${it.type}`
-        const known = found.get(key) ?? { userId: it.userId, type: it.type, totalDuration: 0, totalTime: 0 }
+      for (const { userId, type, hours } of taken) {
+        const key = `${userId} ${type}`
+        const { totalDuration, totalTime } = found.get(key) ?? { totalDuration: 0, totalTime: 0 }
         found.set(key, {
-          ...known,
-          totalDuration: Math.round((known.totalDuration + hoursIn(it, from, to)) * 10) / 10,
-          totalTime: known.totalTime + 1,
+          userId,
+          type,
+          totalDuration: Math.round((totalDuration + hours) * 10) / 10,
+          totalTime: totalTime + 1,
         })
       }
-      return told(organizationId, [...found.values()]).map(
+      return told(asked.here(), [...found.values()]).map(
         ({ clockUserId, clockUserName, clockUserAvatar, type, ...more }) => ({
           applicationUserId: clockUserId,
           applicationUserName: clockUserName,
