@@ -255,11 +255,21 @@ test('two quick taps open one page', async () => {
 test('held across, a phone shows the field that one types into, on a page and in a sheet', async () => {
   const page = await as('13800000001')
   const [width, height, aboveKeyboard] = [640, 330, 110]
+  /** Nobody turns a phone and opens its keyboard within one frame. */
+  const show = async (width: number, height: number) => {
+    await page.setViewportSize({ width, height })
+    await page.evaluate(async size => {
+      const frame = () => new Promise(done => requestAnimationFrame(() => setTimeout(done)))
+      do await frame()
+      while (`${innerWidth} ${visualViewport!.height}` !== size)
+      await frame()
+    }, `${width} ${height}`)
+  }
   const typeInto = async (field: Locator, { turns = false } = {}) => {
-    await page.setViewportSize(turns ? { width: 360, height: 640 } : { width, height })
+    await (turns ? show(360, 640) : show(width, height))
     await field.focus()
-    if (turns) await page.setViewportSize({ width: 360, height: 350 })
-    await page.setViewportSize({ width, height: aboveKeyboard })
+    if (turns) await show(360, 350)
+    await show(width, aboveKeyboard)
     const isSeen = () =>
       field.evaluate(box => {
         const { left, top, height } = box.getBoundingClientRect()
@@ -277,7 +287,7 @@ test('held across, a phone shows the field that one types into, on a page and in
   await says(page, /不能为空/)
 
   await page.goto('/subpkg1/pages/clockRule/setclockRule')
-  await page.setViewportSize({ width, height })
+  await show(width, height)
   await top(page).getByRole('button', { name: '规则名称' }).click()
   await typeInto(page.getByRole('dialog').getByRole('textbox'))
 })
