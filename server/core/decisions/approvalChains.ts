@@ -67,6 +67,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         newTrail,
         stepOpenTo,
         stepOf,
+        actsFor,
         agreed,
         maySee,
         standing,
@@ -121,7 +122,8 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
 
       /** Who stood in from another company reads it only as long as it waits for them: without that, nothing leads there. */
       const leaveOut = (before: Record_, now: Record_) => {
-        const lost = before.turn.filter(userId => !maySee(now, userId))
+        const concerned = outlives?.(now) ?? []
+        const lost = before.turn.filter(userId => !maySee(now, userId) && !concerned.includes(userId))
         if (lost.length) notices.withdraw(now.id, lost)
         return now
       }
@@ -214,7 +216,8 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
             if (lack) refuse(lack)
             const opinion = auditOpinion ? { opinion: auditOpinion } : {}
             const own = { userId, result: answer, time: getDate(), ...(step.proof ? { proof: step.proof } : {}) }
-            const answered = record.steps.map(it => (it === step ? { ...it, ...own, ...opinion } : it))
+            const organizationId = actsFor(userId, step, record)
+            const answered = record.steps.map(it => (it === step ? { ...it, ...own, ...opinion, organizationId } : it))
             const steps = answer === passed ? agreed(userId, { ...record, steps: answered }, own) : answered
             const acted = [...new Set([...record.acted, userId])]
             const [deciders, copies] = [steps.filter(it => !it.isCopy), steps.filter(it => it.isCopy)]

@@ -305,6 +305,19 @@ test('who stands in for another company keeps nothing that they may no longer re
     staff.accounts.change(one, { state: 'active', isLocked: false })
     staff.changed(one)
   }
+
+  const below = staff.organizations.add({ name: '新公司', parentId: organizationId }).id
+  for (const userId of [one, three]) {
+    const { id: _, ...place } = staff.membership(userId, organizationId)!
+    staff.memberships.add({ ...place, organizationId: below, roles: [], heads: [] })
+  }
+  const approvers = [{ id: one, organizationId: below }]
+  const { id } = leaves.file({ userId: three, organizationId: below, days: 1 }, { approvers })
+  staff.accounts.change(one, { state: 'disabled', isLocked: true })
+  staff.changed(one)
+  expect(leaves.records.get(id)!.turn, 'a company without managers').toContain(boss)
+  leaves.decide(boss, id, passed)
+  expect([leaves.maySee(leaves.records.get(id)!, boss), told(boss)], 'what they decided').toEqual([true, ['asked']])
   await close()
 })
 

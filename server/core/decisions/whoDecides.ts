@@ -160,13 +160,22 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       (record.status === pending ? it.stepOpenTo(userId, record) : undefined) ??
       record.steps.findLast(step => step.userId === userId && !step.isCopy),
 
+    /** For whom this person takes a step: who stands in may read it later as long as they are there. */
+    actsFor(userId: UserId, step: Step, filer: Filer) {
+      const organizationId = officeOf(step, filer)
+      return step.userId === userId || !organizationId
+        ? step.organizationId
+        : staff.deciders(organizationId).organizationId
+    },
+
     /** Who agrees does so for all that would come to them next, such as their own turn after that of somebody who has left. */
     agreed(userId: UserId, record: Decided, own: Partial<Step>): Step[] {
       const steps = it.nextOpened(record)
       const next = it.stepOpenTo(userId, { ...record, steps, turn: it.decidersNow(steps, record) })
-      return next
-        ? it.agreed(userId, { ...record, steps: steps.map(step => (step === next ? { ...step, ...own } : step)) }, own)
-        : record.steps
+      if (!next) return record.steps
+      const organizationId = it.actsFor(userId, next, record)
+      const taken = steps.map(step => (step === next ? { ...step, ...own, organizationId } : step))
+      return it.agreed(userId, { ...record, steps: taken }, own)
     },
 
     /** Who filed it, decides or reads along; the managers of its organization. The office's own matters stay there when somebody leaves. */
