@@ -525,7 +525,8 @@ test('where the rule asks for a face, only the enrolled one clocks in', async ()
 
   const face = (shift: number) => Array.from({ length: 128 }, (_, at) => Math.sin(at + shift) / 8)
   const clock = async (faceMeasure?: number[]) =>
-    (await office.ask(worker, () => attendanceApi.clockIn({ ...inside, faceImage: 'AAAA', faceMeasure }))).msg
+    (await office.ask(worker, () => attendanceApi.clockIn({ ...inside, faceImage: 'A'.repeat(200_000), faceMeasure })))
+      .msg
   expect((await office.ask(worker, () => attendanceApi.faceCheck())).data).toBe(false)
   expect(await clock(face(0))).toBe('您还未录入人脸信息')
   expect((await office.ask(worker, () => attendanceApi.addFaceInfo({ images: ['AAAA'] }))).msg).toBe(
