@@ -318,6 +318,17 @@ test('who stands in for another company keeps nothing that they may no longer re
   expect(leaves.records.get(id)!.turn, 'a company without managers').toContain(boss)
   leaves.decide(boss, id, passed)
   expect([leaves.maySee(leaves.records.get(id)!, boss), told(boss)], 'what they decided').toEqual([true, ['asked']])
+
+  const { id: _, ...place } = staff.membership(boss, organizationId)!
+  const seat = staff.memberships.add({ ...place, organizationId: below, roles: [], heads: [] })
+  const own = leaves.file(
+    { userId: three, organizationId: below, days: 1 },
+    { approvers: [{ id: boss, organizationId: below }] },
+  )
+  staff.memberships.remove(seat.id)
+  staff.changed(boss)
+  leaves.decide(boss, own.id, passed)
+  expect(leaves.maySee(leaves.records.get(own.id)!, boss), 'asked there, decided from above').toBe(true)
   await close()
 })
 

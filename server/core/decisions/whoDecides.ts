@@ -163,7 +163,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     /** For whom this person takes a step: who stands in may read it later as long as they are there. */
     actsFor(userId: UserId, step: Step, filer: Filer) {
       const organizationId = officeOf(step, filer)
-      return step.userId === userId || !organizationId
+      return !organizationId || (step.userId === userId && isThere(step))
         ? step.organizationId
         : staff.deciders(organizationId).organizationId
     },
