@@ -5,6 +5,7 @@ import type { Store } from '../../core/data/database'
 interface Sums {
   userId: UserId
   ruleId: number
+  lastDay: string
   abnormal: number
   normal: number
   running: number
@@ -22,7 +23,7 @@ const sums = ['late', 'early', 'lack', 'absent', 'other', 'lateMinutes', 'earlyM
   .join(', ')
 /** Days that asked nothing count for nobody. */
 const asked = 'state < 3'
-const counted = `max(ruleId) ruleId, sum(state = 0) abnormal, sum(state = 1) normal, sum(state = 2) running, ${sums}`
+const counted = `max(ruleId) ruleId, max(date) lastDay, sum(state = 0) abnormal, sum(state = 1) normal, sum(state = 2) running, ${sums}`
 
 interface Asked {
   organizationId: OrganizationId

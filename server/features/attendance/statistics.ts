@@ -262,10 +262,12 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const { organizationId, has } = team(asked)
       const { from, to } = rangeOf(asked.query)
       const sums = (await teamSums(organizationId, { from, to })).filter(({ userId }) => has(userId))
+      // Each rule by its last name of that time, as the days of one person tell it: those of all are too many.
+      const latest = sums.toSorted((one, other) => one.lastDay.localeCompare(other.lastDay))
       const rules = new Map(
-        [...new Set(sums.map(({ ruleId }) => ruleId))].map(id => [
+        [...new Map(latest.map(({ ruleId, userId }) => [ruleId, userId]))].map(([id, userId]) => [
           id,
-          days.termsIn(id, organizationId, { from, to }) ?? days.ruleThen(id),
+          days.termsIn(id, { userId, organizationId, from, to }) ?? days.ruleThen(id),
         ]),
       )
       return told(

@@ -289,15 +289,19 @@ export const openDayBook = (store: Store) => {
       query<{ date: string }>('SELECT date FROM day WHERE userId = ? AND date > ? AND +organizationId = ?')
         .all(userId, date, organizationId)
         .map(row => row.date),
-    /** What a rule said at the end of this time. */
+    /** What a rule said last to somebody in this time. */
     termsIn(
       ruleId: GivenId,
-      organizationId: OrganizationId,
-      { from, to }: { from: string; to: string },
+      {
+        userId,
+        organizationId,
+        from,
+        to,
+      }: { userId: UserId; organizationId: OrganizationId; from: string; to: string },
     ): RuleTerms | undefined {
       const found = query<{ termsId: number }>(
-        'SELECT termsId FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND ruleId = ? AND termsId IS NOT NULL ORDER BY date DESC LIMIT 1',
-      ).get(organizationId, from, to, Number(ruleId))
+        'SELECT termsId FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND ruleId = ? AND termsId IS NOT NULL ORDER BY date DESC LIMIT 1',
+      ).get(userId, from, to, organizationId, Number(ruleId))
       return found && termsOf(found.termsId)
     },
     /** What a rule that is gone said last. */
