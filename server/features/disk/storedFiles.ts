@@ -104,6 +104,20 @@ export const openDisk = ({ store, staff, files }: Office) => {
       .some(share => share.members.includes(userId) && disk.right(share.userId, entry, false) > 0)
   const managerOf = ({ organizationId }: Space) =>
     [...staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER'), ...staff.deciders(organizationId).userIds][0]
+  const closedIn = ({ id }: Stored<Space>) => entries.find({ spaceId: id, isClosed: 1, removed: null })
+  const isOpenTo = (userId: UserId, { creatorId, members }: Entry) => creatorId === userId || members!.includes(userId)
+  /** The owner reads everything: whoever has been there longest of those to whom nothing is closed, or else a manager. */
+  const heirOf = (space: Stored<Space>) => {
+    const closed = closedIn(space)
+    return (
+      space.members.find(
+        id =>
+          closed.every(entry => isOpenTo(id, entry)) &&
+          staff.isActive(id) &&
+          staff.membership(id, space.organizationId),
+      ) ?? managerOf(space)
+    )
+  }
   /** Folders and spaces may hold thousands: all of it at once. */
   const takeAway = (spaceId: number, where: Where<Entry>) => {
     const gone = entries.ids({ ...where, removed: null })
@@ -155,9 +169,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       some.flatMap(space =>
         disk.rightIn(userId, space) === 3
           ? []
-          : entries
-              .find({ spaceId: space.id, isClosed: 1, removed: null })
-              .flatMap(({ id, creatorId, members }) => (creatorId === userId || members!.includes(userId) ? [] : id)),
+          : closedIn(space).flatMap(entry => (isOpenTo(userId, entry) ? [] : entry.id)),
       ),
 
     /** What a folder shows: folders first, then the newest. */
@@ -279,10 +291,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       disk.endShares(space.id, userIds)
     },
 
-    /**
-     * Nobody stays in the spaces of a company that they leave. The owner reads everything: whoever has been there longest
-     * of those to whom nothing is closed takes them over, or else a manager. Answers what has come to whom.
-     */
+    /** Nobody stays in the spaces of a company that they leave. Answers what has come to whom. */
     leave({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
       const isColleague = (id: number) => staff.organizationsOf(id).some(shared => staff.membership(userId, shared.id))
       // Guests from a sister company go with their last tie to the host.
@@ -291,13 +300,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null })) {
         if (!isOut(space.organizationId, space.ownerId)) continue
-        const heir =
-          space.ownerId === userId
-            ? (space.members.find(
-                id =>
-                  staff.isActive(id) && staff.membership(id, space.organizationId) && !disk.hidden(id, [space]).length,
-              ) ?? managerOf(space))
-            : space.ownerId
+        const heir = space.ownerId === userId ? heirOf(space) : space.ownerId
         if (heir !== space.ownerId) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
         disk.expel(space, [userId], heir)
       }
