@@ -72,7 +72,11 @@ test('who runs the branch designs forms; the office checks what it is sent', asy
     [{ content: '{' }, '提交的内容有误，请返回重试（content）'],
   ] as const)
     expect((await design(boss, more)).msg).toBe(msg)
-  const many = Array.from({ length: 60 }, (_, at) => asks(9, `第${at}问`))
+  const popupList = Array.from({ length: 6 }, () => ({
+    uid: crypto.randomUUID(),
+    value: '全心全意为人民服务'.repeat(3),
+  }))
+  const many = Array.from({ length: 300 }, (_, at) => ({ ...asks(9, `第${at}问`), popupList }))
   expect((await design(boss, { name: '长'.repeat(100), content: JSON.stringify(many) })).msg).toBe('创建成功')
   const [form] = (await list(boss))!
   expect(JSON.parse(form.content)).toEqual(many)
