@@ -329,6 +329,19 @@ test('who stands in for another company keeps nothing that they may no longer re
   staff.changed(boss)
   leaves.decide(boss, own.id, passed)
   expect(leaves.maySee(leaves.records.get(own.id)!, boss), 'asked there, decided from above').toBe(true)
+
+  const alone = staff.organizations.add({ name: '独立公司', parentId: null }).id
+  for (const userId of [one, three]) {
+    const { id: _, ...place } = staff.membership(userId, organizationId)!
+    staff.memberships.add({ ...place, organizationId: alone, roles: [], heads: [] })
+  }
+  const theirs = leaves.file({ userId: three, organizationId: alone, days: 1 }, { approvers: [] })
+  const overseer = theirs.turn[0]
+  leaves.decide(overseer, theirs.id, passed)
+  const reads = () => leaves.maySee(leaves.records.get(theirs.id)!, overseer)
+  expect(reads()).toBe(true)
+  for (const { id } of staff.memberships.find({ userId: overseer })) staff.memberships.remove(id)
+  expect(reads(), 'who works nowhere any more').toBe(false)
   await close()
 })
 

@@ -165,7 +165,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       const organizationId = officeOf(step, filer)
       return !organizationId || (step.userId === userId && isThere(step))
         ? step.organizationId
-        : staff.deciders(organizationId).organizationId
+        : (staff.deciders(organizationId).organizationId ?? organizationId)
     },
 
     /** Who agrees does so for all that would come to them next, such as their own turn after that of somebody who has left. */
