@@ -65,7 +65,7 @@ type Handlers<A, Bodies = object> = {
 
 const mostOfBody = 2 * 1024 * 1024
 /** In letters, of what colleagues find in their lists. A body names thousands of people in few of them. */
-const longestForm = 100_000
+const longestForm = 200_000
 const lettersOf = (value: unknown): number => {
   if (typeof value === 'string') return value.length
   return value instanceof Object ? Object.values(value).reduce<number>((sum, one) => sum + lettersOf(one), 0) : 0

@@ -180,7 +180,7 @@ test('what no form of ours would send is refused, and nothing is stored', async 
     [
       {
         ...good,
-        params: Array.from({ length: 30 }, (_, at) => ({ code: `${at}`, value: '字'.repeat(4000), name: '' })),
+        params: Array.from({ length: 60 }, (_, at) => ({ code: `${at}`, value: '字'.repeat(4000), name: '' })),
       },
       '提交的内容过大，请精简或压缩后重试',
     ],
