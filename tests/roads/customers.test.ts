@@ -68,6 +68,10 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await expect
     .poll(() => top(owner).getByLabel('联系方式').inputValue(), { message: 'pasted with country code and spaces' })
     .toBe('13588001122')
+  const company = top(owner).getByLabel('所属公司')
+  const line = await company.boundingBox()
+  await company.fill('杭州海澜文化旅游发展集团舞台技术服务有限公司')
+  expect(await company.boundingBox(), 'it stays where it is, however much is typed').toEqual(line)
   await top(owner).getByText('性别').click()
   await owner.getByRole('radio', { name: '男' }).click()
   await owner.getByRole('dialog').getByRole('button', { name: '确定' }).click()

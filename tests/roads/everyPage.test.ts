@@ -360,9 +360,8 @@ test('each page reads the same in another time zone, says why it lacks something
     const users = await Promise.all([equippedPhone(), equippedPhone(far), equippedPhone()])
     const [here, abroad, cut] = users
     let before: Reading | undefined
-    const look = async (path: string, query: object, patience: number) => {
-      const left = await here.left()
-      await Promise.all([abroad.take(left), cut.take(left)])
+    const look = async (path: string, query: object, patience: number, left: Record<string, string>) => {
+      await Promise.all(users.map(({ take }) => take(left)))
       // Nobody has to wait for what comes at once.
       const soon = patience / 2.5
       const plainly = here.visit(path, query, patience)
@@ -404,9 +403,11 @@ test('each page reads the same in another time zone, says why it lacks something
       if (typeof opening === 'string') continue
       const query = await opening().catch((error: Error) => void found.push(`${path} ${error.message}`))
       if (!query) continue
-      let said = await look(path, query, 250)
+      // What a first look leaves on the phone would hide from the next that the page lacks it.
+      const left = await here.left()
+      let said = await look(path, query, 250, left)
       // A busy phone takes longer to draw, and the clock goes on: what is wrong stays wrong.
-      for (const patience of [1000, 3000]) if (said.length) said = await look(path, query, patience)
+      for (const patience of [1000, 3000]) if (said.length) said = await look(path, query, patience, left)
       found.push(...said.map(what => `${path} ${what}`))
     }
   }
