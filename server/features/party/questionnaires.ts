@@ -138,22 +138,19 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
   }
 
   serve(cloudDiskApi, formBodies, {
-    addFormTemplate: {
-      long: true,
-      run(asked) {
-        const { name, content: questions, type = 1, partyBuildingType = first } = asked.body
-        const organizationId = managed(asked, partyBuildingType, asked.body.organizationId)
-        templates.add({
-          name,
-          questions,
-          type,
-          partyBuildingType,
-          organizationId,
-          creatorId: asked.user.id,
-          createTime: getDate(),
-        })
-        return done('创建成功')
-      },
+    addFormTemplate(asked) {
+      const { name, content: questions, type = 1, partyBuildingType = first } = asked.body
+      const organizationId = managed(asked, partyBuildingType, asked.body.organizationId)
+      templates.add({
+        name,
+        questions,
+        type,
+        partyBuildingType,
+        organizationId,
+        creatorId: asked.user.id,
+        createTime: getDate(),
+      })
+      return done('创建成功')
     },
     putFormTemplate(asked) {
       const template = open(asked)
