@@ -17,7 +17,7 @@ test('whoever has had the day’s measure waits for the next day, but for no mac
   expect(() => measure.needs(free, 'busy')).toThrow('请明天再试')
   measure.needs(employee, 'busy')
   vi.setSystemTime(new Date(2026, 11, 2, 0, 1))
-  const rests = [200, 20].map(ms => Array.from({ length: 200 }, () => measure.pay(employee, ms)).at(-1))
+  const rests = [200, 20].map(ms => Array.from({ length: 400 }, () => measure.pay(employee, ms)).at(-1))
   expect(rests, 'whoever made all wait for long answers waits for the next themselves').toEqual([100, 4])
   vi.setSystemTime(new Date(2026, 11, 3, 0, 1))
   measure.needs(free, 'busy')

@@ -39,7 +39,7 @@ export const allowances = {
   employee: {
     written: 200 * MB,
     busy: 60 * minute,
-    held: 0.5 * minute,
+    held: minute,
     reading: 120 * minute,
     uploaded: 100 * GB,
     invited: 10_000,
