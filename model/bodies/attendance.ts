@@ -183,7 +183,8 @@ export const attendanceBodies = {
     'clockTimeIntervalId',
     'faceImage',
   ),
-  addFaceInfo: z.object({ images: many(picture, 1, { least: 1 }), faceMeasure }),
+  // Only what was measured is kept.
+  addFaceInfo: z.object({ images: many(picture, 1, { least: 1 }).transform(() => undefined), faceMeasure }),
   getlocationToAddress: withOthers(z.object({ lat: figure(-90, 90), lng: figure(-180, 180) }), 'from'),
   attendance: z.object(range),
 

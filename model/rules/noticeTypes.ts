@@ -21,6 +21,9 @@ export const noticeTypes = {
   fault: 114,
 } as const
 
+/** Of a notice that asked for something, once nobody is waited for any more. */
+export const settledTitle = (name: string) => name.replace(/等待您的(审批|处理)$/, '')
+
 /** `applicationNoticeType`: what somebody applies for. */
 export const requestTypes = { realName: 0, company: 1, department: 2 } as const
 

@@ -4,7 +4,7 @@ import { readShown } from '~/model/rules/dates'
 import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
 import { inTurn, passed, pending, rejected } from '~/model/rules/decisionStates'
 import { signedDocument } from '~/model/rules/applicationTypes'
-import { noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
+import { noticeTypes, requestTypes, settledTitle } from '~/model/rules/noticeTypes'
 import type { Address, Addresses, QueryOf } from '~/app/frame/pages'
 import { entrance, projectIcon } from './noticeIcons'
 import { projectKinds, projectRows } from './projectCardRows'
@@ -163,9 +163,8 @@ const joined = (it: Params): Card =>
   it.ifJoinOrganization === 0 || it.ifJoinOrganization === 1 ? { action: 'switch' } : {}
 
 /** Nobody is waited for any more. */
-const settledTitle = ({ name }: NoticeRecord) => name.replace(/等待您的(审批|处理)$/, '')
 const settled = (notice: NoticeRecord, { state }: Params): Card | undefined =>
-  state ? { title: settledTitle(notice), task: [plain(state), true] } : undefined
+  state ? { title: settledTitle(notice.name), task: [plain(state), true] } : undefined
 
 const general = (notice: NoticeRecord, it: Params): Card => {
   const kind = notice.approvalType ?? 0
@@ -204,7 +203,7 @@ const approval = (notice: NoticeRecord, it: Params): Card => {
   if (notice.ifUrging === 1) return { rows }
   if (it.personType !== 1) return { rows, details: '查看详情' }
   const waits = it.status === pending || it.status === inTurn
-  const title = waits ? undefined : settledTitle(notice)
+  const title = waits ? undefined : settledTitle(notice.name)
   // A document is signed before it is decided.
   if (kindOfNotice(notice.approvalType)?.type !== signedDocument) return { rows, title, action: 'answer' }
   const isDone = it.status === passed || it.status === rejected

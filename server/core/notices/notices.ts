@@ -2,6 +2,7 @@ import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/
 import type { NoticeRecord } from '~/model/records/notices'
 import { getDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
+import { settledTitle } from '~/model/rules/noticeTypes'
 import type { Store } from '../data/database'
 import { openRateLimits } from '../requests/rateLimits'
 import { openResumableWork } from '../jobs/resumableWork'
@@ -316,7 +317,7 @@ export const openNotices = (
     /** Its name in a line that shows nothing else: what is decided waits for nobody. */
     title(notice: Notice) {
       const isDecided = newsOf(notice).some(({ state, status }) => state || status)
-      return isDecided ? notice.name.replace(/等待您的(审批|处理)$/, '') : notice.name
+      return isDecided ? settledTitle(notice.name) : notice.name
     },
 
     /** Says more to this receiver alone. */

@@ -190,6 +190,14 @@ export const openStaff = (store: Store, after = (tell: () => void) => tell()) =>
     return isBelow
   }
 
+  /** Of somebody who can't be chosen: by an id nobody learns who has never worked in these places. */
+  const nameIn = (userId: UserId, ...places: OrganizationId[]) => {
+    const own = [...memberships.find({ userId }), ...left.find({ userId })]
+    return (
+      (own.some(({ organizationId }) => places.includes(organizationId)) && accounts.get(userId)?.name) || '所选人员'
+    )
+  }
+
   return {
     accounts,
     organizations,
@@ -294,13 +302,10 @@ export const openStaff = (store: Store, after = (tell: () => void) => tell()) =>
     left,
     leftBy,
 
-    /** For whoever named somebody who can't be chosen: by an id nobody learns who has never worked in these places. */
-    nameIn(userId: UserId, ...places: OrganizationId[]) {
-      const own = [...memberships.find({ userId }), ...left.find({ userId })]
-      return (
-        (own.some(({ organizationId }) => places.includes(organizationId)) && accounts.get(userId)?.name) || '所选人员'
-      )
-    },
+    nameIn,
+    /** What whoever has named them reads. */
+    goneText: (userIds: UserId[], ...places: OrganizationId[]) =>
+      `${userIds.map(userId => nameIn(userId, ...places)).join('、')}已不在组织机构中，请重新选择`,
 
     /**
      * Approvers and readers may work elsewhere: a company's list leaves out only what concerns somebody in another one of

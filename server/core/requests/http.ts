@@ -32,8 +32,6 @@ interface Ways {
   slow?: boolean
   /** A POST that makes nothing new: sent twice, it stands as it was sent last. */
   sets?: boolean
-  /** Takes more text than a form holds. */
-  long?: boolean
   /** Answers what must not stay on a phone after its user has left. */
   secret?: boolean
   /** Only who holds one of these in the organization that the request is for. */
@@ -139,8 +137,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
             if (isQuery) asked.query = { ...asked.query, ...(read.data as Texts) }
             else asked.body = read.data
           }
-          if (!handler.long && !handler.role && lettersOf(asked.body) > longestForm)
-            refuse('提交的内容过大，请精简或压缩后重试')
+          if (!handler.role && lettersOf(asked.body) > longestForm) refuse('提交的内容过大，请精简或压缩后重试')
           const send = (result: unknown) => sendReply(request, reply, result, { line, secret: handler.secret })
           const once = line.method === 'GET' ? '' : String(request.headers.once ?? '').slice(0, 100)
           const press = once && !handler.open ? `${asked.user.id} ${once}` : ''

@@ -15,9 +15,9 @@ export const openShownApplications = ({ staff }: Pick<Office, 'staff'>, chain: A
       turn: _,
       acted: __,
       copied: ___,
-      steps: ______,
-      auditProcessId: ____,
-      isSequence: _____,
+      steps: ____,
+      auditProcessId: _____,
+      isSequence: ______,
       ...fields
     } = record
     const applicant = staff.accounts.get(record.userId)

@@ -532,13 +532,13 @@ test('where the rule asks for a face, only the enrolled one clocks in', async ()
   expect((await office.ask(worker, () => attendanceApi.addFaceInfo({ images: ['AAAA'] }))).msg).toBe(
     '照片中未检测到人脸，请重新采集',
   )
-  expect(await office.ask(worker, () => attendanceApi.addFaceInfo({ images: ['AAAA'], faceMeasure: face(0) }))).toEqual(
-    {
-      code: 0,
-      msg: '上传成功',
-      data: null,
-    },
-  )
+  expect(
+    await office.ask(worker, () => attendanceApi.addFaceInfo({ images: ['A'.repeat(300_000)], faceMeasure: face(0) })),
+  ).toEqual({
+    code: 0,
+    msg: '上传成功',
+    data: null,
+  })
   expect((await office.ask(worker, () => attendanceApi.faceCheck())).data).toBe(true)
   expect(await clock()).toBe('照片中未检测到人脸，请重新拍照')
   expect(await clock(face(1))).toBe('人脸与录入信息不符，请重新拍照')

@@ -99,13 +99,9 @@ export const serveClockIn = ({ office, serve }: FeatureContext, rules: Rules, da
     },
 
     faceCheck: ({ user }) => faces.has(user.id),
-    addFaceInfo: {
-      // Its picture travels as text.
-      long: true,
-      run({ body, user }) {
-        faces.keep(user.id, body.faceMeasure)
-        return done('上传成功')
-      },
+    addFaceInfo({ body, user }) {
+      faces.keep(user.id, body.faceMeasure)
+      return done('上传成功')
     },
     getlocationToAddress({ query: { lat, lng }, here }) {
       if (lat === undefined || lng === undefined) return refuse('位置信息获取失败')

@@ -15,7 +15,7 @@ const manager = 'ROLE_ORGANIZATION_MANAGER'
 
 /** Organization managers say who else may do what. */
 export const serveRoles = ({ office, serve }: FeatureContext) => {
-  const { people, memberships, accounts, deciders, holders, nameIn, whenLeaving } = office.staff
+  const { people, memberships, accounts, deciders, holders, goneText, whenLeaving } = office.staff
 
   interface Given {
     code: string
@@ -92,8 +92,7 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
           refuse('所选人员即将离职，请再选择一人')
         const there = new Set(staff.map(({ userId }) => userId))
         const gone = userIds.filter(userId => !there.has(userId))
-        if (gone.length)
-          refuse(`${gone.map(userId => nameIn(userId, organizationId)).join('、')}已不在组织机构中，请重新选择`)
+        if (gone.length) refuse(goneText(gone, organizationId))
         give(organizationId, staff, code, holders)
         return done('分配成功')
       },

@@ -272,8 +272,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
       const { task, location, place, fields } = found(body, user.id, key)
       const stranger = repairmen.find(id => !worksIn(id, task.organizationId))
       // On its way somebody may have left: the managers look after it then.
-      if (stranger && waited <= late)
-        refuse(`${staff.nameIn(stranger, task.organizationId)}已不在组织机构中，请重新选择`)
+      if (stranger && waited <= late) refuse(staff.goneText([stranger], task.organizationId))
       book.reportFault({ ...fields, ...('refused' in place ? {} : place), taskName: task.name, location, repairmen })
       return done('提交成功')
     },
@@ -283,7 +282,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
       const missing = missingIn(run).length
       if (missing) refuse(`还有${missing}个点位未打卡`)
       const stranger = body.copyUsers.find(id => !worksIn(id, task.organizationId))
-      if (stranger) refuse(`${staff.nameIn(stranger, task.organizationId)}已不在组织机构中，请重新选择`)
+      if (stranger) refuse(staff.goneText([stranger], task.organizationId))
       const { id, reportTime } = book.report(task, run, user.id, { copyUsers: body.copyUsers })
       notices.send(body.copyUsers, {
         typeCode: 'NOTICE',

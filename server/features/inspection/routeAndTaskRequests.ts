@@ -147,7 +147,7 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
     if (endDate < startDate) return refuse('结束日期不能早于开始日期')
     if (!patrolman.length) return refuse('巡检人员不能为空')
     const stranger = patrolman.find(userId => !worksIn(userId, organizationId))
-    if (stranger) refuse(`${staff.nameIn(stranger, organizationId)}已不在组织机构中，请重新选择`)
+    if (stranger) refuse(staff.goneText([stranger], organizationId))
     const plan = { frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime }
     const most = roundsOf(plan)
     if (frequency > most) refuse(`该周期内最多巡更${most}次`)

@@ -33,7 +33,7 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
         const organizationId = asked.here()
         const { employees, distributeDetails } = asked.body
         const gone = employees.find(id => !staff.membership(id, organizationId) || !staff.isActive(id))
-        if (gone) refuse(`${staff.nameIn(gone, organizationId)}已不在组织机构中，请重新选择`)
+        if (gone) refuse(staff.goneText([gone], organizationId))
         const details = reserve(merged(distributeDetails), employees.length, organizationId)
         for (const id of employees) {
           const { id: linkId, content } = handOut(asked.user.id, organizationId, {

@@ -169,7 +169,7 @@ export const serveInvitations = (
       const isColleague = staff.colleagues(user.id)
       const gone = userBaseVos.find(id => !isColleague(id))
       const own = staff.organizationsOf(user.id).map(({ id }) => id)
-      if (gone !== undefined) refuse(`${staff.nameIn(gone, ...own)}已不在组织机构中，请重新选择`)
+      if (gone !== undefined) refuse(staff.goneText([gone], ...own))
       send(
         {
           userId: user.id,
