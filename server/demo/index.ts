@@ -1,4 +1,5 @@
 import type { OrganizationId } from '~/model/records/ids'
+import { formatDate } from '~/model/rules/dates'
 import { functions } from '~/model/rules/staffRoles'
 import { fullTime, permanent } from '~/model/rules/personnelFileFields'
 import type { Office } from '../core/office'
@@ -74,6 +75,7 @@ const groupOfCompanies = ({ staff }: Office, password: string) => {
 
   const joined = Date.parse('2023-03-01T09:00:00+08:00')
   for (const [at, person] of [...fixed, ...people].entries()) {
+    const begins = joined + at * 11 * 86_400_000
     const account = staff.addAccount({
       mobile: person.mobile,
       name: person.name,
@@ -93,7 +95,8 @@ const groupOfCompanies = ({ staff }: Office, password: string) => {
         position,
         employeeType: fullTime,
         status: permanent,
-        joined: joined + at * 11 * 86_400_000,
+        joined: begins,
+        firstDay: formatDate(new Date(begins)),
       })
     }
   }

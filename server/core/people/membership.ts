@@ -17,7 +17,7 @@ export interface Membership {
   /** 0 on trial, 1 regular */
   status: number
   joined: number
-  /** yyyy-MM-dd, as their entry was approved; else the day they joined here. */
+  /** yyyy-MM-dd, as their entry was approved; whoever joined by themselves has none until then. */
   firstDay?: string
   /** yyyy-MM-dd */
   lastDay?: string

@@ -14,8 +14,10 @@ export interface Account {
   password?: string
   name: string
   avatar: string
-  /** 1 once the ID card was checked. */
+  /** 1 once the ID card was checked, or somebody who lets people in named them. */
   isRealName: number
+  /** Named by others alone: their ID card may still correct it. */
+  isVouched?: boolean
   /** Only where people state it themselves; else it lies with the submission. */
   idNo?: string
   imId: string

@@ -37,6 +37,13 @@ const days: Record<number, string> = {
   [departure]: 'leaveOfficeDate',
 }
 
+/** Who lets somebody in knows who they are. */
+const vouchedAs = (application: Filed) => ({
+  name: paramOf(application, 'employeeName'),
+  isRealName: 1,
+  isVouched: true,
+})
+
 /** What approved applications change in who works where, on the day that they name. */
 export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, people: JoinRequests) => {
   const { joins, letIn, welcome, requests, settle, passOn, leave: endRequests } = people
@@ -60,6 +67,17 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
               joined: 0,
               time: readMoment(`${date} 23:59:59`).getTime(),
             })
+      },
+    },
+    {
+      name: 'names that entries gave',
+      run() {
+        for (const { applicationId, organizationId } of changes.find({ status: passed, type: entry })) {
+          const application = applications.get(applicationId)
+          const account = application && accounts.first({ mobile: paramOf(application, 'mobile') })
+          if (account && !account.isRealName && membership(account.id, organizationId))
+            accounts.change(account.id, vouchedAs(application))
+        }
       },
     },
   ])
@@ -130,7 +148,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     return made
   }
 
-  people.offer = (offeredTo, id) => {
+  const offer = (offeredTo: UserId, id: number) => {
     const offeredUntil = dayAfter(getFormattedDate(), patience)
     const { organizationId } = changes.change(id, { isGranted: true, offeredTo, offeredUntil })
     const { name: companyName } = staff.organizations.get(organizationId)!
@@ -154,9 +172,9 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       superiorId: superiorIn(application, 'directSuperior'),
     }
     if (isGranted) {
-      if (!people.isFree(id, organizationId)) return people.offer(id, change.id)
+      if (!people.isFree(id, organizationId)) return offer(id, change.id)
       // Whoever has looked in before their first day is still called by their number.
-      if (!isRealName) accounts.change(id, { name: param('employeeName') })
+      if (!isRealName) accounts.change(id, vouchedAs(application))
       const isNew = !membership(id, organizationId)
       letIn(id, organizationId, place)
       if (isNew) welcome(id, organizationId)
@@ -175,6 +193,12 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       })
       requests.change(asked.id, isOwn ? { place } : { place, entryId: change.id })
     }
+  }
+
+  people.enter = entryId => {
+    const change = changes.change(entryId, { isGranted: true })
+    const application = applications.get(change.applicationId)
+    if (application) enter(change, application)
   }
 
   const leave = ({ userId, organizationId }: Change) => {
@@ -284,7 +308,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         if (!/^1\d{10}$/.test(mobile)) refuse('请输入正确的手机号')
         const known = accounts.first({ mobile })
         const place = known && application.organizationId && membership(known.id, application.organizationId)
-        if (place && (place.departmentId || place.status)) refuse(`${known.name}已在职`)
+        if (place && (place.departmentId || place.firstDay)) refuse(`${known.name}已在职`)
       },
       // For an entry they are asked whether to let the newcomer in.
       awaits({ userId, organizationId, steps }) {

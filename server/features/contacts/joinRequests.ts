@@ -1,7 +1,9 @@
 import type { DepartmentId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { passed, pending } from '~/model/rules/decisionStates'
+import { formatDate } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { joinTypes, noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
-import { fullTime, onTrial } from '~/model/rules/personnelFileFields'
+import { fullTime, onTrial, permanent } from '~/model/rules/personnelFileFields'
 import type { FeatureContext } from '../../core/featureContext'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -29,6 +31,10 @@ export interface JoinRequest {
   isProject?: boolean
 }
 
+/** Nobody is longer on trial than half a year; who named no first day has worked here for long. */
+const statusAt = (joined: number, firstDay = '') =>
+  firstDay > dayAfter(formatDate(new Date(joined)), -183) ? onTrial : permanent
+
 /** Four questions of who works where; each is asked once at a time, and answered once. */
 export const openJoinRequests = ({ office }: FeatureContext) => {
   const { staff, notices, decisions } = office
@@ -38,6 +44,15 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     'status what',
     'userId organizationId status',
     'departmentId status',
+  ])
+  office.store.steps([
+    {
+      name: 'trials that nobody ended',
+      run() {
+        for (const { id, joined, firstDay } of memberships.find({ status: onTrial }))
+          memberships.change(id, { status: statusAt(joined, firstDay) })
+      },
+    },
   ])
   const nameOf = (userId: UserId) => accounts.get(userId)?.name ?? ''
 
@@ -75,7 +90,11 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
   /** Whoever came before their entry was approved gets their place by it now. */
   const letIn = (userId: UserId, organizationId: OrganizationId, settled: Partial<Membership> = {}) => {
     // The department may have gone since.
-    const place = { ...settled, departmentId: departments.get(settled.departmentId)?.id ?? null }
+    const place = {
+      ...settled,
+      departmentId: departments.get(settled.departmentId)?.id ?? null,
+      status: statusAt(Date.now(), settled.firstDay),
+    }
     const known = membership(userId, organizationId)
     if (!known)
       memberships.add({
@@ -83,11 +102,10 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
         organizationId,
         roles: [],
         employeeType: fullTime,
-        status: onTrial,
         joined: Date.now(),
         ...place,
       })
-    else if (!known.departmentId && !known.status) {
+    else if (!known.departmentId && !known.firstDay) {
       memberships.change(known.id, place)
       if (place.departmentId) it.settle(known)
     }
@@ -136,8 +154,8 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     /** Whether a company may let somebody in: nobody is taken from another one unasked. */
     isFree: (userId: UserId, organizationId: OrganizationId) =>
       !!membership(userId, organizationId) || !memberships.first({ userId }) || it.hasAsked(userId, organizationId),
-    /** An agreed entry waits for their own request; both are the work of the feature that keeps entries. */
-    offer(_userId: UserId, _entryId: RecordId) {},
+    /** An entry to which a manager agreed, and one that waits for their own request; both are the work of the feature that keeps entries. */
+    enter(_entryId: RecordId) {},
     offers: (_userId: UserId, _organizationId: OrganizationId): (() => void) | undefined => undefined,
 
     /** They may work elsewhere, and read it there. */
@@ -254,11 +272,10 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       nobody: '该组织机构暂无管理员，无法审核申请',
       mayDecide: (it, who) => staff.runs(who, it.organizationId)(it.organizationId),
       passed: ({ userId, organizationId, place, entryId }) =>
-        entryId && !it.isFree(userId, organizationId)
-          ? it.offer(userId, entryId)
-          : letIn(userId, organizationId, place),
+        entryId ? it.enter(entryId) : letIn(userId, organizationId, place),
+      // An entry welcomes them itself.
       tells: (it, status) =>
-        status === passed && !membership(it.userId, it.organizationId)
+        status === passed && it.entryId
           ? undefined
           : {
               userIds: [it.userId],

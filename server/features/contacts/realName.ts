@@ -27,7 +27,7 @@ interface RealName {
 
 const titles = { [passed]: '您的实名认证已通过', [rejected]: '您的实名认证未通过' }
 
-const hasName = ({ isRealName, name }: Account) => !!isRealName && name !== nameless
+const hasName = ({ isRealName, isVouched, name }: Account) => !!isRealName && !isVouched && name !== nameless
 
 export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
   const { accounts, memberships, deciders, organizations } = office.staff
@@ -85,7 +85,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     },
     mayDecide: (submission, who) => !!audits(who)?.(submission),
     passed({ userId, name }) {
-      accounts.change(userId, { isRealName: 1, name })
+      accounts.change(userId, { isRealName: 1, isVouched: undefined, name })
       office.staff.renamed(userId)
     },
     tells: ({ userId, reason }, status) => ({

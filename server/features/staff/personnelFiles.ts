@@ -2,7 +2,7 @@ import { personnelApi, userApi } from '~/model/api'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { userBodies } from '~/model/bodies/people'
 import { departure, entry, regular } from '~/model/rules/applicationTypes'
-import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { getFormattedDate } from '~/model/rules/dates'
 import { pending } from '~/model/rules/decisionStates'
 import type { Values } from '~/model/rules/formFields'
 import { fullTime, intern, sectionRefusal, sections } from '~/model/rules/personnelFileFields'
@@ -54,7 +54,7 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
         ...known,
         type: place.employeeType,
         status: place.status,
-        entryDate: place.firstDay ?? timestampToDateTimeString(place.joined).slice(0, 10),
+        entryDate: place.firstDay ?? '',
         resignationDate: place.lastDay ?? '',
         departmentName: department?.name ?? '',
         directSuperiorName: staff.accounts.get(place.superiorId ?? head?.userId)?.name ?? '',

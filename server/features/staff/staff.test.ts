@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { getFormattedDate } from '~/model/rules/dates'
 import { quotaState } from '~/model/rules/personnelFileFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
@@ -286,7 +287,7 @@ test('HR lets people in by an entry; after other approvers a manager decides, an
     position: '票务员',
     directSuperiorName: '曹雪晴',
     type: 2,
-    status: 0,
+    status: 1,
     entryDate: joinDate,
   }
   await pass(boss, 41, { ...newcomer, mobile: '15511111111', joinDate }, head)
@@ -309,7 +310,10 @@ test('HR lets people in by an entry; after other approvers a manager decides, an
 
   office.office.staff.addAccount({ mobile: '15522222222' })
   await pass(head, 41, { ...newcomer, mobile: '15522222222', department: [{ id: -1, name: '无' }], joinDate })
-  expect(office.account('15522222222').name, 'looked in before their first day').toBe('新来的')
+  expect(office.account('15522222222'), 'looked in before their first day').toMatchObject({
+    name: '新来的',
+    isRealName: 1,
+  })
   expect(await own('15522222222')).toMatchObject({ departmentName: '', position: '票务员' })
   expect(
     (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.map(
@@ -323,6 +327,44 @@ test('HR lets people in by an entry; after other approvers a manager decides, an
     position: '策划',
     directSuperiorName: '',
   })
+})
+
+test('whoever joins by themselves is regular, without a first day until HR names it; who is new is on trial', async () => {
+  const [mobile, recent] = ['15544444444', getFormattedDate()]
+  const { staff } = office.office
+  const here = staff.organizationsOf(idOf(boss))[0]
+  staff.addAccount({ mobile, name: '老师傅', isRealName: 1 })
+  const own = async () => (await office.as(mobile)('GET', 'employee/own')).data
+  await office.as(mobile)('POST', `organization/join?organizationId=${here.id}`)
+  const [{ organizationUserId }] = (await office.as(boss)('GET', 'organization/join/list?status=0')).data.records
+  await office.as(boss)('PUT', `organization/join/${organizationUserId}/audit:pass`)
+  expect(await own()).toMatchObject({ status: 1, entryDate: '', departmentName: '' })
+  await pass(boss, 41, { ...newcomer, mobile, joinDate: '2016-03-01' }, head)
+  expect(await own()).toMatchObject({ status: 1, entryDate: '2016-03-01', departmentName: '票务组' })
+
+  await pass(boss, 41, { ...newcomer, mobile: '15555555555', joinDate: recent }, head)
+  expect((await office.as('15555555555')('GET', 'employee/own')).data).toMatchObject({ status: 0, entryDate: recent })
+})
+
+test('an entry vouches for the name, also when colleagues asked for it; an ID card corrects it', async () => {
+  const mobile = '15566666666'
+  const me = office.office.staff.addAccount({ mobile })
+  await pass(tech, 41, { ...newcomer, employeeName: '张玮', mobile, joinDate: '2024-02-29' }, brand)
+  const [{ organizationUserId }] = (await office.as(boss)('GET', 'organization/join/list?status=0')).data.records
+  expect((await office.as(boss)('PUT', `organization/join/${organizationUserId}/audit:pass`)).code).toBe(0)
+  expect(office.account(mobile)).toMatchObject({ name: '张玮', isRealName: 1 })
+  const told = (await office.as(mobile)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  expect(told.map(({ name }: { name: string }) => name)).toEqual(['您已加入海澜演艺有限公司'])
+
+  const picture = { key: 'card', fileName: 'card.png', contentType: 'image/png', userId: me.id, secret: true }
+  const { id } = office.office.files.attachments.add(picture as never)
+  const card = { name: '张伟', idNo: '110101199003078515', ids: [id, id] }
+  expect((await office.as(mobile)('GET', 'real/own/detail')).data, 'nobody has seen a card').toBeNull()
+  expect((await office.as(mobile)('POST', 'real', card)).msg).toBe('提交成功')
+  const [submission] = (await office.as(boss)('GET', 'real/list?status=0')).data.records
+  expect((await office.as(boss)('PUT', `real/idcard/${submission.id}/audit:pass`)).code).toBe(0)
+  expect(office.account(mobile).name).toBe('张伟')
+  expect((await office.as(mobile)('POST', 'real', card)).msg).toBe('您已通过实名认证')
 })
 
 test('nobody is taken from another company: what is agreed there waits for their own request', async () => {
