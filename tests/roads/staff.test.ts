@@ -43,6 +43,9 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   }
   await toTop()
   const ticked = top(hr).getByRole('checkbox', { name: '周子昂' })
+  await press(hr, '全选')
+  await expect.poll(() => ticked.getAttribute('aria-checked')).toBe('true')
+  await press(hr, '取消全选')
   await ticked.click()
   await press(hr, '确认')
   await inSheet(hr, '取消')
