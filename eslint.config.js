@@ -58,6 +58,17 @@ const uncounted = {
   selector: "CallExpression[callee.object.name='z'][callee.property.name=/^(array|record)$/]",
   message: 'many() and named() of model/records/wire.ts count before they look at an entry',
 }
+const after = ":matches([callee.name='after'], [callee.property.name='after'])"
+/** What `after` tells is lost when the office ends just then. */
+const late = {
+  selector: [
+    '[callee.property.name=/^(change|changeAll|remove|send|amend|withdraw|run|exec|atomic|attempt|order)$/]',
+    "[callee.property.name='add'][arguments.0.type='ObjectExpression']",
+  ]
+    .map(writes => `CallExpression${after} > :function CallExpression${writes}`)
+    .join(),
+  message: 'what must happen is written in the transaction: after is for what may be lost',
+}
 const nameless = {
   selector:
     ':function > .params:nth-child(4):matches([typeAnnotation.typeAnnotation.type=/^TS(Number|String|Boolean)Keyword$/], [typeAnnotation.typeAnnotation.typeName.name=/Id$/], [right.type=/^(Literal|UnaryExpression)$/])',
@@ -93,7 +104,7 @@ export default ts.config(
     files: ['server/**'],
     // Those of the demo are rows of tables.
     ignores: ['**/*.test.ts', '**/{demo,*Demo}.ts', 'server/core/publicHolidays.ts'],
-    rules: { 'max-params': ['error', 4], 'no-restricted-syntax': ['error', ...bareCodes, uncounted, nameless] },
+    rules: { 'max-params': ['error', 4], 'no-restricted-syntax': ['error', ...bareCodes, uncounted, nameless, late] },
   },
   engines,
   {

@@ -22,37 +22,12 @@ import { openStaff } from './people/staff'
 /** Everything that the features of the server share. */
 export const openOffice = (settings: Settings) => {
   const store = openStore(settings.data)
-  let waiting: (() => void)[] | undefined
-
-  /** For what must not happen when the request is undone: messages, pushes, deleted files. */
-  const after = (tell: () => void) => void (waiting ? waiting.push(tell) : tell())
-  const staff = openStaff(store, after)
-
-  /** One transaction, with what `after` collected following once it is on disk. */
-  const atomic = <T>(work: () => T): T => {
-    if (waiting) return work()
-    waiting = []
-    try {
-      const result = store.atomic(work)
-      const told = waiting
-      waiting = undefined
-      // It is done: what can't be told to one doesn't keep it from the others.
-      for (const tell of told)
-        try {
-          tell()
-        } catch (error) {
-          console.error('saved, but a later step (notices, files) failed:', error)
-        }
-      return result
-    } finally {
-      waiting = undefined
-    }
-  }
-
-  const resumableWork = openResumableWork(store, atomic)
-  const scheduledJobs = openScheduledJobs(store, atomic)
+  const { atomic, after } = store
+  const staff = openStaff(store)
+  const resumableWork = openResumableWork(store)
+  const scheduledJobs = openScheduledJobs(store)
   const accountLimits = openAccountLimits(staff)
-  const files = openFiles({ store, settings, staff, accountLimits, after })
+  const files = openFiles({ store, settings, staff, accountLimits })
   const inReadThread = openReadThread(store, settings.data, accountLimits)
   const push = openPush(store, settings.push)
   const im = openMessaging({
@@ -63,17 +38,16 @@ export const openOffice = (settings: Settings) => {
     inReadThread,
     push,
     settings,
-    atomic,
-    after,
+    resumableWork,
     time: scheduledJobs.now,
   })
-  const signalChange = openChangeSignals(after, im.say)
+  const signalChange = openChangeSignals(store, im.say)
   staff.onChange(userId => signalChange([userId], 'me'))
 
   const notices = openNotices(store, {
     changes: userIds => signalChange(userIds, 'notices'),
     told: (userIds, said, id) => after(() => im.tellClosed(userIds, said, id)),
-    atomic,
+    resumableWork,
   })
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))
 

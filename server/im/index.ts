@@ -2,6 +2,7 @@ import { createHmac } from 'node:crypto'
 import type { Store } from '../core/data/database'
 import type { Files } from '../core/data/uploadedFiles'
 import type { ReadThread } from '../core/jobs/readThread'
+import type { ResumableWork } from '../core/jobs/resumableWork'
 import type { Push } from '../core/notices/pushDelivery'
 import type { Staff } from '../core/people/staff'
 import type { AccountLimits } from '../core/requests/accountLimits'
@@ -18,9 +19,7 @@ interface ImParts {
   push: Push
   settings: Settings
   time(): number
-  atomic<T>(work: () => T): T
-  /** Runs once the transaction under way is on disk. */
-  after(tell: () => void): void
+  resumableWork: ResumableWork
 }
 
 export const openMessaging = ({ settings, time, ...parts }: ImParts) => {

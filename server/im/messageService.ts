@@ -4,6 +4,7 @@ import type { UserId } from '~/model/records/ids'
 import type { Store } from '../core/data/database'
 import type { Files } from '../core/data/uploadedFiles'
 import type { ReadThread } from '../core/jobs/readThread'
+import type { ResumableWork } from '../core/jobs/resumableWork'
 import type { Push } from '../core/notices/pushDelivery'
 import type { Staff } from '../core/people/staff'
 import type { AccountLimits } from '../core/requests/accountLimits'
@@ -38,11 +39,9 @@ interface Parts {
   accountLimits: AccountLimits
   files: Files
   inReadThread: ReadThread
+  resumableWork: ResumableWork
   push: Push
   tokens: Tokens
-  /** One transaction; what `after` collects follows once it is on disk. */
-  atomic<T>(work: () => T): T
-  after(tell: () => void): void
   ice(): Welcome['ice']
 }
 
@@ -53,15 +52,14 @@ export const openService = ({
   accountLimits,
   files,
   inReadThread,
+  resumableWork,
   push,
   tokens,
-  atomic,
-  after,
   ice,
 }: Parts) => {
   const userSettings = openUserSettings(store)
   const messageStore = openMessageStore(store)
-  const messageFiles = openMessageFiles({ store, staff, files, atomic })
+  const messageFiles = openMessageFiles({ store, staff, files, resumableWork })
   const people = openPeople({ store, staff, messageStore })
   const groupStore = openGroupStore(store)
   const devices = openConnectedPhones(people.isColleague)
@@ -76,23 +74,22 @@ export const openService = ({
     batchedWrites,
     sent: (message, device) => told(message, device.clientId),
   })
-  const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groupStore, devices, atomic })
+  const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groupStore, devices, store })
   const groups = openGroups({
     accountLimits,
     messageStore,
     people,
     groupStore,
     devices,
-    atomic,
     messages,
-    after,
+    store,
   })
   const pushed = openPushes({ push, staff, messageStore, people, groupStore, userSettings, devices })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
   const send = (sender: string, conversation: ConversationKey, content: WirePayload) => {
-    const message = atomic(() => messages.write(sender, conversation, content))
-    after(() => {
+    const message = store.atomic(() => messages.write(sender, conversation, content))
+    store.after(() => {
       messages.deliver(message)
       told(message)
     })
@@ -207,8 +204,10 @@ export const openService = ({
     end(userId: UserId, clientId?: string) {
       tokens.end(userId, clientId)
       const person = staff.accounts.get(userId)?.imId ?? ''
-      for (const device of devices.of(person))
-        if (clientId === undefined || device.clientId === clientId) devices.close(device, -1)
+      store.after(() => {
+        for (const device of devices.of(person))
+          if (clientId === undefined || device.clientId === clientId) devices.close(device, -1)
+      })
     },
   }
 }

@@ -7,6 +7,7 @@ import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { buildServer } from '~/server/app'
 import { blockedThread } from '~/server/core/jobs/blockedThread'
 import { openOffice } from '~/server/core/office'
+import type { Store } from '~/server/core/data/database'
 import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
 import { injectLine } from '../office'
@@ -18,9 +19,19 @@ export interface Person {
 }
 type Asked = { person: Person; company: number | null; home: number | null }
 
+/** What an office that has ended sees of its data, though its last request still finds its way out. */
+const ended = (sql: Store['sql']) =>
+  new Proxy(sql, {
+    get(_, key) {
+      const found = key === 'open' ? false : (Reflect.get(sql, key) as unknown)
+      return typeof found === 'function' ? found.bind(sql) : found
+    },
+  })
 /** The office does what is due when people act, and at least so often. */
 const hour = 3_600_000
 const beat = 3 * hour
+/** After so many presses the office ends in the middle of one. */
+const cutEvery = 60
 const root = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'years-'))
 const newFolder = () => mkdtempSync(join(root, 'data-'))
 /** The first day of the demo by its date, made once and copied for each life. */
@@ -60,10 +71,18 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
   }
   /** Its clocks end with its process, here with its part of the story. */
   const timers = [vi.spyOn(globalThis, 'setInterval'), vi.spyOn(globalThis, 'setTimeout')]
+  /** As when the process ends once a request is on disk: nobody hears of it, and the next office has to make do with that. */
+  let isCut = false
   const open = async () => {
     const office = openOffice(given)
     await furnish(office)
     office.demo.isFresh = false
+    const { store } = office
+    office.atomic = work =>
+      store.atomic(() => {
+        if (isCut) store.after(() => void (store.sql = ended(store.sql)))
+        return work()
+      })
     const app = await buildServer(office)
     // Who is locked out is so from the start, not from the first request.
     await app.ready()
@@ -81,8 +100,9 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     }
     now.office.store.close()
   }
-  const reopen = async (minutes: number) => {
-    await now.office.scheduledJobs.tick()
+  const reopen = async (minutes = 0) => {
+    if (!isCut) await now.office.scheduledJobs.tick()
+    isCut = false
     await shut()
     vi.setSystemTime(Date.now() + minutes * 60_000)
     const before = given.data
@@ -122,6 +142,10 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     const { person, company } = asking
     const token = tokenOf(asking)
     const asker = { token, company, once: line.method === 'GET' ? undefined : `years-${presses++}` }
+    const ends = line.method !== 'GET' && presses % cutEvery === 0
+    // Its last minute, as in life.
+    if (ends) await now.office.scheduledJobs.tick()
+    isCut = ends
     const reply = await injectLine(now.app, asker, line, path, data)
     const answer = reply.headers['content-type']?.toString().includes('json')
       ? (reply.json() as Envelope)
@@ -130,6 +154,10 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
       write(
         `${person.name}: ${line.method} ${path.replace('api/v1/', '')} ${data ? JSON.stringify(data) : ''} → ${answer.code} ${answer.msg}`,
       )
+    if (ends) {
+      write('The office ends before anybody hears of that, and is opened again')
+      await reopen()
+    }
     if (answer.code === 500 || reply.statusCode >= 500) throw new Error(`The office failed at ${line.method} ${path}`)
     if (answer.code && !isSaid(answer.msg))
       throw new Error(`${line.method} ${path} is refused without a word: ${answer.code} ${answer.msg}`)

@@ -14,11 +14,16 @@ export interface Store {
   sql: Database.Database
   /** Opened beside the office's own, for a long read. */
   readOnly: boolean
-  /** Runs the work as one transaction; what it throws undoes all of it. */
+  /** Runs the work as one transaction, or as a part of the one under way; what it throws undoes all of it. */
   atomic<T>(work: () => T): T
+  /**
+   * Once the transaction under way is on disk, and never if it is undone: for what may be lost with the process, such as
+   * frames, pushes and bytes. What must happen is written in the transaction.
+   */
+  after(tell: () => void): void
   /** The same for work that waits for something, such as a file: for the start, while nobody else writes. */
   whole(work: () => unknown): Promise<void>
-  /** One of many in a transaction: what fails is undone alone, and told to the operator as `what`. */
+  /** One of many in a transaction: what fails is undone alone, with what it left for `after`, and told to the operator as `what`. */
   attempt(what: string, work: () => unknown): boolean
   /** The number of the transaction under way. */
   current(): number | undefined
@@ -130,35 +135,63 @@ export const openStore = (folder: string, readOnly = false): Store => {
 
   const prepared = new Map<string, Statement>()
   let transactions = 0
+  /** What the transaction under way has for `after`. */
+  let untold: (() => void)[] | undefined
+  const begin = () => {
+    transactions++
+    return (untold = [])
+  }
+  const tellAll = (all: (() => void)[]) => {
+    if (isOwn) settleSoon()
+    // It is done: what can't be told to one doesn't keep it from the others.
+    for (const tell of all)
+      try {
+        // The office has ended meanwhile.
+        if (!store.sql.open) return
+        tell()
+      } catch (error) {
+        console.error('saved, but not everybody could be told:', error)
+      }
+  }
   const store: Store = {
     sql,
     readOnly,
     atomic(work) {
       if (sql.inTransaction) return work()
-      transactions++
-      const result = sql.transaction(work).immediate()
-      if (isOwn) settleSoon()
+      const told = begin()
+      let result
+      try {
+        result = sql.transaction(work).immediate()
+      } finally {
+        untold = undefined
+      }
+      tellAll(told)
       return result
     },
+    after: tell => void (untold ? untold.push(tell) : tell()),
     async whole(work) {
-      transactions++
-      sql.exec('BEGIN IMMEDIATE')
+      const told = begin()
       try {
+        sql.exec('BEGIN IMMEDIATE')
         await work()
         sql.exec('COMMIT')
-        if (isOwn) settleSoon()
       } catch (error) {
         // A full disk has undone it already.
         if (sql.inTransaction) sql.exec('ROLLBACK')
         throw error
+      } finally {
+        untold = undefined
       }
+      tellAll(told)
     },
     attempt: (what, work) =>
       store.atomic(() => {
+        const before = untold?.length ?? 0
         try {
           sql.transaction(work)()
           return true
         } catch (error) {
+          untold?.splice(before)
           // A full disk undoes everything.
           if (!sql.inTransaction) throw error
           console.error(`could not change ${what}; it stays as it was:`, error)

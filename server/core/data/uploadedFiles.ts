@@ -90,12 +90,11 @@ interface Parts {
   settings: Settings
   staff: Staff
   accountLimits: AccountLimits
-  after(tell: () => void): void
 }
 
 const isBare = (folder: string) => !existsSync(folder) || !readdirSync(folder).length
 
-export const openFiles = ({ store, settings, staff, accountLimits, after }: Parts) => {
+export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
   const attachments = kind<Attachment>(store, 'attachment', ['key', 'userId size key'])
   const isKept = settings.data !== ':memory:'
   const folder = isKept ? join(settings.data, 'files') : mkdtempSync(join(tmpdir(), 'files-'))
@@ -314,7 +313,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       const found = attachments.get(id)
       if (!found) return
       attachments.remove(id)
-      after(() => [place(found.key), ...copyPaths(place(found.key))].forEach(drop))
+      store.after(() => [place(found.key), ...copyPaths(place(found.key))].forEach(drop))
     },
 
     /** Halves that nobody went on with for a day, and after a month what no record shows: forms that were never sent. */

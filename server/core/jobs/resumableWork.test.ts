@@ -10,7 +10,7 @@ test('work for many goes on in turns, after a restart too, and gives way to a ne
   const done: string[] = []
   const open = () => {
     const store = openStore(folder)
-    const order = openResumableWork(store, store.atomic)(
+    const order = openResumableWork(store)(
       'work',
       2,
       (items: number[], by: string, isLast) => void done.push(`${by} ${items}${isLast ? '.' : ''}`),
@@ -34,7 +34,7 @@ test('what fails holds up nothing else, and is tried again', async () => {
   const store = openStore(':memory:')
   const done: string[] = []
   let isBroken = true
-  const order = openResumableWork(store, store.atomic)('work', 1, ([item]: string[]) => {
+  const order = openResumableWork(store)('work', 1, ([item]: string[]) => {
     if (item === 'odd' && isBroken) throw new Error('odd')
     done.push(item)
   })

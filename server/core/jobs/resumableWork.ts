@@ -14,7 +14,7 @@ interface Work {
  * Work for thousands: the first are done at once, the others in turns of their own, so that nobody waits for all of them.
  * What is left is written down in the same transaction: a restart goes on with it.
  */
-export const openResumableWork = (store: Store, atomic: <T>(work: () => T) => T) => {
+export const openResumableWork = (store: Store) => {
   store.steps([
     {
       name: 'work in portions',
@@ -54,7 +54,7 @@ export const openResumableWork = (store: Store, atomic: <T>(work: () => T) => T)
     if (!due) return
     nowWorkingFor(due.name)
     try {
-      atomic(() => carry(due.name, due.subject, JSON.parse(due.work)))
+      store.atomic(() => carry(due.name, due.subject, JSON.parse(due.work)))
     } catch (error) {
       console.error(`"${due.name}" failed, and is tried again in a minute:`, error)
       const key = `${due.name} ${due.subject}`
@@ -79,7 +79,7 @@ export const openResumableWork = (store: Store, atomic: <T>(work: () => T) => T)
         .all(name, JSON.stringify(subjects.map(String)))
         .map(({ subject, work }) => ({ subject, ...(JSON.parse(work) as { about: About; items: Item[] }) }))
     const order = (subject: string | number, items: Item[], about: About) => {
-      if (atomic(() => carry(name, String(subject), { about, items }))) soon()
+      if (store.atomic(() => carry(name, String(subject), { about, items }))) soon()
     }
     return Object.assign(order, {
       /** Whose turn is still to come. */

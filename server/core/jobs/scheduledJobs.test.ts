@@ -17,7 +17,7 @@ test('a time of day passes once a day, whatever the span', () => {
 
 test('tasks miss and repeat nothing: after a restart, a failure, a late start, a clock that ran ahead', async () => {
   const store = openStore(':memory:')
-  const open = () => openScheduledJobs(store, store.atomic)
+  const open = () => openScheduledJobs(store)
   const seen: Record<string, string[]> = { all: [], late: [] }
   let fails = false
   const begun = Math.floor(Date.now() / 60_000) * 60_000
@@ -60,7 +60,7 @@ test('tasks miss and repeat nothing: after a restart, a failure, a late start, a
 
 test('as long as the hour may be wrong, only what ends something waits', async () => {
   const store = openStore(':memory:')
-  const clock = openScheduledJobs(store, store.atomic)
+  const clock = openScheduledJobs(store)
   const begun = Math.floor(Date.now() / 60_000) * 60_000
   const done: Record<string, number[]> = { goesOn: [], ends: [] }
   for (const name of ['goesOn', 'ends'])
@@ -78,7 +78,7 @@ test('as long as the hour may be wrong, only what ends something waits', async (
 
 test('what is due for one and fails holds up none of the others, and is tried again', async () => {
   const store = openStore(':memory:')
-  const clock = openScheduledJobs(store, store.atomic)
+  const clock = openScheduledJobs(store)
   const [waiting, tried] = [new Set([1, 2, 3]), [] as number[]]
   clock.at('each', {
     run: () =>
@@ -123,7 +123,7 @@ test('it knows when nobody could reach it: closed for a night or asleep, not whi
   const begun = at('2027-01-05 17:00')
   const open = (minute: number) => {
     vi.setSystemTime(begun + minute * 60_000)
-    const clock = openScheduledJobs(store, store.atomic)
+    const clock = openScheduledJobs(store)
     const closed = () =>
       clock.closedBetween(0, Infinity).map(span => [span.from, span.to].map(it => (it - begun) / 60_000))
     return async (minutes: number[], isUnsure = false) => {

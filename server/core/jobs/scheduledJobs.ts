@@ -76,7 +76,8 @@ export const daysAt = (time: string, { from, to }: Span): string[] => {
 }
 
 /** What happens by itself at a time. How far a task came is stored with what it did: nothing repeats, nothing is skipped. */
-export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T) => {
+export const openScheduledJobs = (store: Store) => {
+  const { atomic } = store
   store.steps([
     { name: 'clock', run: 'CREATE TABLE clock_task (name TEXT PRIMARY KEY, until INTEGER NOT NULL) WITHOUT ROWID' },
   ])

@@ -1,12 +1,13 @@
 import type { Say } from '~/model/im/wire'
 import type { UserId } from '~/model/records/ids'
+import type { Store } from '../data/database'
 import { nowWorkingFor } from '../jobs/blockedThread'
 
 const joined = 300
 const many = 500
 
 /** Tells phones what has changed of what they may show: names, no data. Changes close together are told once. */
-export const openChangeSignals = (after: (tell: () => void) => void, say: (userId: UserId, frame: Say) => void) => {
+export const openChangeSignals = ({ after }: Pick<Store, 'after'>, say: (userId: UserId, frame: Say) => void) => {
   const waiting = new Map<number, Set<string>>()
 
   const flush = () => {

@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import { openStore } from '../data/database'
+import { openResumableWork } from '../jobs/resumableWork'
 import { openNotices } from './notices'
 
 test('a reminder to thousands reaches each of them once, whatever happens in between, and goes with its subject', async () => {
   const store = openStore(':memory:')
   const told: number[] = []
-  const open = () => openNotices(store, { told: userIds => told.push(...userIds) })
+  const open = () =>
+    openNotices(store, { resumableWork: openResumableWork(store), told: userIds => told.push(...userIds) })
   const people = Array.from({ length: 1000 }, (_, at) => at + 1)
   const about = (linkId: number) => ({ typeCode: 'NOTICE', name: `请填写${linkId}`, linkId }) as const
   const held = () => people.map(userId => open().unread(userId, null).n)
@@ -34,7 +36,7 @@ test('a reminder to thousands reaches each of them once, whatever happens in bet
 test('a notice that an earlier version hadn’t handed to everybody goes on after the update', () => {
   const store = openStore(':memory:')
   const said = { typeCode: 'NOTICE', name: '请填写', linkId: 7 } as const
-  openNotices(store).send([1], said, true)
+  openNotices(store, { resumableWork: openResumableWork(store) }).send([1], said, true)
   const { text } = store.query<{ text: number }>('SELECT text FROM notice').get()!
   store.sql.exec(
     `DELETE FROM step WHERE name LIKE 'notices to many%'; CREATE TABLE notice_due (text INTEGER PRIMARY KEY, delivery TEXT NOT NULL)`,
@@ -43,5 +45,5 @@ test('a notice that an earlier version hadn’t handed to everybody goes on afte
     .query('INSERT INTO notice_due VALUES (?, ?)')
     .run(text, JSON.stringify({ text, said, replaces: true, userIds: [2, 3] }))
   store.query(`INSERT INTO step VALUES ('notices to many', 0)`).run()
-  expect(openNotices(store).holders(7)).toEqual([1, 2, 3])
+  expect(openNotices(store, { resumableWork: openResumableWork(store) }).holders(7)).toEqual([1, 2, 3])
 })

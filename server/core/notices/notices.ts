@@ -5,7 +5,7 @@ import { mostOfPage } from '~/model/rules/listLimits'
 import { settledTitle } from '~/model/rules/noticeTypes'
 import type { Store } from '../data/database'
 import { openRateLimits } from '../requests/rateLimits'
-import { openResumableWork } from '../jobs/resumableWork'
+import type { ResumableWork } from '../jobs/resumableWork'
 import { type Asked, kind, nextId, partOf } from '../data/records'
 
 /** Their places stand in the data: new ones come last. */
@@ -90,14 +90,14 @@ export const openNotices = (
   {
     changes = () => {},
     told = () => {},
-    atomic = store.atomic,
+    resumableWork,
   }: {
     changes?: (userIds: Iterable<UserId>) => void
     told?: (userIds: Iterable<UserId>, said: Said, id: RecordId) => void
-    atomic?: <T>(work: () => T) => T
-  } = {},
+    resumableWork: ResumableWork
+  },
 ) => {
-  const { query } = store
+  const { query, atomic } = store
   const rung = openRateLimits()
   let sent = 0
   const rows = kind<{ userId: UserId; code: Category }>(store, 'notice category', ['userId'])
@@ -219,32 +219,35 @@ export const openNotices = (
   const ofSubject = (same: string) =>
     `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
 
-  const inPortions = openResumableWork(store, atomic)
-  const deliver = inPortions('a notice to many', portion, (userIds: UserId[], { text, said, replaces }: Delivery) => {
-    const all = JSON.stringify(userIds)
-    const category = codes.indexOf(said.typeCode)
-    if (replaces) {
-      const same = `linkId IS ? AND id <> ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
-      remove(`${ofSubject(same)} AND category = ?`, [
-        said.linkId,
+  const deliver = resumableWork(
+    'a notice to many',
+    portion,
+    (userIds: UserId[], { text, said, replaces }: Delivery) => {
+      const all = JSON.stringify(userIds)
+      const category = codes.indexOf(said.typeCode)
+      if (replaces) {
+        const same = `linkId IS ? AND id <> ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
+        remove(`${ofSubject(same)} AND category = ?`, [
+          said.linkId,
+          text,
+          said.approvalType,
+          said.operateType,
+          said.ifUrging,
+          all,
+          category,
+        ])
+      }
+      query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(
+        nextId(store, userIds.length),
         text,
-        said.approvalType,
-        said.operateType,
-        said.ifUrging,
-        all,
         category,
-      ])
-    }
-    query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(
-      nextId(store, userIds.length),
-      text,
-      category,
-      said.organizationId,
-      all,
-    )
-    changed(userIds)
-    told(userIds, said, text)
-  })
+        said.organizationId,
+        all,
+      )
+      changed(userIds)
+      told(userIds, said, text)
+    },
+  )
   store.steps([
     {
       name: 'notices to many with all work in portions',
@@ -253,7 +256,7 @@ export const openNotices = (
     },
   ])
   /** Each by whose it is and its id: what they are told of the same meanwhile stays. */
-  const callOff = inPortions('notices that are withdrawn', portion, (some: [userId: UserId, id: number][]) =>
+  const callOff = resumableWork('notices that are withdrawn', portion, (some: [userId: UserId, id: number][]) =>
     remove('(n.userId, n.id) IN (SELECT value ->> 0, value ->> 1 FROM json_each(?))', [JSON.stringify(some)]),
   )
   const textsOf = (linkId: number) =>

@@ -57,7 +57,7 @@ export const superAdmin = 'ROLE_SUPPER_ADMIN'
 /** May do all departments' work without heading them. */
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 
-export const openStaff = (store: Store, after = (tell: () => void) => tell()) => {
+export const openStaff = (store: Store) => {
   const accounts = kind<Account, Given<UserId>>(store, 'account', ['mobile', 'imId'])
   const organizations = kind<Organization, Given<OrganizationId>>(store, 'organization', ['parentId'])
   const existing = kind<Department, Given<DepartmentId | OrganizationId>>(store, 'department', [
@@ -112,7 +112,7 @@ export const openStaff = (store: Store, after = (tell: () => void) => tell()) =>
     },
   ])
   const [listeners, movers]: ((userId: UserId) => void)[][] = [[], []]
-  const renamed = (userId: UserId) => after(() => listeners.forEach(tell => tell(userId)))
+  const renamed = (userId: UserId) => store.after(() => listeners.forEach(tell => tell(userId)))
   /** Who works where is read by many lists. */
   const keep = derivedCache(accounts, memberships)
   const placeIds = new Map<OrganizationId, Map<UserId, number>>()

@@ -14,7 +14,7 @@ export const warnOperators = ({ office }: Pick<FeatureContext, 'office'>) => {
   /** What the operator has to mend, once a week as long as it lasts. */
   const warn = (about: string, name: string) => {
     if (Date.now() < (told.get(about) ?? -Infinity) + week) return
-    told.set(about, Date.now())
+    office.after(() => told.set(about, Date.now()))
     notices.send(staff.holders(undefined, superAdmin, 'ROLE_ORGANIZATION_MANAGER'), {
       typeCode: 'NOTICE',
       approvalType: noticeTypes.news,
@@ -31,6 +31,6 @@ export const warnOperators = ({ office }: Pick<FeatureContext, 'office'>) => {
     if (days && days >= 3) warn('backup', `服务器数据已${days}天没有备份，请联系运维人员处理`)
   }
   office.scheduledJobs.at('room on the disk', {
-    run: span => void (daysAt('09:00', span).length && office.after(look)),
+    run: span => void (daysAt('09:00', span).length && look()),
   })
 }

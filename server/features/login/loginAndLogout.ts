@@ -114,7 +114,7 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
 
     quitlogin({ token, session }) {
       office.sessions.end(token)
-      office.after(() => office.im.end(session.userId, session.clientId ?? ''))
+      office.im.end(session.userId, session.clientId ?? '')
       return done('退出成功')
     },
 

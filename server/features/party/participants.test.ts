@@ -32,7 +32,7 @@ test('an earlier office keeps its learners, and what they have learned of each c
 
 test('thousands are entered in parts, and all of them count at once, whatever changes meanwhile', async () => {
   const store = openStore(':memory:')
-  const resumableWork = openResumableWork(store, store.atomic)
+  const resumableWork = openResumableWork(store)
   const members = openParticipants(store, kind(store, 'training'), 'training', { before: 'users', resumableWork })
   const people = Array.from({ length: 1800 }, (_, at) => at + 1)
   const entered = () => store.query<number>('SELECT count(*) FROM asked').pluck().get()

@@ -19,9 +19,8 @@ interface Parts {
   people: People
   groupStore: GroupStore
   devices: ConnectedPhones
-  atomic: Store['atomic']
   messages: Messages
-  after(tell: () => void): void
+  store: Store
 }
 
 /** The devices of all members are told of each. */
@@ -29,16 +28,8 @@ const mostADay = 100
 const longestName = 60
 
 /** What people do with their groups, and how the others hear of it. */
-export const openGroups = ({
-  accountLimits,
-  messageStore,
-  people,
-  groupStore,
-  devices,
-  atomic,
-  messages,
-  after,
-}: Parts) => {
+export const openGroups = ({ accountLimits, messageStore, people, groupStore, devices, messages, store }: Parts) => {
+  const { atomic, after } = store
   const made = openRateLimits()
   const leads = (id: string, person: string) =>
     [manager, owner].includes(groupStore.memberOf(id, person).type) || refuse(refusal.noRight)

@@ -29,7 +29,7 @@ export const openBatchedWrites = ({ store, together }: Parts) => {
     const begun = performance.now()
     const [round, left]: Waiting[][] = [[], []]
     const served = new Map<string, number>()
-    let isKept = false
+    const kept = new Set<Waiting>()
     try {
       store.atomic(() => {
         for (const work of waiting) {
@@ -40,11 +40,11 @@ export const openBatchedWrites = ({ store, together }: Parts) => {
           }
           served.set(work.person, own + 1)
           round.push(work)
-          work.write()
+          if (store.attempt('what somebody sent', () => work.write())) kept.add(work)
         }
       })
-      isKept = true
     } catch (error) {
+      kept.clear()
       console.error('im', error)
     }
     left.push(...waiting.slice(round.length + left.length))
@@ -52,10 +52,10 @@ export const openBatchedWrites = ({ store, together }: Parts) => {
     waiting = [...left.filter(({ person }) => !served.has(person)), ...left.filter(({ person }) => served.has(person))]
     if (waiting.length) setImmediate(flush)
     together(() => {
-      for (const { done, failed } of round)
+      for (const work of round)
         try {
-          if (isKept) done()
-          else failed()
+          if (kept.has(work)) work.done()
+          else work.failed()
         } catch (error) {
           console.error('im', error)
         }

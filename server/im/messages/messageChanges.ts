@@ -17,7 +17,7 @@ interface Parts {
   messages: Messages
   groupStore: GroupStore
   devices: ConnectedPhones
-  atomic: Store['atomic']
+  store: Store
 }
 
 /** What was tapped at the last moment may take a while to arrive. */
@@ -40,7 +40,8 @@ const recallNotice = ({ uid, sender, time, content }: StoredMessage, operator: s
 })
 
 /** Messages are recalled, deleted and changed: in the store, with their files, and on all phones that have them. */
-export const openMessageChanges = ({ messageStore, messageFiles, messages, groupStore, devices, atomic }: Parts) => {
+export const openMessageChanges = ({ messageStore, messageFiles, messages, groupStore, devices, store }: Parts) => {
+  const { atomic } = store
   /** Nobody hears of what they never saw; who is still catching up finds the change among what they missed. */
   const tellChange = (message: StoredMessage, id: number, change: (person: string) => WireChange) => {
     const tell = messages.teller(message, person => ({

@@ -5,7 +5,7 @@ import type { UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Attachment, Files } from '../../core/data/uploadedFiles'
 import type { Stored } from '../../core/data/records'
-import { openResumableWork } from '../../core/jobs/resumableWork'
+import type { ResumableWork } from '../../core/jobs/resumableWork'
 import type { Staff } from '../../core/people/staff'
 import { type StoredMessage, lastOfAll, seenBy } from './messageStore'
 
@@ -13,7 +13,7 @@ interface Parts {
   store: Store
   staff: Staff
   files: Files
-  atomic: Store['atomic']
+  resumableWork: ResumableWork
 }
 
 /** Records of chats hold other messages, with their files, in a packed part. */
@@ -29,9 +29,8 @@ const [longestRecord, mostNamed] = [1_000_000, 2000]
 const portion = 100
 
 /** Files of chats: who sees a message that names one may open it, and it goes with the last of them. */
-export const openMessageFiles = ({ store, staff, files, atomic }: Parts) => {
+export const openMessageFiles = ({ store, staff, files, resumableWork }: Parts) => {
   const { query } = store
-  const inPortions = openResumableWork(store, atomic)
   const fileOf = (key: string) => files.attachments.first({ key })
   const keysIn = (text: string) => [...new Set(namedIn(text))].slice(0, mostNamed)
   /** Those that the person may pass on. */
@@ -40,7 +39,7 @@ export const openMessageFiles = ({ store, staff, files, atomic }: Parts) => {
       .find({ key: keys, bizCode: 'im' })
       .filter(file => userId === undefined || media.mayOpen(userId, file))
 
-  const nameInRecord = inPortions(
+  const nameInRecord = resumableWork(
     'files of a record of a chat',
     portion,
     (keys: string[], { record, userId }: { record: string; userId?: UserId }) => {
@@ -56,7 +55,7 @@ export const openMessageFiles = ({ store, staff, files, atomic }: Parts) => {
     nameInRecord(record.key, keysIn(readFileSync(files.path(record), 'utf8')), { record: record.key, userId })
   }
 
-  const nameInMessage = inPortions(
+  const nameInMessage = resumableWork(
     'files of a message',
     portion,
     (keys: string[], { uid, record, userId }: { uid: number; record?: string; userId?: UserId }) => {
@@ -100,7 +99,7 @@ export const openMessageFiles = ({ store, staff, files, atomic }: Parts) => {
   files.keepers.push(isNamed)
 
   /** What no other message names goes, and what only a record of a chat has held goes with it. */
-  const dropUnnamed = inPortions('files that no message names', portion, (keys: string[]) => {
+  const dropUnnamed = resumableWork('files that no message names', portion, (keys: string[]) => {
     for (const key of keys) {
       if (isNamed(key)) continue
       files.remove(fileOf(key)?.id)
