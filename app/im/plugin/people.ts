@@ -1,5 +1,6 @@
 import { friendAliasScope, GroupMemberType, UserSettingScope as Scope } from '~/model/im/constants'
 import { type AskName, type Question, refusal } from '~/model/im/wire'
+import { isFound } from '~/model/rules/nameSearch'
 import type { Done, PluginContext } from './context'
 import { fetchUnknown } from './unknownPeople'
 import type { UserSettings } from './userSettings'
@@ -52,10 +53,7 @@ export const peopleOperations = (
     change('setMemberType', { groupId, members, role }, finish)
   const onOff = (scope: number) => (key: string, on: boolean, success?: Done, _fail?: Done) =>
     userSettings.put(scope, key, on ? '1' : '', success)
-  const contains = (word: string) => {
-    const wanted = word.toLowerCase()
-    return (text = '') => text.toLowerCase().includes(wanted)
-  }
+  const contains = (word: string) => (text?: string) => isFound(text, word)
 
   return {
     // Changes come by themselves: what is here is fresh, with or without a refresh.

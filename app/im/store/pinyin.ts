@@ -18,20 +18,24 @@ export const fetchSpelling = () => {
 }
 export const canSpell = () => !!spell.value
 
-export const spelling = (name: string) => {
+/** Some letters are read otherwise in a surname, and nobody can type ü. */
+const asPerson = { surname: 'head', v: true }
+
+export const spelling = (name: string, isPerson = true) => {
   fetchSpelling()
-  let found = known.get(name)
+  const key = `${isPerson} ${name}`
+  let found = known.get(key)
   if (!found) {
     const parts = (pattern: string) =>
       spell.value
         ? spell
-            .value(name, { toneType: 'none', type: 'array', pattern, nonZh: 'consecutive' })
+            .value(name, { toneType: 'none', type: 'array', pattern, nonZh: 'consecutive', ...(isPerson && asPerson) })
             .join('')
             .trim()
             .toLowerCase()
         : name.toLowerCase()
     found = { full: parts('pinyin'), initials: parts('first') }
-    known.set(name, found)
+    known.set(key, found)
   }
   return found
 }

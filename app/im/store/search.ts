@@ -1,4 +1,5 @@
-import { Conversation, type UserInfo, UserSearchType } from '~/model/im'
+import { Conversation, ConversationType as Kind, type UserInfo, UserSearchType } from '~/model/im'
+import { isFound } from '~/model/rules/nameSearch'
 import qln from '../client'
 import { getConversationInfo } from './conversations'
 import { _patchMessage } from './currentChat'
@@ -31,30 +32,30 @@ export const searchUser = (query: string) => {
 /** Whoever has a name of the user's own is still found by theirs. */
 type Named = { _displayName?: string; displayName?: string }
 const isNamed = ({ _displayName, displayName }: Named, query: string) =>
-  !!_displayName?.includes(query) || !!displayName?.includes(query)
+  isFound(_displayName, query) || isFound(displayName, query)
+const isSpelled = ({ full, initials }: ReturnType<typeof spelling>, query: string) =>
+  isFound(full, query) || isFound(initials, query)
 
-export const filterContact = (query: string) => {
-  const lower = query.toLowerCase()
-  return contact.friendList.filter(
-    user => isNamed(user, query) || user._firstLetters.includes(lower) || user._pinyin.includes(lower),
+export const filterContact = (query: string) =>
+  contact.friendList.filter(
+    user => isNamed(user, query) || isSpelled({ full: user._pinyin, initials: user._firstLetters }, query),
   )
-}
 
 export const filterUsers = <T extends ShownUser>(users: T[], query: string): T[] => {
   if (!users || !query?.trim()) return users
   const { full } = spelling(query)
   return users.filter(
     user =>
-      isNamed(user, query) ||
-      [user._displayName, user._pinyin, user._firstLetters].some(text => text?.includes(query) || text?.includes(full)),
+      isNamed(user, query) || [user._displayName, user._pinyin, user._firstLetters].some(text => isFound(text, full)),
   )
 }
 
 export const filterConversation = (query: string) =>
   chats.conversationInfoList.filter(({ conversation }) => {
     const target: Named = conversation._target ?? {}
-    const { full, initials } = spelling(target._displayName ?? '')
-    return isNamed(target, query) || full.includes(query.toLowerCase()) || initials.includes(query)
+    return (
+      isNamed(target, query) || isSpelled(spelling(target._displayName ?? '', conversation.type === Kind.Single), query)
+    )
   })
 
 export const filterGroupConversation = (query: string) => qln.searchGroups(query).map(({ groupInfo }) => groupInfo)
@@ -95,7 +96,7 @@ export const setSearchQuery = (
   options: { contact?: boolean; group?: boolean; conversation?: boolean; user?: boolean } = {},
 ) => {
   search.query = query
-  if (!query)
+  if (!query.trim())
     return void Object.assign(search, {
       contactSearchResult: [],
       groupSearchResult: [],

@@ -2,14 +2,22 @@ const tints = ['#C4934A', '#4C7DD9', '#3C9D72', '#D96459', '#8067C9', '#2E9AA8',
 
 const escape = (text: string) => text.replace(/[&<>"']/g, letter => `&#${letter.charCodeAt(0)};`)
 
+const han = /\p{Script=Han}/u
+
 /** The last two characters of a Chinese name, the initials of any other. */
 const short = (name: string) => {
-  const clean = name.trim()
-  if (/[\u4e00-\u9fff]/.test(clean)) return [...clean].slice(-2).join('')
-  return clean
+  // What stands in brackets is a note, behind the dot the father's name.
+  const own = name.replace(/[（(【[].*?[）)】\]]/g, ' ').trim() || name
+  const word = own
+    .replace(/(?<=\p{Script=Han})\s+(?=\p{Script=Han})/gu, '')
+    .match(/[\p{L}\p{N}]+/gu)
+    ?.find(part => han.test(part))
+  if (word) return [...word].slice(-2).join('')
+  return own
+    .trim()
     .split(/\s+/)
     .slice(0, 2)
-    .map(part => part[0] ?? '')
+    .map(part => [...part][0] ?? '')
     .join('')
     .toUpperCase()
 }
