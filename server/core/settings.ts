@@ -35,6 +35,8 @@ export interface Settings {
   adminName?: string
   /** Numbers whose accounts are closed as long as they stand here. */
   locked?: string[]
+  /** Accounts that get another number, `to`; without one theirs is free for somebody else. */
+  moved?: { from: string; to?: string }[]
   /** People state their names themselves: nobody audits ID cards in the edition for projects. */
   statesNames?: boolean
   sms?: { url: string; key?: string }
@@ -140,6 +142,14 @@ const readMobile = (name: string, text: string | undefined) => {
     : wrong(`${name} must be a mobile number of 11 digits, not "${text}".`)
 }
 
+/** `old:new`, or `old:`. */
+const readMove = (text: string) => {
+  const [from, to, ...more] = text.split(':').map(number => readMobile('Each number in MOVED_ACCOUNTS', number))
+  if (!text.includes(':') || !from || more.length)
+    wrong(`Each of MOVED_ACCOUNTS must be two numbers with a colon, such as 13811112222:13933334444, not "${text}".`)
+  return { from: from!, to }
+}
+
 export const wantsDemo = ({ DEMO = '' }: NodeJS.ProcessEnv = process.env) => !/^(0|no|off|false)$/i.test(DEMO)
 
 export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => {
@@ -188,6 +198,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     adminMobile,
     adminName: env.ADMIN_NAME?.trim(),
     locked: env.LOCKED_ACCOUNTS?.split(',').flatMap(text => readMobile('Each of LOCKED_ACCOUNTS', text) ?? []),
+    moved: env.MOVED_ACCOUNTS?.split(',').flatMap(text => (text.trim() ? readMove(text) : [])),
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
     newcomers,

@@ -12,7 +12,7 @@ interface Left extends Membership {
 
 /** Whoever leaves a company leaves what they held there, too. */
 export const openLeaving = (store: Store, worksFor: (userId: UserId, organizationId: OrganizationId) => boolean) => {
-  const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone'])
+  const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone', 'time'])
   const fates = new Map<string, (place: Membership) => void>()
   /** Each by itself: what fails keeps nobody in a company that they leave. */
   const seeTo = (place: Stored<Left>, whats: Iterable<string>) => {

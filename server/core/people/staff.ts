@@ -9,8 +9,10 @@ import type { Membership } from './membership'
 
 export interface Account {
   id?: UserId
-  /** Also the account name; 11 characters. */
+  /** Also the account name; 11 characters, or none once it is free for somebody else. */
   mobile: string
+  /** The one that they had until then. */
+  formerMobile?: string
   password?: string
   name: string
   avatar: string
@@ -49,7 +51,7 @@ export interface PersonFile extends Record<string, unknown> {
 
 export type Employee = Stored<Membership> & { account: Stored<Account> }
 /** What a person's place is named by. */
-export type Placed = Pick<Membership, 'departmentId'> & { account: Pick<Account, 'name' | 'mobile'> }
+export type Placed = Pick<Membership, 'departmentId'> & { account: Pick<Account, 'name' | 'mobile' | 'formerMobile'> }
 
 /** Until the first administrator has another name. */
 export const nameless = '管理员'
@@ -58,7 +60,7 @@ export const superAdmin = 'ROLE_SUPPER_ADMIN'
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 
 export const openStaff = (store: Store) => {
-  const accounts = kind<Account, Given<UserId>>(store, 'account', ['mobile', 'imId'])
+  const accounts = kind<Account, Given<UserId>>(store, 'account', ['mobile', 'imId', 'formerMobile'])
   const organizations = kind<Organization, Given<OrganizationId>>(store, 'organization', ['parentId'])
   const existing = kind<Department, Given<DepartmentId | OrganizationId>>(store, 'department', [
     'organizationId',

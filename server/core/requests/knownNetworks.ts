@@ -15,19 +15,23 @@ export const networkOf = (address: string) =>
     .join(':')
 
 /** Where people are at home: there others can't use up their codes. */
-export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
+export const openKnownNetworks = (store: Store, { memberships, left }: Staff) => {
   store.steps([
     {
       name: 'networks of logins',
       run: 'CREATE TABLE login_network (userId INTEGER NOT NULL, network TEXT NOT NULL, last INTEGER NOT NULL, PRIMARY KEY (userId, network)) WITHOUT ROWID',
     },
     { name: 'logins by network', run: 'CREATE INDEX login_by_network ON login_network(network)' },
+    {
+      name: 'when leavers last came',
+      run: `INSERT INTO login_network SELECT userId, '', max(until) - ${30 * day} FROM session GROUP BY userId`,
+    },
   ])
   const { query } = store
   /** Written down since last night. */
   const seen = new Set<string>()
   /** In the morning thousands come: each by itself would reach the disk before the next is answered. */
-  const due: [userId: UserId, network: string][] = []
+  const due: [userId: UserId, network: string, time: number][] = []
   const write = () => {
     const all = due.splice(0)
     if (!all.length || !store.sql.open) return
@@ -51,16 +55,24 @@ export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
         `SELECT 1 FROM login_network n JOIN ${memberships.table} m ON m.data ->> 'userId' = +n.userId WHERE n.network = ? LIMIT 1`,
       ).get(network)
     },
-    came: (userId: UserId, network: string) =>
-      void query('INSERT OR REPLACE INTO login_network VALUES (?, ?, ?)').run(userId, network, Date.now()),
+    came: (userId: UserId, network: string, time = Date.now()) =>
+      void query('INSERT OR REPLACE INTO login_network VALUES (?, ?, ?)').run(userId, network, time),
     /** Phones stay logged in for months, and whoever has set up the office at home works here. */
     works(userId: UserId, address: string) {
       const key = `${userId} ${address}`
       if (seen.has(key)) return
       seen.add(key)
-      if (!memberships.first({ userId })) return
+      if (!memberships.first({ userId }) && !left.first({ userId })) return
       if (!due.length) setTimeout(write, 1000).unref()
-      due.push([userId, networkOf(address)])
+      due.push([userId, networkOf(address), Date.now()])
+    },
+    /** When somebody last opened the app; nothing for half a year: never. */
+    lastOf(userId: UserId) {
+      write()
+      return (
+        query<{ last: number | null }>('SELECT max(last) last FROM login_network WHERE userId = ?').get(userId)!.last ??
+        0
+      )
     },
     dropOld() {
       seen.clear()

@@ -4,13 +4,16 @@ import { departure, entry, regular, transfer } from '~/model/rules/applicationTy
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { noDepartment } from '~/model/rules/departmentTree'
+import { plainName } from '~/model/rules/nameSearch'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { fullTime, permanent } from '~/model/rules/personnelFileFields'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Step } from '../../core/decisions/whoDecides'
 import { chosenIn, dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind, type Stored } from '../../core/data/records'
+import { comesBack } from '../../core/people/phoneNumbers'
 import { refuse } from '../../core/refusal'
+import { freeNumbersOfLeavers } from './freedNumbers'
 import type { JoinRequests } from './joinRequests'
 
 /** An approved entry, regularisation, transfer or departure, until its day. */
@@ -141,9 +144,10 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
   /** What people tell of themselves stays theirs. */
   const accountOf = (application: Filed) => {
     const mobile = paramOf(application, 'mobile')
-    const known = accounts.first({ mobile })
+    const name = paramOf(application, 'employeeName')
+    const known = accounts.first({ mobile }) ?? comesBack(office, mobile, name)
     if (known) return known
-    const made = staff.addAccount({ mobile, name: paramOf(application, 'employeeName') })
+    const made = staff.addAccount({ mobile, name })
     staff.changeFile(made.id, { gender: paramOf(application, 'gender') === '1' ? 1 : 0 })
     return made
   }
@@ -292,6 +296,20 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     const all = organizationId ? staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER') : []
     return all.includes(userId) && !all.some(id => id !== userId && !membership(id, organizationId!)?.lastDay)
   }
+  /** Operators hand numbers out again: whoever gets one mustn't become the person who had it before. */
+  const refuseOthersNumber = (application: Filed, mobile: string) => {
+    const known = accounts.first({ mobile })
+    const place = known && application.organizationId && membership(known.id, application.organizationId)
+    if (place && (place.departmentId || place.firstDay)) refuse(`${known.name}已在职`)
+    if (known && !place && plainName(known.name) !== plainName(paramOf(application, 'employeeName'))) {
+      if (staff.left.first({ userId: known.id, organizationId: application.organizationId ?? 0 }))
+        refuse(`该手机号曾属于已离职的${known.name}，请先由系统管理员释放`)
+      // Who works elsewhere is asked first.
+      if (known.isRealName && !memberships.first({ userId: known.id }))
+        refuse('该手机号已由他人实名认证，请先由系统管理员释放')
+    }
+    if (office.settings.locked?.includes(mobile)) refuse('该手机号已停用，请先由系统管理员恢复')
+  }
   const isMisnamed = ({ id, value }: Filed['params'][number]) =>
     !!id && id > 0 && (accounts.get(id) ?? departments.get(id))?.name !== value
 
@@ -306,9 +324,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         if (type !== entry) return
         const mobile = paramOf(application, 'mobile')
         if (!/^1\d{10}$/.test(mobile)) refuse('请输入正确的手机号')
-        const known = accounts.first({ mobile })
-        const place = known && application.organizationId && membership(known.id, application.organizationId)
-        if (place && (place.departmentId || place.firstDay)) refuse(`${known.name}已在职`)
+        refuseOthersNumber(application, mobile)
       },
       // For an entry they are asked whether to let the newcomer in.
       awaits({ userId, organizationId, steps }) {
@@ -370,6 +386,19 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         }
       },
     })
+
+  /** Whose entry is still to come, or waits for them. */
+  freeNumbersOfLeavers(office, () => {
+    const entries = [
+      ...applications.find({ applicationType: entry, status: pending }),
+      ...applications.some(changes.find({ status: pending, type: entry }).map(({ applicationId }) => applicationId)),
+    ]
+    const numbers = new Set(entries.map(application => paramOf(application, 'mobile')))
+    return ({ id, mobile }) =>
+      numbers.has(mobile) ||
+      !!changes.first({ offeredTo: id, offeredUntil: { from: getFormattedDate() } }) ||
+      !!requests.first({ userId: id, status: pending })
+  })
 
   scheduledJobs.at('staff changes', {
     run({ to }) {

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
@@ -7,6 +7,7 @@ import { openTestOffice } from '~/tests/office'
 import { openOffice } from '../../core/office'
 import { furnish } from '../../demo'
 import { lockAccounts } from '../login/accountsLockedBySettings'
+import { moveAccounts } from '../login/accountsMovedBySettings'
 
 const [boss, tech, brand, both] = ['13800000001', '13800000003', '13800000004', '13800000005']
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -48,6 +49,17 @@ const pass = async (
 }
 const leave = (who: string, leaveOfficeDate = day(-2)) =>
   pass(who, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
+const entryOf = (mobile: string, employeeName: string) => ({
+  employeeName,
+  gender: '1',
+  employeeType: '1',
+  department: [{ id: -1, name: '无' }],
+  directSuperior: [],
+  position: '-',
+  mobile,
+  joinDate: day(-1),
+})
+const enter = (mobile: string, name: string, approver = boss) => pass(boss, 41, entryOf(mobile, name), approver)
 const login = async (mobile: string) => {
   const reply = await office.app.inject({
     method: 'POST',
@@ -121,21 +133,7 @@ test('who leaves, stays elsewhere, comes back or is locked: what each side reads
   await leave(both)
   expect(await reads(both)).toMatchObject({ ...gone, works: true, slips: 1 })
 
-  await pass(
-    boss,
-    41,
-    {
-      employeeName: '-',
-      gender: '1',
-      employeeType: '1',
-      department: [{ id: -1, name: '无' }],
-      directSuperior: [],
-      position: '-',
-      mobile: brand,
-      joinDate: day(-1),
-    },
-    boss,
-  )
+  await enter(brand, '何雨桐')
   expect(await reads(brand)).toMatchObject({ ...here, slips: 2 })
   const [told] = (await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
   expect([told.name, JSON.parse(told.paramsJSON)]).toMatchObject([
@@ -259,4 +257,70 @@ test('what colleagues agree to among themselves takes effect once a manager agre
   ]).toEqual([0, ['彭思远', '管理员']])
   expect((await office.as(boss)('PUT', 'audit/pass', { applicationId: id })).code).toBe(0)
   expect(place().position).toBe('副总')
+})
+
+test('whoever gets the number of somebody who has left never becomes that person, who has their own back when they return', async () => {
+  const singer = '13900000008'
+  const { name } = office.account(singer)
+  const { staff, scheduledJobs, settings } = office.office
+  const old = idOf(singer)
+  await payFor(singer, '11月工资条')
+  const slips = async () => (await office.as(singer)('GET', 'person/wages/own/list')).data.length
+  const tried = async (employeeName: string) => (await file(boss, 41, entryOf(singer, employeeName), tech)).msg
+  await leave(singer)
+  expect(await tried('新同事')).toBe(`该手机号曾属于已离职的${name}，请先由系统管理员释放`)
+  settings.locked = [singer]
+  expect(await tried(` ${name}`)).toBe('该手机号已停用，请先由系统管理员恢复')
+
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const wait = async (days: number) => {
+    vi.setSystemTime(Date.now() + days * 86_400_000)
+    await scheduledJobs.tick()
+    return staff.accounts.first({ mobile: singer })?.id
+  }
+  expect([await wait(91), (settings.locked = []), await wait(1)], 'as long as it is locked').toEqual([
+    old,
+    [],
+    undefined,
+  ])
+
+  await enter(singer, '新同事', tech)
+  expect([await slips(), office.account(singer).name]).toEqual([0, '新同事'])
+  await leave(singer)
+  const next = idOf(singer)
+  await wait(60)
+  await slips()
+  expect([await wait(60), await wait(31)], 'as long as they open the app').toEqual([next, undefined])
+  await enter(singer, name, tech)
+  expect([idOf(singer), await slips()]).toEqual([old, 1])
+  vi.useRealTimers()
+})
+
+test('the operator gives an account another number once, and never that of somebody who works here', async () => {
+  const [one, fresh, owner] = ['13900000009', '13600000001', idOf('13900000009')]
+  const told = [vi.spyOn(console, 'log'), vi.spyOn(console, 'warn')].map(spy => spy.mockImplementation(() => {}))
+  const move = (from: string, to?: string) => {
+    for (const spy of told) spy.mockClear()
+    office.office.atomic(() => moveAccounts(office.office, [{ from, to }]))
+    return told.flatMap(({ mock }) => mock.calls.flat()).join()
+  }
+  const ownerOf = (mobile: string) => office.office.staff.accounts.first({ mobile })?.id
+  const session = office.as(one)
+  expect(move(one, tech)).toContain(`works here with the number ${tech}`)
+  expect([ownerOf(one), (await session('GET', 'user/person')).code]).toEqual([owner, 0])
+  // They had logged in with it before anybody wrote it down.
+  const begun = office.office.staff.addAccount({ mobile: fresh }).id
+  expect(move(one, fresh)).toContain(`now logs in with ${fresh}`)
+  expect([ownerOf(fresh), ownerOf(one), (await session('GET', 'user/person')).code]).toEqual([owner, undefined, 10013])
+
+  const newcomer = office.office.staff.addAccount({ mobile: one, name: '新同事' }).id
+  expect([move(one, fresh), ownerOf(one)], 'it still stands there').toEqual(['', newcomer])
+  expect(move(one)).toContain(`${one} is free`)
+  const last = office.office.staff.addAccount({ mobile: one, name: '又一人' }).id
+  expect(move(one, '13600000002'), 'who of the two?').toContain('several people')
+  office.office.staff.addAccount({ mobile: '13600000002', name: '新同事' })
+  move(one, '13600000002')
+  expect([ownerOf('13600000002'), ownerOf(one)]).toEqual([newcomer, last])
+  expect(begun).not.toBe(owner)
+  for (const spy of told) spy.mockRestore()
 })

@@ -1,6 +1,7 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { lockAccounts } from './accountsLockedBySettings'
+import { moveAccounts } from './accountsMovedBySettings'
 import { serveSmsCodes } from './smsCodes'
 import { serveLogin } from './loginAndLogout'
 
@@ -10,7 +11,12 @@ export default (context: FeatureContext) => {
   serveLogin(context, serveSmsCodes(context))
 
   // Once all rooms are open: each has something to do when somebody can't come any more.
-  app.addHook('onReady', async () => office.atomic(() => lockAccounts(office, office.settings.locked)))
+  app.addHook('onReady', async () =>
+    office.atomic(() => {
+      moveAccounts(office, office.settings.moved)
+      lockAccounts(office, office.settings.locked)
+    }),
+  )
 
   office.scheduledJobs.at('ended sessions', {
     ends: true,
