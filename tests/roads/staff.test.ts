@@ -50,22 +50,16 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   await press(hr, '确认')
   await inSheet(hr, '取消')
   await says(hr, '取消发送！')
-  const send = async () => {
-    // A press that a leaving sheet takes would scroll the list.
-    await hr.getByRole('dialog').waitFor({ state: 'detached' })
-    await press(hr, '确认')
-    await sheet(hr).getByRole('textbox').fill('年终奖')
-    await inSheet(hr, '发送')
-  }
-  await send()
+  // A press that a leaving sheet takes would scroll the list.
+  await hr.getByRole('dialog').waitFor({ state: 'detached' })
+  await press(hr, '确认')
+  await sheet(hr).getByRole('textbox').fill('年终奖')
+  await inSheet(hr, '发送')
   await says(hr, '发送成功！')
   await toTop()
   await top(hr).getByText('待确认：年终奖').waitFor()
   // Nobody is sent theirs again with the next ones.
   await expect.poll(() => ticked.getAttribute('aria-checked')).toBe('false')
-  await ticked.click()
-  await send()
-  await says(hr, '周子昂已收到同名工资条，请取消选择或更换标题')
 
   await employee.goto('/pages/index/noticeDetails')
   await row(employee, '人事助手').click()

@@ -12,6 +12,7 @@ interface Payslip {
   place: Place | undefined
   title: string
   amount: string
+  sent: number
   isSigned: boolean
 }
 interface Figures {
@@ -30,6 +31,8 @@ interface Book {
 
 /** Somebody's last pay is settled after their last day. */
 const recently = 50
+/** So long a wrong one may be sent again. */
+const mends = 14 * 86_400_000
 const leavers = ({ town }: Book, company: Company) =>
   town.people.filter(
     person =>
@@ -70,7 +73,7 @@ export const pay: Life<Book> = {
         const who = town.people.find(({ id }) => id === userId)!
         const amount = personWages.leftAmount!
         const place = town.placeOf(who, company)
-        const slip = last && { who, company, place, title: last.title, amount, isSigned: false }
+        const slip = last && { who, company, place, title: last.title, amount, sent: 0, isSigned: false }
         if (slip) book.slips.push(slip)
         book.figures.push({ who, company, amount, last: slip, isSame })
       }
@@ -115,15 +118,25 @@ export const pay: Life<Book> = {
           () => personnelApi.sendwages({ title, personWagesDtos: chosen.map(({ who }) => ({ userId: who.id })) }),
           company,
         )
-        const isTwice = chosen.some(({ who }) =>
-          slips.some(slip => slip.who === who && slip.company === company && slip.title === title),
+        const same = slips.filter(
+          slip => slip.company === company && slip.title === title && chosen.some(({ who }) => slip.who === who),
         )
-        expect(code !== 0, msg).toBe(isTwice)
-        if (isTwice) return
+        const isKept = same.some(({ isSigned, sent }) => isSigned || sent < Date.now() - mends)
+        expect(code !== 0, msg).toBe(isKept)
+        if (isKept) return
+        book.slips = slips.filter(slip => !same.includes(slip))
         for (const own of chosen) {
           const { who, amount } = own
-          const slip = { who, company, place: town.placeOf(who, company), title, amount, isSigned: false }
-          slips.push(slip)
+          const slip = {
+            who,
+            company,
+            place: town.placeOf(who, company),
+            title,
+            amount,
+            sent: Date.now(),
+            isSigned: false,
+          }
+          book.slips.push(slip)
           Object.assign(own, { last: slip, isSame: true })
         }
       },

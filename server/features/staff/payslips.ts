@@ -32,8 +32,11 @@ interface Released extends Slip {
   signature?: number
 }
 const manager = 'ROLE_HUMAN_MANAGER'
+const day = 86_400_000
 /** So long the last pay of a leaver may take. */
-const settles = 62 * 86_400_000
+const settles = 62 * day
+/** So long a payslip may be sent again with other figures, until its owner has signed it. */
+const mends = 14 * day
 
 /** Pay: a draft for each employee, of which a release makes copies that nobody changes any more. */
 export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
@@ -113,17 +116,28 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     }
   })
 
+  const takeBack = ({ id, userId, organizationId }: Stored<Released>) => {
+    slips.remove(id)
+    notices.withdraw(id)
+    const [draft, before] = [drafts.first({ userId, organizationId }), slips.first({ userId, organizationId }, '-id')]
+    // Its figures are still to go out.
+    if (draft?.released?.slip === id) drafts.change(draft.id, { released: before && { slip: before.id, turn: -1 } })
+  }
   /** Names as they were when it was pressed, and the figures of now. */
   const release = office.resumableWork(
     'payslips',
     50,
     (
-      people: Pick<Released, 'userId' | 'userName' | 'departmentName'>[],
+      people: (Pick<Released, 'userId' | 'userName' | 'departmentName'> & { replaces?: number })[],
       about: Pick<Released, 'title' | 'organizationId' | 'by' | 'releaseTime'>,
     ) => {
       const { organizationId } = about
-      for (const person of people) {
+      for (const { replaces, ...person } of people) {
         const { userId } = person
+        const former = slips.get(replaces)
+        // They were quicker than the correction.
+        if (former?.signature) continue
+        if (former) takeBack(former)
         const draft = drafts.first({ userId, organizationId })!
         const slip = slips.add({ ...about, ...person, amounts: draft.amounts })
         drafts.change(draft.id, { released: { slip: slip.id, turn: draft.turn } })
@@ -199,24 +213,27 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
       run: asked => {
         const { title, personWagesDtos } = asked.body
         const wanted = new Set(personWagesDtos.map(entry => entry.userId))
+        const organizationId = asked.here()
+        const [lately, open] = [180 * day, mends].map(time => timestampToDateTimeString(Date.now() - time))
         // Next year's December has the same title.
-        const lately = timestampToDateTimeString(Date.now() - 180 * 86_400_000)
-        const served = slips
-          .find({ organizationId: asked.here(), title, releaseTime: { from: lately } })
+        const known = slips
+          .find({ organizationId, title, releaseTime: { from: lately } })
           .filter(({ userId }) => wanted.has(userId))
+        const served = known.filter(({ signature, releaseTime }) => signature || releaseTime < open)
         if (served.length)
           refuse(
             `${served[0].userName}${served.length > 1 ? `等${served.length}人` : ''}已收到同名工资条，请取消选择或更换标题`,
           )
-        const organizationId = asked.here()
         const people = new Map(payees(organizationId).map(person => [person.userId, person]))
         const gone = [...wanted].filter(userId => !people.has(userId))
         if (gone.length) refuse(`${goneText(gone, organizationId)}，请重新选择`)
         const written = new Set(drafts.find({ organizationId }).map(({ userId }) => userId))
+        const former = new Map(known.map(({ userId, id }) => [userId, id]))
         const released = [...wanted].map(userId => {
           const { account, departmentId } = people.get(userId)!
           if (!written.has(userId)) refuse(`${account.name}的工资条未填写`)
-          return { userId, userName: account.name, departmentName: staff.departments.get(departmentId)?.name ?? '' }
+          const departmentName = staff.departments.get(departmentId)?.name ?? ''
+          return { userId, userName: account.name, departmentName, replaces: former.get(userId) }
         })
         release(nextId(store), released, { title, organizationId, by: asked.user.id, releaseTime: getDate() })
         return done('发送成功！')
@@ -229,16 +246,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
         const slip = slips.get(params.id)
         if (slip?.organizationId !== here()) return refuse('工资条不存在', codes.notFound)
         if (slip.signature) refuse(`${slip.userName}已确认该工资条，无法撤回`)
-        slips.remove(slip.id)
-        notices.withdraw(slip.id)
-        const { userId, organizationId } = slip
-        const [draft, before] = [
-          drafts.first({ userId, organizationId }),
-          slips.first({ userId, organizationId }, '-id'),
-        ]
-        // Its figures are still to go out.
-        if (draft?.released?.slip === slip.id)
-          drafts.change(draft.id, { released: before && { slip: before.id, turn: -1 } })
+        takeBack(slip)
         return done('撤回成功！')
       },
     },

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
-import { getFormattedDate } from '~/model/rules/dates'
+import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { quotaState } from '~/model/rules/personnelFileFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
@@ -67,7 +67,6 @@ test('a released payslip stays as it is; only its owner signs it, once', async (
   expect((await hr('POST', 'person/wages', { ...pay, meritPay: 600.5 })).msg).toBe('添加成功！')
   const send = { title: '12月工资条', personWagesDtos: [{ userId: idOf(tech) }] }
   expect((await hr('POST', 'person/wages/release', send)).msg).toBe('发送成功！')
-  expect((await hr('POST', 'person/wages/release', send)).code).toBe(1000)
   const [draft] = (await hr('GET', 'person/wages/manager/user')).data.filter(
     ({ userId }: { userId: number }) => userId === idOf(tech),
   )
@@ -101,6 +100,7 @@ test('a released payslip stays as it is; only its owner signs it, once', async (
   const [notice] = (await office.as(tech)('GET', 'message/notice/list?typeCode=STAFFASSISTANT')).data.records
   expect(JSON.parse(notice.paramsJSON)).toMatchObject({ title: '12月工资条', status: 1 })
 
+  expect((await hr('POST', 'person/wages/release', send)).msg).toBe('周子昂已收到同名工资条，请取消选择或更换标题')
   const slips = kind<{ releaseTime: string }>(office.office.store, 'payslip')
   slips.change(slip.id, { releaseTime: '2020-12-28 10:00:00' })
   expect((await hr('POST', 'person/wages/release', send)).code, 'another year has a December too').toBe(0)
@@ -130,6 +130,34 @@ test('HR sees whose figures are the last ones, and takes back what nobody has si
   const slips = kind<{ signature: number }>(office.office.store, 'payslip')
   slips.change((await row()).last.id, { signature: 1 })
   expect((await hr('DELETE', `person/wages/release/${(await row()).last.id}`)).code).not.toBe(0)
+  // Others begin anew.
+  kind(office.office.store, 'wages draft').remove((await row()).personWages.id)
+})
+
+test('corrected payslips take the place of those that nobody has signed yet', async () => {
+  const [hr, employee, userId] = [office.as(boss), office.as(brand), idOf(brand)]
+  const send = () => hr('POST', 'person/wages/release', { title: '3月', personWagesDtos: [{ userId }] })
+  const row = async () => (await hr('GET', `person/wages/manager/user?userId=${userId}`)).data[0]
+  const pay = { userId, basicSalary: '1', payableSalary: '1', leftAmount: '90000' }
+  await hr('POST', 'person/wages', pay)
+  await send()
+  const { last: wrong, personWages } = await row()
+  await hr('PUT', `person/wages/${personWages.id}`, { ...pay, leftAmount: '9000', turn: personWages.turn })
+  expect((await send()).msg).toBe('发送成功！')
+  const { last, isSame } = await row()
+  expect([last.title, isSame]).toEqual(['3月', true])
+  expect((await employee('GET', `person/wages/detail/${wrong.id}`)).msg).toBe('工资条已撤回')
+  expect((await employee('GET', `person/wages/detail/${last.id}`)).data.leftAmount).toBe('9000.00')
+  const called = (entries: { title?: string; name?: string }[]) =>
+    entries.filter(({ title, name }) => (title ?? name) === '3月').length
+  expect(called((await employee('GET', 'person/wages/own/list')).data)).toBe(1)
+  expect(called((await employee('GET', 'message/notice/list?typeCode=STAFFASSISTANT')).data.records)).toBe(1)
+
+  // By now somebody counts with it.
+  kind<{ releaseTime: string }>(office.office.store, 'payslip').change(last.id, {
+    releaseTime: timestampToDateTimeString(Date.now() - 15 * 86_400_000),
+  })
+  expect((await send()).code).toBe(1000)
   // Others begin anew.
   kind(office.office.store, 'wages draft').remove((await row()).personWages.id)
 })
