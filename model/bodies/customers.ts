@@ -20,9 +20,11 @@ const customer = z.object({
 export const customerBodies = {
   addowncustom: customer,
   putowncustom: customer,
-  querycustom: z.object({ ...place, origin, isOffice: count(0, 1), name: text(50) }),
+  /** `today`: with those that were handed over today. */
+  querycustom: z.object({ ...place, origin, isOffice: count(0, 1), today: count(0, 1), name: text(50) }),
   queryquantity: z.object(place),
-  addinheritcustom: z.object({ ...place, customIds: ids, inheritUserId: id }),
+  /** `again`: those that were seen with an heir of today. */
+  addinheritcustom: z.object({ ...place, customIds: ids, inheritUserId: id, again: ids }),
   queryinheritcustom: z.object({ ...place, origin }),
 }
 

@@ -1,3 +1,5 @@
+import type { UserId } from './ids'
+
 /** Somebody outside the company whom one of its people looks after. */
 export interface OwnCustom {
   id: number
@@ -12,6 +14,8 @@ export interface OwnCustom {
   ownerName: string
   /** Of whom they were taken over. */
   originalUserName?: string
+  /** Who took them over today, and may still have been the wrong one. */
+  heir?: { id: UserId; name: string; departmentName: string }
 }
 
 /** A hand-over as it was: later changes of the customer don't show here. */

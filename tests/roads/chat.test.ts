@@ -135,6 +135,8 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await one.getByRole('button', { name: '详情' }).click()
 
   await one.getByRole('button', { name: '解散群聊' }).click()
+  await one.getByRole('alertdialog').getByText('“彩排小组”解散后将无法恢复').waitFor()
+  await one.getByRole('button', { name: '解散', exact: true }).click()
   await top(other).getByText('马骏解散了群组').waitFor()
   await top(one).getByText('系统消息').waitFor()
   await expect.poll(() => top(one).getByText('彩排小组').count()).toBe(0)

@@ -123,6 +123,10 @@ test('a department invites somebody, who finds themselves there after their yes'
   await press(boss, '市场营销部')
   await top(boss).getByText('品牌组').waitFor()
   await expect.poll(() => top(boss).getByText('彭思远').count()).toBe(0)
+  await press(boss, '删除本部门')
+  await boss.getByRole('alertdialog').getByText('下属2个部门一并删除，共4人。').waitFor()
+  await boss.getByRole('button', { name: '取消' }).click()
+  await says(boss, '取消删除！')
 })
 
 test('who is given a function finds its entry at once', async () => {

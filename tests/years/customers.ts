@@ -12,6 +12,8 @@ interface Customer {
   owner: Person
   /** From whom they were taken over last. */
   from?: string
+  /** The day of that. */
+  takenOn?: string
 }
 interface Book {
   town: Town
@@ -27,6 +29,10 @@ const ownBy = ({ customers }: Book, who: Person, company: Company) =>
   customers.filter(customer => customer.owner === who && customer.company === company)
 const waiting = (book: Book, company: Company) =>
   book.customers.filter(customer => customer.company === company && hasLeft(book, customer))
+const justTaken = (book: Book, company: Company) =>
+  book.customers.filter(
+    customer => customer.company === company && customer.takenOn === book.town.today() && !hasLeft(book, customer),
+  )
 const owners = (book: Book) =>
   book.town.staff().flatMap(({ person, company }) => (ownBy(book, person, company).length ? person : []))
 const taker = (who: Person, company: Company) => `${who.id} ${company.id}`
@@ -82,8 +88,24 @@ export const customers: Life<Book> = {
         const isTaken = some.length > 0 && town.members(company).includes(heir)
         expect(code === 0, `${heir.name} takes over ${some.length}`).toBe(isTaken)
         if (!isTaken) return
-        for (const customer of some) Object.assign(customer, { from: customer.owner.name, owner: heir })
+        const takenOn = town.today()
+        for (const customer of some) Object.assign(customer, { from: customer.owner.name, owner: heir, takenOn })
         taken.set(taker(heir, company), (taken.get(taker(heir, company)) ?? 0) + some.length)
+      },
+    },
+    'gives to somebody else what went to the wrong one': {
+      by: book => book.town.bosses.filter(boss => justTaken(book, book.town.ledBy(boss)).length),
+      async does(who, book, dice) {
+        const { town, taken } = book
+        const company = town.ledBy(who)
+        const customer = dice.pick(justTaken(book, company))
+        const heir = dice.pick(town.members(company))
+        const body = { customIds: [customer.id], inheritUserId: heir.id, again: [customer.id] }
+        await town.need(who, () => ownCustomApi.addinheritcustom(body), company)
+        const wrong = taker(customer.owner, company)
+        taken.set(wrong, taken.get(wrong)! - 1)
+        taken.set(taker(heir, company), (taken.get(taker(heir, company)) ?? 0) + 1)
+        customer.owner = heir
       },
     },
   },

@@ -16,6 +16,8 @@ export interface Person {
   userAvatar?: string
   creatorAvatar?: string
   departmentName?: string
+  /** Of a node: its departments, from the top. */
+  path?: string
   organizationName?: string
   hasLeft?: boolean
 }
@@ -27,6 +29,13 @@ export const personOf = (it: Person) => ({
   isDepartment: it.type === nodeTypes.department,
 })
 
+/** What tells them from others of their name, in few letters. */
+const placeOf = ({ path, departmentName = path, organizationName }: Person) =>
+  departmentName?.split(/\/| · /).at(-1) || organizationName
+const placed = (name: string, place: string | undefined) => (place ? `${name}（${place}）` : name)
+/** For a question that names nobody else. */
+export const whoIs = (person: Person) => placed(personOf(person).name, placeOf(person))
+
 /** For where there is little more room than for names: of two who share one it says where they work. */
 export const toldApart = <T extends Person>(people: readonly T[]) => {
   const names = people.map(it => personOf(it).name)
@@ -36,11 +45,11 @@ export const toldApart = <T extends Person>(people: readonly T[]) => {
     return {
       entry,
       ...person,
-      place: isTwice ? entry.departmentName?.split(/\/| · /).at(-1) || entry.organizationName : undefined,
+      place: isTwice ? placeOf(entry) : undefined,
     }
   })
 }
 
 /** One of them is to be chosen, or named. */
 export const optionsOf = (people: readonly Person[]) =>
-  toldApart(people).map(({ id, name, place }) => ({ code: id!, name: place ? `${name}（${place}）` : name }))
+  toldApart(people).map(({ id, name, place }) => ({ code: id!, name: placed(name, place) }))

@@ -3,12 +3,14 @@ import { customerBodies } from '~/model/bodies/customers'
 import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getFormattedDate } from '~/model/rules/dates'
+import { mostOfPage } from '~/model/rules/listLimits'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
-import type { Stored } from '../../core/data/records'
+import { partOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { managers } from '../../core/people/staff'
+import { peopleAt } from '../../core/people/whoWorksWhere'
 import type { Customer, HandOver, Customers } from './storedCustomers'
 
 /** Customers are added, changed and found by their owners; those of leavers are handed over. */
@@ -79,7 +81,20 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
         { organizationId, ...whose, ...(query.name ? { words: { like: query.name } } : {}) },
         query.isOffice ? '-userId' : '-id',
       )
-      return { records: records.map(shown), total }
+      if (!query.today) return { records: records.map(shown), total }
+      const given = book.givenToday(organizationId)
+      const { size, from } = partOf(query, mostOfPage)
+      const first = Math.max(0, from - total)
+      const rest = given.slice(first, first + size - records.length)
+      const heirs = new Map(
+        peopleAt(staff, organizationId)
+          .named(new Set(rest.map(({ userId }) => userId)))
+          .map(({ userId: id, name, departmentName }) => [id, { id, name, departmentName }]),
+      )
+      return {
+        records: [...records.map(shown), ...rest.map(row => ({ ...shown(row), heir: heirs.get(row.userId) }))],
+        total: total + given.length,
+      }
     },
     queryquantity({ user, here }) {
       const own = { userId: user.id, organizationId: here() }
@@ -104,7 +119,8 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
       const organizationId = body.organizationId ? belongs(body.organizationId) : here()
       if (!manages(user.id, organizationId)) refuse('权限不足', codes.noRight)
       if (!body.customIds.length) refuse('请选择要分配的客户！')
-      book.handOver(user.id, organizationId, { ids: body.customIds, inheritUserId: body.inheritUserId })
+      const { customIds: ids, inheritUserId, again } = body
+      book.handOver(user.id, organizationId, { ids, inheritUserId, again })
       return done('分配成功！')
     },
     queryinheritcustom({ query, user, here, needs }) {

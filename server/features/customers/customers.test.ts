@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
 import type { NoticeRecord } from '~/model/records/notices'
 import { openTestOffice } from '~/tests/office'
+import { kind } from '../../core/data/records'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
@@ -110,4 +111,41 @@ test('a leaver’s customers wait for a successor, and the hand-over is kept as 
   expect([await records(boss, 'origin=0'), await records(brand, 'origin=1')]).toMatchObject([[kept], [kept]])
   expect(await records(brand, 'origin=0'), 'the managers’ to read').toBeUndefined()
   expect((await office.as(brand)('GET', 'custom/own/inherit/quantity')).data).toBe(1)
+})
+
+test('customers that went to the wrong colleague can be given once more on the same day', async () => {
+  const waits = (who: string, query = '') => list(who, `${waiting}&today=1${query}`)
+  for (const name of ['陆先生', '钱女士', '孙先生']) await add(head, { name })
+  leave(head)
+  const before = (await waits(boss))!
+  const left = before.records.filter(({ heir }) => !heir)
+  expect(left.map(({ name }) => name)).toEqual(['孙先生', '钱女士', '陆先生'])
+  const ids = left.map(({ id }) => id)
+  await handOver(boss, ids.slice(1), id(tech))
+  const { records, total } = (await waits(boss))!
+  expect([records[0].name, records.length, total]).toEqual(['孙先生', before.total, before.total])
+  expect(records.slice(1).find(({ name }) => name === '钱女士')).toMatchObject({
+    heir: { id: id(tech), name: '周子昂', departmentName: '舞台技术组' },
+    originalUserName: office.account(head).name,
+  })
+  const pages = await Promise.all([1, 2, 3].map(page => waits(boss, `&pageSize=2&pageNumber=${page}`)))
+  expect(
+    pages.flatMap(page => page!.records),
+    'page by page it is the same list',
+  ).toEqual(records.slice(0, 6))
+  expect(await names(boss, waiting), 'nobody else waits').toEqual(['孙先生'])
+
+  const again = (to: string) =>
+    office.as(boss)('POST', 'custom/own/inherit', { customIds: ids, inheritUserId: id(to), again: ids })
+  expect((await again(brand)).msg).toBe('分配成功！')
+  expect(await names(tech)).not.toContain('钱女士')
+  expect(await names(brand)).toEqual(expect.arrayContaining(['孙先生', '钱女士', '陆先生']))
+  const taken = async (who: string) => (await office.as(who)('GET', 'custom/own/inherit/quantity')).data
+  expect(await taken(tech), 'it counts as if they had never had them').toBe(0)
+  const told = (await office.as(tech)('GET', 'message/notice/list?typeCode=NOTICE')).data.records as NoticeRecord[]
+  expect(told[0].name).toBe('2位客户已改由何雨桐跟进')
+
+  const customers = kind<{ givenOn: string }>(office.office.store, 'customer')
+  for (const customer of ids) customers.change(customer, { givenOn: '2026-01-01' })
+  expect((await again(tech)).msg, 'by now they know each other').toBe('所选客户已由他人跟进，请重新选择')
 })

@@ -1,16 +1,18 @@
 import type { OwnCustom } from '~/model/records/customers'
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { getDate, getFormattedDate } from '~/model/rules/dates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 
-export interface Customer extends Omit<OwnCustom, 'id' | 'ownerName' | 'originalUserName'> {
+export interface Customer extends Omit<OwnCustom, 'id' | 'ownerName' | 'originalUserName' | 'heir'> {
   organizationId: OrganizationId
   /** Who looks after them. */
   userId: UserId
   createTime: string
+  /** The day on which they were handed over last. */
+  givenOn?: string
   /** What a search looks through. */
   words: string
 }
@@ -43,6 +45,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     'userId organizationId words',
     'organizationId userId',
     'organizationId words',
+    'organizationId givenOn',
   ])
   const deleted = kind<Customer & { customerId: number; deletedBy: number }>(store, 'deleted customer')
   const handOvers = kind<HandOver>(store, 'customer hand-over', [
@@ -89,6 +92,11 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       customers
         .sums(['userId'], [], { organizationId })
         .flatMap(({ userId }) => (staff.membership(userId, organizationId) ? [] : userId)),
+    /** What may have gone to the wrong one, and can still be given to another. */
+    givenToday: (organizationId: OrganizationId) =>
+      customers
+        .find({ organizationId, givenOn: getFormattedDate() }, '-userId')
+        .filter(({ userId }) => staff.membership(userId, organizationId)),
 
     add: (
       userId: UserId,
@@ -107,41 +115,49 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     handOver(
       userId: UserId,
       organizationId: OrganizationId,
-      { ids, inheritUserId }: { ids: number[]; inheritUserId: UserId },
+      { ids, inheritUserId, again = [] }: { ids: number[]; inheritUserId: UserId; again?: number[] },
     ) {
       if (!staff.isActive(inheritUserId) || !staff.membership(inheritUserId, organizationId))
         refuse('所选人员已不在该组织机构，请重新选择')
       const inheritName = nameOf(inheritUserId)
-      const from = new Map<string, number>()
+      const [givenOn, mended] = [getFormattedDate(), new Set(again)]
+      const [from, lost] = [new Map<string, number>(), new Map<UserId, number>()]
       for (const id of ids) {
         const customer = customers.get(id)
         if (customer && customer.organizationId !== organizationId) refuse('权限不足', codes.noRight)
-        if (!customer || staff.membership(customer.userId, organizationId))
+        const isFollowed = customer && staff.membership(customer.userId, organizationId)
+        if (!customer || (isFollowed && !(customer.givenOn === givenOn && mended.has(id))))
           return refuse('所选客户已由他人跟进，请重新选择')
-        const { name, phone, gender, userId: originalUserId } = customer
-        const originalUserName = nameOf(originalUserId)
-        customers.change(id, { userId: inheritUserId })
-        handOvers.add({
-          organizationId,
-          customerId: id,
-          name,
-          phone,
-          gender,
-          originalUserId,
-          originalUserName,
-          inheritUserId,
-          inheritName,
-          userId,
-          createTime: getDate(),
-        })
+        if (customer.userId === inheritUserId) continue
+        const { name, phone, gender, userId: owner } = customer
+        customers.change(id, { userId: inheritUserId, givenOn })
+        const heir = { inheritUserId, inheritName, userId, createTime: getDate() }
+        // To the wrong one: it counts as if they had never had them.
+        const wrong = isFollowed && handOvers.first({ customerId: id }, '-id')
+        if (wrong) lost.set(owner, (lost.get(owner) ?? 0) + 1)
+        const { originalUserName } = wrong
+          ? handOvers.change(wrong.id, heir)
+          : handOvers.add({
+              organizationId,
+              customerId: id,
+              name,
+              phone,
+              gender,
+              originalUserId: owner,
+              originalUserName: nameOf(owner),
+              ...heir,
+            })
         from.set(originalUserName, (from.get(originalUserName) ?? 0) + 1)
       }
-      tell(
-        [inheritUserId],
-        organizationId,
-        `您继承了${[...from].map(([name, count]) => `${name}的${count}位客户`).join('、')}`,
-        { inherits: true },
-      )
+      for (const [owner, count] of lost)
+        tell([owner], organizationId, `${count}位客户已改由${inheritName}跟进`, { inherits: true })
+      if (from.size)
+        tell(
+          [inheritUserId],
+          organizationId,
+          `您继承了${[...from].map(([name, count]) => `${name}的${count}位客户`).join('、')}`,
+          { inherits: true },
+        )
     },
   }
 }
