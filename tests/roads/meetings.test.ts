@@ -97,6 +97,17 @@ test('two want the same room: who is approved has it, the other reads why not', 
   await expect.poll(() => slot(second, '10:30-11:00').isEnabled()).toBe(true)
 })
 
+test('whoever looks for a free room goes on to its application', async () => {
+  const page = await as(tech)
+  await page.goto('/subpkgRoomClient/pages/boardroom/boardroom')
+  await row(page, '一号会议室').click()
+  await press(page, '预定请到 审批 → 会议室预定')
+  await row(page, '会议室名称').getByText('一号会议室').waitFor()
+  await row(page, '预定时间').click()
+  await top(page).getByRole('heading', { name: '一号会议室' }).waitFor()
+  await expect.poll(() => top(page).getByText('预定请到').count()).toBe(0)
+})
+
 test('a booking afterwards: more people, another time, an answer, and somebody who leaves', async () => {
   const [organizer, guest, leaver] = [await as(tech), await as(brand), await as(head)]
   const open = async (page: Page, title: string) => {
@@ -156,7 +167,7 @@ test('an invitation: one declines with a reason, one agrees, then it is revoked'
     await page.goto('/subpkgRoomClient/pages/invitmeet/invitmeetList')
     await top(page).getByRole('tab', { name: tab }).click()
   }
-  await list(inviter, '我邀请的')
+  await list(inviter, '我参加的')
   await press(inviter, '新建会议邀请')
   await press(inviter, '确认邀请')
   await says(inviter, '会议室名称不能为空')

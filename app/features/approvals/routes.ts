@@ -1,6 +1,7 @@
 import type { Id } from '~/model/api/service'
 import type { ApplicationTemplate } from '~/model/records/applications'
 import type { MeetingRoom } from '~/model/records/meetings'
+import type { Values } from '~/model/rules/formFields'
 import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf, Tool } from '~/app/pages'
 import type { AbnormalDay } from './apply/openForm'
@@ -21,6 +22,8 @@ interface Form {
   /** What a re-clock mends, and which side of it. */
   selectItem?: AbnormalDay
   id?: number
+  /** What was looked at before is filled in. */
+  known?: Values
 }
 
 interface Queries {

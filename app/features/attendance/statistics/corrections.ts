@@ -8,10 +8,10 @@ import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rul
 import { dayFaults } from '~/model/rules/attendance/attendanceCodes'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { passed, pending } from '~/model/rules/decisionStates'
+import { applyFor } from '~/app/common/applyFor'
 import { officeTime } from '~/app/common/officeTime'
 import { here } from '~/app/frame/whilePageShows'
 import { toast } from '~/app/frame/dialogs'
-import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { type Direction, paramOf } from './attendanceDay'
 
@@ -22,7 +22,6 @@ export const ways = [reclock, ...absences, overtime].map(type => kindOf(type)!)
 type Day = Partial<Omit<CommutingDayRecord, 'detail'> & AttendanceDetail> & { detail?: { result: number }[] }
 
 export const fileFor = async (type: number, day: Day, side?: Direction) => {
-  const { category: jobCategory, name } = kindOf(type)!
   const date = (day.clockDate ?? day.standardDate)!
   const intervalOf = (direction?: Direction) =>
     (direction === 0 ? day.lastTimeIntervalId : undefined) ?? day.clockTimeIntervalId ?? day.timeIntervalId
@@ -35,7 +34,7 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
           ...whole,
           startDate,
           status: [pending, passed],
-          jobCategory,
+          jobCategory: kindOf(type)!.category,
           organizationId: storage.get('OrganizingId'),
         }),
         // Whoever was refused has asked for another one.
@@ -72,8 +71,7 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
           : (side ?? (day.curClockInTime || waits(1) ? 0 : 1))
     if (waits(side)) return toast(reclockWaits)
   }
-  await openPage('/subpkg1/pages/applyFor/applyFor', {
-    item: { jobCategory, applicationType: type, name },
+  await applyFor(type, {
     selectItem: { ...(day as Day & AttendanceDetail), clockTimeIntervalId: intervalOf(side) },
     ...(side === undefined ? {} : { id: side }),
   })

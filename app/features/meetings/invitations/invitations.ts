@@ -7,6 +7,8 @@ export const page = '/subpkgRoomClient/pages/invitmeet/invitmeet'
 
 /** Whose list it is; the detail offers what fits. */
 export const [joined, sent, all] = [1, 2, 3]
+/** What a new invitation tells the list behind it. */
+export const invited = 'invited'
 
 export const isOver = ({ endTime }: Pick<InvitationRecord, 'endTime'>) =>
   officeTime.now() > readMoment(endTime).getTime()
