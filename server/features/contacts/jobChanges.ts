@@ -305,8 +305,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       if (staff.left.first({ userId: known.id, organizationId: application.organizationId ?? 0 }))
         refuse(`该手机号曾属于已离职的${known.name}，请先由系统管理员释放`)
       // Who works elsewhere is asked first.
-      if (known.isRealName && !memberships.first({ userId: known.id }))
-        refuse('该手机号已由他人实名认证，请先由系统管理员释放')
+      if (known.isRealName && !memberships.first({ userId: known.id })) refuse('姓名与该手机号的实名认证不符，请核对')
     }
     if (office.settings.locked?.includes(mobile)) refuse('该手机号已停用，请先由系统管理员恢复')
   }

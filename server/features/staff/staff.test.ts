@@ -328,7 +328,10 @@ test('HR lets people in by an entry; after other approvers a manager decides, an
   ])
 
   const known = '13800000009'
-  await pass(tech, 41, { ...newcomer, mobile: known, joinDate }, brand)
+  expect((await file(tech, 41, { ...newcomer, mobile: known, joinDate }, brand)).msg).toBe(
+    '姓名与该手机号的实名认证不符，请核对',
+  )
+  await pass(tech, 41, { ...newcomer, employeeName: '许静怡', mobile: known, joinDate }, brand)
   expect(await own(known)).toBeNull()
   const [request] = (await office.as(boss)('GET', 'organization/join/list?status=0')).data.records
   expect((await office.as(boss)('PUT', `organization/join/${request.organizationUserId}/audit:pass`)).code).toBe(0)
