@@ -19,15 +19,17 @@ interface Task {
   /** An earlier version didn't know it: it begins when that one was closed, not with the first start of this one. */
   sinceClosing?: boolean
   /**
-   * True: there is more of the same, for another turn, so that nobody waits for thousands. What is due for each of many
-   * comes as a list: what fails for one holds up no other, and is tried again as long as the task names it.
+   * Does it at once, or names its parts, one for each person or company: as many as fit share a turn, so that nobody
+   * waits for thousands. What fails for one holds up no other, and is tried again as long as the task names it.
    */
-  run(span: Span): boolean | void | (() => void)[]
+  run(span: Span): boolean | void | Iterable<() => void>
   /** The machine's clock was ahead: takes back what was done for times that are still to come. Throws where these have surely been. */
   back?(to: number): void
 }
 
 const minute = 60_000
+/** For so many ms the parts of a task share a transaction; then the others have a turn. */
+const turn = 20
 /** Minutes that a machine may take after its start to learn the time: before, nothing is taken back. */
 const patience = 10
 
@@ -146,29 +148,36 @@ export const openScheduledJobs = (store: Store) => {
       if (!isClear) return
       const inOrder = [...tasks].sort(([, one], [, other]) => Number(!!other.isFirst) - Number(!!one.isFirst))
       for (const [name, { late = Infinity, ends, run }] of inOrder) {
-        if (ends && isUnsure) continue
-        let goesOn = true
-        const due: (() => void)[] = []
-        while (goesOn || due.length)
-          try {
-            nowWorkingFor(`the task "${name}"`)
-            const one = due.shift()
-            if (one) atomic(one)
-            else
-              goesOn = atomic(() => {
-                const until = clock.doneUntil(name)
-                if (until >= to) return false
-                const more = run({ from: Math.max(until, to - late * minute), to })
-                if (more === true) return true
-                due.push(...(more || []))
-                keep(name, to)
-                return false
-              })
-            if (goesOn || due.length) await new Promise(resolve => setImmediate(resolve))
-          } catch (error) {
-            console.error(`the task "${name}" failed:`, error)
-            goesOn = false
+        const until = clock.doneUntil(name)
+        if ((ends && isUnsure) || until >= to) continue
+        let parts: Iterator<() => void> | undefined
+        /** True as long as there is more to do. */
+        const goOn = () => {
+          if (!parts) {
+            const named = run({ from: Math.max(until, to - late * minute), to })
+            if (named === true) return true
+            parts = (named || [])[Symbol.iterator]()
           }
+          const begun = performance.now()
+          do {
+            const { done, value: part } = parts.next()
+            if (done) {
+              keep(name, to)
+              return false
+            }
+            store.attempt(`one part of the task "${name}"`, part)
+          } while (performance.now() - begun < turn)
+          return true
+        }
+        const isLeft = () => {
+          nowWorkingFor(`the task "${name}"`)
+          return atomic(goOn)
+        }
+        try {
+          while (isLeft()) await new Promise(resolve => setImmediate(resolve))
+        } catch (error) {
+          console.error(`the task "${name}" failed:`, error)
+        }
       }
     },
 

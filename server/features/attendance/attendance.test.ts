@@ -3,7 +3,9 @@ import { applicationApi, attendanceApi, noticeApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
 import { getFormattedDate } from '~/model/rules/dates'
+import { kind } from '~/server/core/data/records'
 import { openTestOffice } from '~/tests/office'
+import type { KeptRule } from './storedRules'
 
 const boss = '13800000001'
 const staff = '13800000003'
@@ -119,7 +121,11 @@ test('days of those who never came are settled by the clock, once their window h
   expect(row).toEqual({ state: 0, absent: 1, absentMinutes: 540 })
 })
 
-test('who has not clocked is reminded once at that time, who has is not', async () => {
+test('who has not clocked is reminded once at that time, who has is not; a broken rule keeps it from nobody', async () => {
+  const rules = kind<Partial<KeptRule>>(office.office.store, 'clockRule', ['organizationId'])
+  const [rule] = rules.find()
+  const broken = rules.add({ ...rule, ruleMembers: [], specialDates: undefined })
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   const reminders = async () =>
     (await office.ask(staff, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records.filter(
       ({ approvalType }) => approvalType === 31,
@@ -137,6 +143,9 @@ test('who has not clocked is reminded once at that time, who has is not', async 
   await office.ask(staff, () => attendanceApi.clockIn(inside))
   await office.office.scheduledJobs.tick()
   expect((await reminders())[0].name).toBe('上班打卡提醒')
+  expect(logged).toHaveBeenCalled()
+  logged.mockRestore()
+  rules.remove(broken.id)
 })
 
 test('who else is bound or spared is for managers to read', async () => {

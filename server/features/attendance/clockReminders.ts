@@ -13,7 +13,7 @@ import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'
 import type { Days } from './dutiesAndResults'
-import type { Rules } from './storedRules'
+import type { KeptRule, Rules } from './storedRules'
 import { someOf } from './ruleRequests'
 
 const day = 1440
@@ -46,58 +46,55 @@ export const remind = (
   const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice)
 
   const isIn = ({ from, to }: Span, moment: number) => moment > from && moment <= to
-  /** Whose punch may be due by each rule; looked at some at a time, so that nobody waits for thousands. */
-  const roundsAt = (span: Span) => {
-    const today = formatDate(new Date(span.to))
-    return commuting().flatMap(rule =>
-      (['in', 'out'] as const).flatMap(side => {
-        const offset = Number(settingOf(rule, side === 'in' ? 'CLOCK_IN_REMINDER' : 'CLOCK_OUT_REMINDER'))
-        // Dates that must be clocked have times of their own.
-        const periods: Pick<ClockInterval, 'clockInTime' | 'clockOutTime' | 'clockOutNextDay'>[] = [
-          ...rule.clockShifts.flatMap(({ clockShiftTimeIntervals = [] }) => clockShiftTimeIntervals),
-          ...rule.specialDates.flatMap(({ isNeedClock, specialDateClockTimes }) =>
-            isNeedClock ? specialDateClockTimes : [],
-          ),
-        ]
-        const times = periods.map(
-          it =>
-            (side === 'in'
-              ? minutesOf(it.clockInTime)
-              : minutesOf(it.clockOutTime) + day * Number(it.clockOutNextDay ?? 0)) + offset,
-        )
-        const dates = [-1, 0, 1]
-          .map(days => dayAfter(today, days))
-          .filter(date => times.some(time => isIn(span, momentAt(date, time))))
-        return dates.length
-          ? [{ rule, side, offset, dates, people: rules.covered(rule).map(({ userId }) => userId) }]
-          : []
-      }),
+  const offsetOf = (rule: KeptRule, side: 'in' | 'out') =>
+    Number(settingOf(rule, side === 'in' ? 'CLOCK_IN_REMINDER' : 'CLOCK_OUT_REMINDER'))
+  /** The days of which somebody's punch may be due by this rule. */
+  const datesDue = (rule: KeptRule, side: 'in' | 'out', span: Span) => {
+    // Dates that must be clocked have times of their own.
+    const periods: Pick<ClockInterval, 'clockInTime' | 'clockOutTime' | 'clockOutNextDay'>[] = [
+      ...rule.clockShifts.flatMap(({ clockShiftTimeIntervals = [] }) => clockShiftTimeIntervals),
+      ...rule.specialDates.flatMap(({ isNeedClock, specialDateClockTimes }) =>
+        isNeedClock ? specialDateClockTimes : [],
+      ),
+    ]
+    const times = periods.map(
+      it =>
+        (side === 'in'
+          ? minutesOf(it.clockInTime)
+          : minutesOf(it.clockOutTime) + day * Number(it.clockOutNextDay ?? 0)) + offsetOf(rule, side),
     )
+    return [-1, 0, 1]
+      .map(days => dayAfter(formatDate(new Date(span.to)), days))
+      .filter(date => times.some(time => isIn(span, momentAt(date, time))))
   }
-  let waiting: { to: number; rounds: ReturnType<typeof roundsAt> } | undefined
 
   scheduledJobs.at('punch reminders', {
     late: 10,
-    run(span) {
-      if (waiting?.to !== span.to) waiting = { to: span.to, rounds: roundsAt(span) }
-      const [round] = waiting.rounds
-      if (!round) return
-      const { rule, side, offset, dates, people } = round
-      const lacking = people.splice(0, 200).filter(userId =>
-        dates.some(date =>
-          days.of(userId, rule.organizationId, date, { now: span.to })?.details.some(detail => {
-            const { time, result } = detail[side]
-            return (
-              time === undefined &&
-              result !== punched.notNeeded &&
-              isIn(span, momentAt(date, detail.span[side] + offset))
-            )
-          }),
-        ),
-      )
-      tell(side, lacking, rule.organizationId, { name: side === 'in' ? '上班打卡提醒' : '下班打卡提醒' })
-      if (!people.length) waiting.rounds.shift()
-      return waiting.rounds.length > 0
+    *run(span) {
+      for (const rule of commuting())
+        for (const side of ['in', 'out'] as const) {
+          // One rule or day that can't be read keeps nobody else from being reminded.
+          const looks: (() => void)[] = []
+          const lacking: UserId[] = []
+          const look = (userId: UserId, date: string) => () => {
+            const isDue = days
+              .of(userId, rule.organizationId, date, { now: span.to })
+              ?.details.some(
+                ({ span: asked, [side]: { time, result } }) =>
+                  time === undefined &&
+                  result !== punched.notNeeded &&
+                  isIn(span, momentAt(date, asked[side] + offsetOf(rule, side))),
+              )
+            if (isDue) lacking.push(userId)
+          }
+          yield () => {
+            for (const date of datesDue(rule, side, span))
+              looks.push(...rules.covered(rule).map(({ userId }) => look(userId, date)))
+          }
+          yield* looks
+          yield () =>
+            tell(side, lacking, rule.organizationId, { name: side === 'in' ? '上班打卡提醒' : '下班打卡提醒' })
+        }
     },
   })
 
@@ -110,25 +107,26 @@ export const remind = (
   }
   scheduledJobs.at('re-clock reminders', {
     late: 600,
-    run(span) {
+    *run(span) {
       for (const date of daysAt('09:00', span))
-        for (const rule of commuting()) {
-          if (settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER') !== '1') continue
-          const month = monthToMend(settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER_DATE'), date)
-          if (!month) continue
-          const [first, last] = [month, new Date(month.getFullYear(), month.getMonth() + 1, 0)].map(formatDate)
-          const open = new Set(
-            days
-              .faulty(rule.organizationId, { from: first, to: last })
-              .flatMap(found => (reclockRefusal(rule, found.date, { filed: 0, now: span.to }) ? [] : found.userIds)),
-          )
-          tell(
-            'mend',
-            rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])),
-            rule.organizationId,
-            { name: '您有考勤异常待处理，请及时补卡' },
-          )
-        }
+        for (const rule of commuting())
+          yield () => {
+            if (settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER') !== '1') return
+            const month = monthToMend(settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER_DATE'), date)
+            if (!month) return
+            const [first, last] = [month, new Date(month.getFullYear(), month.getMonth() + 1, 0)].map(formatDate)
+            const open = new Set(
+              days
+                .faulty(rule.organizationId, { from: first, to: last })
+                .flatMap(found => (reclockRefusal(rule, found.date, { filed: 0, now: span.to }) ? [] : found.userIds)),
+            )
+            tell(
+              'mend',
+              rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])),
+              rule.organizationId,
+              { name: '您有考勤异常待处理，请及时补卡' },
+            )
+          }
     },
   })
 
@@ -137,24 +135,25 @@ export const remind = (
     'organizationId',
   ])
   scheduledJobs.at('people without a clock rule', {
-    run(span) {
+    *run(span) {
       if (!['09:00', '17:00'].some(time => daysAt(time, span).length)) return
-      for (const { id: organizationId } of staff.organizations.find()) {
-        rules.forgetMoved(organizationId)
-        const people = rules.alone(organizationId)
-        if (!people) continue
-        const known = unruled.first({ organizationId })
-        const before = new Set(known?.userIds)
-        const userIds = people.map(({ userId }) => userId)
-        if (known) unruled.change(known.id, { userIds })
-        else unruled.add({ organizationId, userIds })
-        // Whoever never had one is as the managers wanted it.
-        const came = people.filter(({ userId }) => known && !before.has(userId)).map(({ account }) => account.name)
-        if (came.length)
-          tell('alone', staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, {
-            name: `${someOf(came)}没有打卡规则，请为其设置`,
-          })
-      }
+      for (const { id: organizationId } of staff.organizations.find())
+        yield () => {
+          rules.forgetMoved(organizationId)
+          const people = rules.alone(organizationId)
+          if (!people) return
+          const known = unruled.first({ organizationId })
+          const before = new Set(known?.userIds)
+          const userIds = people.map(({ userId }) => userId)
+          if (known) unruled.change(known.id, { userIds })
+          else unruled.add({ organizationId, userIds })
+          // Whoever never had one is as the managers wanted it.
+          const came = people.filter(({ userId }) => known && !before.has(userId)).map(({ account }) => account.name)
+          if (came.length)
+            tell('alone', staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, {
+              name: `${someOf(came)}没有打卡规则，请为其设置`,
+            })
+        }
     },
   })
 
@@ -162,49 +161,52 @@ export const remind = (
   const weekday = (date: string) => readMoment(date).getDay()
   const yearSoon = (date: string) => dayAfter(date, 31).slice(0, 4)
   scheduledJobs.at('public holidays that nobody has named', {
-    run(span) {
+    *run(span) {
       const date = daysAt('09:00', span).findLast(day => weekday(day) === weekday(`${Number(yearSoon(day)) - 1}-12-01`))
       if (!date || calendar.knows(yearSoon(date))) return
       const year = yearSoon(date)
       const legal = legalDays(year).filter(day => day > date)
       const around = legal.flatMap(day => [-1, 0, 1].map(step => dayAfter(day, step)))
-      for (const { id: organizationId } of staff.organizations.find()) {
-        // Shifts are planned day by day.
-        const own = rules.rules
-          .find({ organizationId })
-          .filter(({ clockType }) => clockType === fixedHours || clockType === freeHours)
-        // Whoever knows the free days has named them beside those of the law.
-        const isNamed = own.some(({ specialDates }) =>
-          around.some(day => singleDateOn(day, specialDates) ?? dateRangeOn(day, specialDates)),
-        )
-        if (!legal.length || !own.length || isNamed) continue
-        notices.send(
-          staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
-          {
-            typeCode: 'NOTICE',
-            approvalType: noticeTypes.calendar,
-            name: `请录入${year}年放假安排`,
-            linkId: organizationId,
-            organizationId,
-          },
-          true,
-        )
-      }
+      for (const { id: organizationId } of staff.organizations.find())
+        yield () => {
+          // Shifts are planned day by day.
+          const own = rules.rules
+            .find({ organizationId })
+            .filter(({ clockType }) => clockType === fixedHours || clockType === freeHours)
+          // Whoever knows the free days has named them beside those of the law.
+          const isNamed = own.some(({ specialDates }) =>
+            around.some(day => singleDateOn(day, specialDates) ?? dateRangeOn(day, specialDates)),
+          )
+          if (!legal.length || !own.length || isNamed) return
+          notices.send(
+            staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
+            {
+              typeCode: 'NOTICE',
+              approvalType: noticeTypes.calendar,
+              name: `请录入${year}年放假安排`,
+              linkId: organizationId,
+              organizationId,
+            },
+            true,
+          )
+        }
     },
   })
 
   scheduledJobs.at('outside summary', {
     late: 600,
-    run(span) {
+    *run(span) {
       for (const rule of rules.rules.find().filter(({ clockType }) => clockType === outOfOffice))
-        for (const date of daysAt(settingOf(rule, 'SUMMARY_REMINDER_TIME'), span)) {
-          const before = dayAfter(date, -1)
-          const people = days.timesOutside(rule.organizationId, { from: before, to: before })
-          if (!people.length) continue
-          const times = people.reduce((sum, { time }) => sum + time, 0)
-          tell('outside', staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'), rule.organizationId, {
-            name: `昨日外出打卡：${people.length}人，共${times}次`,
-          })
+        yield () => {
+          for (const date of daysAt(settingOf(rule, 'SUMMARY_REMINDER_TIME'), span)) {
+            const before = dayAfter(date, -1)
+            const people = days.timesOutside(rule.organizationId, { from: before, to: before })
+            if (!people.length) continue
+            const times = people.reduce((sum, { time }) => sum + time, 0)
+            tell('outside', staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'), rule.organizationId, {
+              name: `昨日外出打卡：${people.length}人，共${times}次`,
+            })
+          }
         }
     },
   })

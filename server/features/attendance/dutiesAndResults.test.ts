@@ -527,11 +527,17 @@ test('a day that can’t be judged leaves nobody else’s open', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   await midnight('2026-11-06')
   expect([isOpen(), logged.mock.calls.length > 0]).toEqual([[first], true])
-  logged.mockRestore()
+  // Hundreds by the same slip, and due before that one.
+  store.sql.exec(`CREATE TEMP TABLE slip AS SELECT * FROM day WHERE date = '2026-11-05' AND userId = ${first}`)
+  for (let userId = -1; userId >= -120; userId--)
+    store.sql.exec(`UPDATE slip SET userId = ${userId}, next = 0; INSERT INTO day SELECT * FROM slip`)
   put(broken.dutyId)
   at('2026-11-06T00:01:05')
   await office.office.scheduledJobs.tick()
-  expect(isOpen()).toEqual([])
+  logged.mockRestore()
+  expect(isOpen()).toHaveLength(120)
+  expect(isOpen()).not.toContain(first)
+  store.sql.exec('DELETE FROM day WHERE userId < 0')
 })
 
 test('a machine that starts in the past takes nothing back', async () => {

@@ -27,8 +27,6 @@ import { type DayBook, type ExcuseRow, type KeptDay, openDayBook } from './store
 import type { KeptRule, Rules } from './storedRules'
 
 const task = 'attendance days'
-/** So many days are judged in one turn, while everybody waits. */
-const portion = 100
 /** Settings that decide how somebody clocks; all others hold at once. */
 const clocking = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'CLOCK_IN_TAKE_PHOTOS']
 
@@ -488,58 +486,28 @@ export const openDays = (
 }
 export type Days = ReturnType<typeof openDays>
 
-/** Judges everybody's day when a window closes, whoever never opened the page too, some at a time. */
-export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days: Days) => {
-  interface Due {
-    userId: UserId
-    organizationId: OrganizationId
-    date: string
-  }
-  let waiting:
-    | { to: number; rounds: { organizationId: OrganizationId; date: string; userIds: UserId[] }[]; failed: Set<string> }
-    | undefined
-  const keyOf = ({ userId, organizationId, date }: Due) => `${userId} ${organizationId} ${date}`
+/** Judges everybody's day when a window closes, whoever never opened the page too. */
+export const settleDays = ({ scheduledJobs }: Office, rules: Rules, days: Days) =>
   scheduledJobs.at(task, {
     // Who leaves at midnight has worked until then.
     isFirst: true,
     ends: true,
-    run({ from, to }) {
-      if (waiting?.to !== to) {
-        const dates: string[] = []
-        for (
-          let date = dayAfter(formatDate(new Date(from)), -2);
-          date <= formatDate(new Date(to));
-          date = dayAfter(date)
-        )
-          dates.push(date)
-        const rounds = rules.rules.find().flatMap(rule => {
-          const closing =
-            rule.clockType === outOfOffice
-              ? []
-              : dates.filter(date => days.settlingMoments(rule, date).some(moment => moment > from && moment <= to))
-          const userIds = closing.length ? rules.covered(rule).map(({ userId }) => userId) : []
-          const { organizationId } = rule
-          return userIds.length ? closing.map(date => ({ organizationId, date, userIds: [...userIds] })) : []
-        })
-        waiting = { to, rounds, failed: new Set() }
-      }
-      const { rounds, failed } = waiting
-      const [round] = rounds
+    *run({ from, to }) {
+      const judge =
+        ({ userId, organizationId, date }: { userId: UserId; organizationId: OrganizationId; date: string }) =>
+        () =>
+          days.refresh(userId, organizationId, date, { now: to, isDue: true })
+      const closing: (() => void)[] = []
+      for (const rule of rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice))
+        yield () => {
+          const last = formatDate(new Date(to))
+          for (let date = dayAfter(formatDate(new Date(from)), -2); date <= last; date = dayAfter(date))
+            if (days.settlingMoments(rule, date).some(moment => moment > from && moment <= to))
+              closing.push(...rules.covered(rule).map(person => judge({ ...person, date })))
+        }
+      yield* closing
       // Days that have begun go on to their end, also where no rule knows them any more.
-      const now: Due[] = round
-        ? round.userIds.splice(0, portion).map(userId => ({ ...round, userId }))
-        : days.due(to, portion).filter(day => !failed.has(keyOf(day)))
-      if (!round?.userIds.length) rounds.shift()
-      for (const day of now)
-        // One day that can't be judged must not leave everybody's open.
-        if (
-          !store.attempt(`the day of ${keyOf(day)}`, () =>
-            days.refresh(day.userId, day.organizationId, day.date, { now: to, isDue: true }),
-          )
-        )
-          failed.add(keyOf(day))
-      return now.length > 0
+      yield* days.due(to).map(judge)
     },
     back: days.turnBack,
   })
-}

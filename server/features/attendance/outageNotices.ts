@@ -47,18 +47,20 @@ export const tellOutages = (
   scheduledJobs.at('punches that a closed office missed', {
     ends: true,
     sinceClosing: true,
-    run(span) {
+    *run(span) {
       for (const closure of scheduledJobs.closedBetween(span.from, span.to).filter(({ to }) => to > span.from)) {
         const [from, to] = [closure.from, closure.to].map(momentText)
         for (const { id: organizationId } of staff.organizations.find())
-          if (rules.of(organizationId).some(rule => rule.clockType !== outOfOffice && wasMissed(rule, closure)))
-            notices.send(staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), {
-              typeCode: 'NOTICE',
-              approvalType: noticeTypes.clock,
-              operateType: reminderKinds.closure,
-              name: `办公系统在${from}至${to}停机，期间未能打卡的按无需打卡处理`,
-              organizationId,
-            })
+          yield () => {
+            if (rules.of(organizationId).some(rule => rule.clockType !== outOfOffice && wasMissed(rule, closure)))
+              notices.send(staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), {
+                typeCode: 'NOTICE',
+                approvalType: noticeTypes.clock,
+                operateType: reminderKinds.closure,
+                name: `办公系统在${from}至${to}停机，期间未能打卡的按无需打卡处理`,
+                organizationId,
+              })
+          }
       }
     },
   })

@@ -318,10 +318,10 @@ export const openDayBook = (store: Store) => {
         organizationId,
       ),
     /** Open days of which something has become certain. */
-    due: (now: number, amount: number) =>
+    due: (now: number) =>
       query<{ userId: UserId; organizationId: OrganizationId; date: string }>(
-        'SELECT userId, organizationId, date FROM day WHERE next <= ? LIMIT ?',
-      ).all(now, amount),
+        'SELECT userId, organizationId, date FROM day WHERE next <= ?',
+      ).all(now),
 
     /** The office's clock was ahead: what it made of days to come never was. */
     turnBack(now: number) {

@@ -52,41 +52,45 @@ export const serveReminders = (
   /** Each is told once: how far the clock came is kept with what it sent. */
   scheduledJobs.at('report reminders', {
     late: 60,
-    run({ from, to }) {
-      for (const template of templates.all()) {
-        const period = templates.periodAt(template, to)
-        const moment = reminderAt(templates.rules(template), period, calendar)
-        if (moment !== undefined && moment > from && moment <= to)
-          remind(template, period, cycleOf(template, period).missing)
-      }
+    *run({ from, to }) {
+      for (const template of templates.all())
+        yield () => {
+          const period = templates.periodAt(template, to)
+          const moment = reminderAt(templates.rules(template), period, calendar)
+          if (moment !== undefined && moment > from && moment <= to)
+            remind(template, period, cycleOf(template, period).missing)
+        }
     },
   })
   scheduledJobs.at('report summaries', {
     late: 600,
-    run({ from, to }) {
-      for (const template of templates.all()) {
-        templates.keepUp(template.organizationId)
-        if (!isOn(template, 'sendSummaryNotificationAtReportDeadline')) continue
-        const running = templates.periodAt(template, to)
-        const period = [running, templates.periodAt(template, running.from - 1)].find(
-          ({ deadline }) => deadline > from && deadline <= to,
-        )
-        if (!period) continue
-        const { authors, missing } = cycleOf(template, period)
-        const managing = staff.holders(template.organizationId, 'ROLE_REPORT_MANAGER')
-        // Most kinds are written seldom or never; that nobody wrote is news only where most did the last time.
-        const before =
-          !authors.size && missing.length ? cycleOf(template, templates.periodAt(template, period.from - 1)) : undefined
-        const isNews = authors.size || (before?.authors.size && before.authors.size >= before.missing.length)
-        if (isNews)
-          notices.send(managing, {
-            typeCode: 'NOTICE',
-            approvalType: noticeTypes.news,
-            name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`,
-            organizationId: template.organizationId,
-            params: { createTime: Date.now() },
-          })
-      }
+    *run({ from, to }) {
+      for (const template of templates.all())
+        yield () => {
+          templates.keepUp(template.organizationId)
+          if (!isOn(template, 'sendSummaryNotificationAtReportDeadline')) return
+          const running = templates.periodAt(template, to)
+          const period = [running, templates.periodAt(template, running.from - 1)].find(
+            ({ deadline }) => deadline > from && deadline <= to,
+          )
+          if (!period) return
+          const { authors, missing } = cycleOf(template, period)
+          const managing = staff.holders(template.organizationId, 'ROLE_REPORT_MANAGER')
+          // Most kinds are written seldom or never; that nobody wrote is news only where most did the last time.
+          const before =
+            !authors.size && missing.length
+              ? cycleOf(template, templates.periodAt(template, period.from - 1))
+              : undefined
+          const isNews = authors.size || (before?.authors.size && before.authors.size >= before.missing.length)
+          if (isNews)
+            notices.send(managing, {
+              typeCode: 'NOTICE',
+              approvalType: noticeTypes.news,
+              name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`,
+              organizationId: template.organizationId,
+              params: { createTime: Date.now() },
+            })
+        }
     },
   })
 }

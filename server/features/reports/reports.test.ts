@@ -87,12 +87,19 @@ test('rules: members, one report a period, a reminder and a summary, each once',
     (await office.as(who)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data.records.filter(
       ({ approvalType }: { approvalType: number }) => approvalType === type,
     )
-  const { scheduledJobs } = office.office
+  const { scheduledJobs, store } = office.office
   await scheduledJobs.tick()
+  // Another one that can't be read keeps nobody from hearing of theirs.
+  const templates = kind<object>(store, 'report template', ['organizationId reportType'])
+  const broken = templates.add({ organizationId: -1, reportType: 1 })
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   for (const time of ['17:00:10', '17:01:10', '18:00:10', '18:01:10']) {
     at(`2026-11-02T${time}`)
     await scheduledJobs.tick()
   }
+  expect(logged).toHaveBeenCalled()
+  logged.mockRestore()
+  templates.remove(broken.id)
   expect([(await notices(brand, 38)).length, (await notices(tech, 38)).length]).toEqual([1, 0])
   expect((await notices(boss, 64)).map(({ name }: { name: string }) => name)).toEqual([
     '日报（2026-11-02）：已提交1人，未提交1人',
