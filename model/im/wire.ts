@@ -140,7 +140,7 @@ export interface Welcome {
   /** All members of each group whose members changed; of many groups the rest follow. */
   members: Record<string, WireMember[]>
   /** The whole list; absent where a device that keeps it knows it already. */
-  friends?: string[]
+  friends?: readonly string[]
   /** All of them, they are few. */
   settings: WireSetting[]
   reads: WireRead[]
@@ -256,7 +256,7 @@ export type Say =
   /** What has changed in a group: members as they are now, and who isn't one any more. */
   | { say: 'membership'; groupId: string; members: WireMember[]; gone: string[] }
   /** With `records`, all records up to that time are told. */
-  | { say: 'friends'; friends: string[]; records?: number }
+  | { say: 'friends'; friends: readonly string[]; records?: number }
   | { say: 'setting'; settings: WireSetting[] }
   | { say: 'reads'; conversation: ConversationKey; reads: ReadMark[] }
   | { say: 'online'; states: WireOnline[] }

@@ -1,5 +1,8 @@
 import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
 import type { Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { fileTransferId, longestText, refusal, type Rest, type Say } from '~/model/im/wire'
@@ -381,6 +384,35 @@ test('who leaves the company leaves their groups, and a manager goes on', async 
   await manager.ask('dismissGroup', { groupId })
 })
 
+test('whom an earlier version left in their groups leaves them with the update; who came back later stays', async () => {
+  const data = mkdtempSync(join(tmpdir(), 'office-'))
+  const settings = { ...office.office.settings, data }
+  const [gone, back, stays] = ['13900000031', '13900000032', '13900000033']
+  const before = await openTestOffice({ settings })
+  const { staff, im, store } = before.office
+  const uids = [stays, gone, back].map(mobile => before.account(mobile).imId)
+  const enter = (id: string) => {
+    im.groupStore.enter(id, uids, '')
+    im.groupStore.save({ target: id, name: id, owner: uids[0] } as never)
+  }
+  enter('before')
+  for (const mobile of [gone, back])
+    for (const { id, ...place } of staff.memberships.find({ userId: before.account(mobile).id })) {
+      store.sql.exec(`DELETE FROM ${staff.memberships.table} WHERE id = ${id}`)
+      staff.left.add({ ...place, time: Date.now() })
+      if (mobile === back) staff.memberships.add(place)
+    }
+  store.sql.exec(`DELETE FROM step WHERE name = 'who has left is in no chat group'`)
+  await before.close()
+  store.close()
+
+  const after = await openTestOffice({ settings })
+  expect([...after.office.im.groupStore.members('before').keys()].sort()).toEqual([uids[0], uids[2]].sort())
+  await after.close()
+  after.office.store.close()
+  rmSync(data, { recursive: true })
+})
+
 test('a first login gets all conversations page by page, and goes on where the line broke', async () => {
   const [a, b] = [await device('13900000025'), await device('13900000026')]
   const ids: string[] = []
@@ -430,7 +462,7 @@ test('a first login gets all conversations page by page, and goes on where the l
 
 test('of many changed groups a phone hears one after the other, and again if its line breaks meanwhile', async () => {
   const [a, b] = [await device('13800000001'), await device('13800000002')]
-  const members = office.office.im.people.colleagues()
+  const members = [...office.office.im.people.friends()]
   const [position, records] = [Date.now() * 1000, Date.now()]
   const count = Math.ceil(2500 / members.length)
   for (let at = 0; at < count; at++)

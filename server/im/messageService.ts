@@ -62,7 +62,7 @@ export const openService = ({
   const messageFiles = openMessageFiles({ store, staff, files, resumableWork })
   const people = openPeople({ store, staff, messageStore })
   const groupStore = openGroupStore(store)
-  const devices = openConnectedPhones(people.isColleague)
+  const devices = openConnectedPhones(people.friends)
   const batchedWrites = openBatchedWrites({ store, together: devices.together })
   const messages = openMessages({
     accountLimits,
@@ -77,6 +77,7 @@ export const openService = ({
   const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groupStore, devices, store })
   const groups = openGroups({
     accountLimits,
+    staff,
     messageStore,
     people,
     groupStore,
@@ -166,7 +167,7 @@ export const openService = ({
     },
   }
 
-  const colleagueNews = openColleagueNews({ staff, people, devices, hasLeft: groups.quitAll })
+  const colleagueNews = openColleagueNews({ store, staff, people, devices })
   const welcomes = openWelcomes({
     staff,
     tokens,

@@ -127,7 +127,7 @@ export const createInbox = (local: LocalRecords, emit: (name: string, ...values:
     all.filter(setting => !local.settings.get(settingId(setting))?.untold && local.putSetting(setting)).length > 0
 
   /** Everybody gets the same list. */
-  const putFriends = (all: string[]) => local.putFriends(all.filter(id => id !== local.userId))
+  const putFriends = (all: readonly string[]) => local.putFriends(all.filter(id => id !== local.userId))
 
   const takeUsers = (all: WireUser[]) => {
     const changed = all.filter(local.putUser)

@@ -15,6 +15,8 @@ export interface Account {
   formerMobile?: string
   password?: string
   name: string
+  /** The one before. */
+  formerName?: string
   avatar: string
   /** 1 once the ID card was checked, or somebody who lets people in named them. */
   isRealName: number
@@ -60,7 +62,14 @@ export const superAdmin = 'ROLE_SUPPER_ADMIN'
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 
 export const openStaff = (store: Store) => {
-  const accounts = kind<Account, Given<UserId>>(store, 'account', ['mobile', 'imId', 'formerMobile'])
+  const named = kind<Account, Given<UserId>>(store, 'account', ['mobile', 'imId', 'name', 'formerMobile'])
+  const accounts = {
+    ...named,
+    change(id: Given<UserId>, fields: Partial<Account>) {
+      const formerName = named.get(id)?.name
+      return named.change(id, fields.name && fields.name !== formerName ? { ...fields, formerName } : fields)
+    },
+  }
   const organizations = kind<Organization, Given<OrganizationId>>(store, 'organization', ['parentId'])
   const existing = kind<Department, Given<DepartmentId | OrganizationId>>(store, 'department', [
     'organizationId',
@@ -114,7 +123,7 @@ export const openStaff = (store: Store) => {
     },
   ])
   const [listeners, movers]: ((userId: UserId) => void)[][] = [[], []]
-  const renamed = (userId: UserId) => store.after(() => listeners.forEach(tell => tell(userId)))
+  const renamed = (userId: UserId) => listeners.forEach(follow => follow(userId))
   /** Who works where is read by many lists. */
   const keep = derivedCache(accounts, memberships)
   const placeIds = new Map<OrganizationId, Map<UserId, number>>()
@@ -229,7 +238,7 @@ export const openStaff = (store: Store) => {
       return account.imId ? account : accounts.change(account.id, { imId: `u${account.id}` })
     },
 
-    /** Name, picture, state or place of somebody has changed and is on disk: the message service keeps in step. */
+    /** Name, picture, state or place of somebody has changed: the message service keeps in step. */
     onChange: (listener: (userId: UserId) => void) => void listeners.push(listener),
     /** What follows from their new state or place belongs to the same transaction. */
     onMove: (listener: (userId: UserId) => void) => void movers.push(listener),

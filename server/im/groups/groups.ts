@@ -1,8 +1,10 @@
 import type { GroupNotificationContent } from '~/model/im/content'
+import type { OrganizationId } from '~/model/records/ids'
 import * as notices from '~/model/im/groupNotices'
 import { isPortrait, isServant, refusal, type WireGroup, type WireMember } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import type { AccountLimits } from '../../core/requests/accountLimits'
+import type { Staff } from '../../core/people/staff'
 import { openRateLimits } from '../../core/requests/rateLimits'
 import { groupChatId } from '../messages/chatIds'
 import type { Messages } from '../messages/messages'
@@ -15,6 +17,7 @@ import { allowed, type GroupStore, manager, muted, owner } from './groupStore'
 
 interface Parts {
   accountLimits: AccountLimits
+  staff: Staff
   messageStore: MessageStore
   people: People
   groupStore: GroupStore
@@ -28,7 +31,16 @@ const mostADay = 100
 const longestName = 60
 
 /** What people do with their groups, and how the others hear of it. */
-export const openGroups = ({ accountLimits, messageStore, people, groupStore, devices, messages, store }: Parts) => {
+export const openGroups = ({
+  accountLimits,
+  staff,
+  messageStore,
+  people,
+  groupStore,
+  devices,
+  messages,
+  store,
+}: Parts) => {
   const { atomic, after } = store
   const made = openRateLimits()
   const leads = (id: string, person: string) =>
@@ -277,9 +289,38 @@ export const openGroups = ({ accountLimits, messageStore, people, groupStore, de
       }),
   } satisfies Partial<RequestHandlers>
 
-  return {
-    handlers,
-    /** Somebody has left the company. */
-    quitAll: (person: string) => atomic(() => groupStore.of(person).forEach(({ target }) => quit(target, person))),
+  /**
+   * Where somebody has nothing to do any more after they have left one of their companies: in groups of its people. One of
+   * their own stays theirs unless it was for people of that company alone.
+   */
+  const isOver = ({ target, owner }: WireGroup, person: string, organizationId: OrganizationId) => {
+    const others = [...groupStore.members(target).keys()].filter(other => other !== person)
+    const companies = people.companiesOf([person, ...(owner === person ? others : [owner])])
+    const stays = [...companies.get(person)!]
+    const works = (other: string) => !!companies.get(other)?.has(organizationId)
+    const isNear = (other: string) => stays.some(company => companies.get(other)!.has(company))
+    return (
+      !stays.length ||
+      (owner === person ? others.every(works) && !others.every(isNear) : works(owner) && !isNear(owner))
+    )
   }
+  staff.whenLeaving('chat groups', ({ userId, organizationId }) => {
+    const person = staff.accounts.get(userId)!.imId
+    for (const group of groupStore.of(person)) if (isOver(group, person, organizationId)) quit(group.target, person)
+  })
+  store.steps([
+    {
+      name: 'who has left is in no chat group',
+      run() {
+        for (const { userId, time } of staff.left.find()) {
+          const person = staff.accounts.get(userId)?.imId
+          if (!person || staff.memberships.first({ userId })) continue
+          for (const { target } of groupStore.of(person))
+            if (groupStore.memberOf(target, person).createDt <= time) quit(target, person)
+        }
+      },
+    },
+  ])
+
+  return { handlers }
 }

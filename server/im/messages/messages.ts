@@ -77,9 +77,6 @@ export const openMessages = ({
     }
   }
 
-  /** Chats of two whose places are on disk. */
-  const begun = new Set<string>()
-
   /** Made as it is written, so that uids rise in the order in which devices hear of them. */
   const write = (
     sender: string,
@@ -97,7 +94,7 @@ export const openMessages = ({
       flag: flagOf(content.type),
       ...more,
     }
-    if (conversation.type === 0 && message.flag !== PersistFlag.Transparent && !begun.has(message.chatId))
+    if (conversation.type === 0 && message.flag !== PersistFlag.Transparent)
       for (const person of partnersOf(message.chatId))
         if (!messageStore.hasChat(person, message.chatId)) messageStore.enter([person], message.chatId)
     messageStore.write(message)
@@ -200,8 +197,6 @@ export const openMessages = ({
             const { uid, time } = known ?? message
             reply({ uid: String(uid), time })
             if (known) return
-            if (begun.size > 100_000) begun.clear()
-            if (message.flag !== PersistFlag.Transparent) begun.add(message.chatId)
             deliver(message)
             sent(message, device)
           },

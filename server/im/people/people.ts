@@ -1,7 +1,8 @@
 import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire'
-import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { isFound } from '~/model/rules/nameSearch'
 import type { Store } from '../../core/data/database'
+import { derivedCache } from '../../core/data/derivedCache'
 import type { Stored } from '../../core/data/records'
 import type { Account, Placed, Staff } from '../../core/people/staff'
 import { openRateLimits } from '../../core/requests/rateLimits'
@@ -65,7 +66,7 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
     gender: 0,
     mobile: account.mobile,
     email: '',
-    extra: placesOf(account.name).get(account.imId) ?? '',
+    extra: places().get(account.imId) ?? '',
     type: 0,
     deleted: 0,
     updateDt: changed,
@@ -77,54 +78,50 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
         .map(row => [row.uid, row.changed]),
     )
 
-  /** Colleagues are friends of each other; asked for at every login, so remembered until somebody changes. */
-  let colleagues: Map<string, Colleague> | undefined
-  const named = new Map<string, Set<Colleague>>()
-  const enter = (all: Map<string, Colleague>, colleague: Colleague) => {
-    const { name } = colleague.account
-    all.set(colleague.uid, colleague)
-    named.set(name, (named.get(name) ?? new Set()).add(colleague))
-  }
-  const everybody = () => {
-    if (colleagues) return colleagues
-    colleagues = new Map()
-    const rows = query<{
-      uid: string
-      name: string
-      mobile: string
-      departmentId: DepartmentId | null
-      organizationId: OrganizationId
-    }>(
-      `SELECT a.data ->> 'imId' uid, a.data ->> 'name' name, a.data ->> 'mobile' mobile, m.data ->> 'departmentId' departmentId, m.data ->> 'organizationId' organizationId
-       FROM ${staff.memberships.table} m JOIN ${staff.accounts.table} a ON a.id = m.data ->> 'userId'
-       WHERE a.data ->> 'state' = 'active' ORDER BY uid, m.id`,
-    ).all()
-    for (const { uid, name, mobile, ...place } of rows)
-      if (!colleagues.has(uid)) enter(colleagues, { uid, ...place, account: { name, mobile } })
-    return colleagues
-  }
+  const { accounts, memberships, organizations, departments } = staff
+  const placed = `${memberships.table} m JOIN ${accounts.table} a ON a.id = m.data ->> 'userId'`
+  const isColleague = (uid: string) =>
+    !!query(
+      `SELECT 1 FROM ${accounts.table} a WHERE data ->> 'imId' = ? AND data ->> 'state' = 'active'
+       AND EXISTS (SELECT 1 FROM ${memberships.table} WHERE data ->> 'userId' = +a.id)`,
+    ).get(uid)
+  /** Worked out anew with each call in a transaction that changes staff: there, `isColleague` is quicker. */
+  const keep = derivedCache(accounts, memberships, organizations, departments)
+  const friends = () =>
+    keep('friends', () =>
+      query<string>(`SELECT DISTINCT a.data ->> 'imId' FROM ${placed} WHERE a.data ->> 'state' = 'active' ORDER BY 1`)
+        .pluck()
+        .all(),
+    ) as readonly string[]
 
   /** What tells colleagues of one name apart, by their ids. */
-  const places = new Map<string, Map<string, string>>()
-  const placesOf = (name: string) => {
-    everybody()
-    const known = places.get(name)
-    if (known) return known
-    const bearers = [...(named.get(name) ?? [])]
-    const found = new Map<string, string>()
-    if (bearers.length > 1) {
-      const placeName = staff.placeNames(bearers)
-      const isOneCompany = new Set(bearers.map(({ organizationId }) => organizationId)).size === 1
-      for (const bearer of bearers) {
-        const place = placeName(bearer)
-        const company = isOneCompany && place ? '' : staff.organizations.get(bearer.organizationId)?.name
-        found.set(bearer.uid, [place, company].filter(Boolean).join(' · '))
+  const places = () =>
+    keep('places', () => {
+      const bearers = new Map<string, Map<string, Colleague>>()
+      for (const { uid, name, mobile, ...place } of query<
+        Omit<Colleague, 'account'> & { name: string; mobile: string }
+      >(
+        `SELECT a.data ->> 'imId' uid, a.data ->> 'name' name, a.data ->> 'mobile' mobile, m.data ->> 'departmentId' departmentId, m.data ->> 'organizationId' organizationId
+         FROM ${placed} WHERE a.data ->> 'state' = 'active'
+         AND a.data ->> 'name' IN (SELECT data ->> 'name' FROM ${accounts.table} GROUP BY 1 HAVING count(*) > 1) ORDER BY m.id`,
+      ).all()) {
+        const own = bearers.get(name) ?? new Map<string, Colleague>()
+        if (!own.has(uid)) own.set(uid, { uid, ...place, account: { name, mobile } })
+        bearers.set(name, own)
       }
-      places.set(name, found)
-    }
-    return found
-  }
-  const isColleague = (uid: string) => everybody().has(uid)
+      const found = new Map<string, string>()
+      for (const own of bearers.values()) {
+        if (own.size < 2) continue
+        const placeName = staff.placeNames([...own.values()])
+        const isOneCompany = new Set([...own.values()].map(({ organizationId }) => organizationId)).size === 1
+        for (const bearer of own.values()) {
+          const place = placeName(bearer)
+          const company = isOneCompany && place ? '' : organizations.get(bearer.organizationId)?.name
+          found.set(bearer.uid, [place, company].filter(Boolean).join(' · '))
+        }
+      }
+      return found
+    })
   /** Whom people without a company have found by their number. */
   const found = new Map<string, Set<string>>()
   /** Numbers can be counted up, too. */
@@ -132,33 +129,18 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
   const searchesADay = 50
 
   const people = {
-    /** Answers whose records are others now: theirs, and those of whoever bears the same name. */
+    /** Answers whose records are others now: theirs, and those of colleagues who bear the same name, or did so before. */
     changed(userId: UserId): string[] {
-      const account = staff.accounts.get(userId)
+      const account = accounts.get(userId)
       if (!account) return []
-      const { imId: uid, name, mobile, state } = account
-      const all = everybody()
-      const before = all.get(uid)
-      const names = new Set([before?.account.name ?? name, name])
-      const told = new Map([...names].flatMap(it => [...placesOf(it)]))
-      // Alone: who else leaves in the same night is still told apart from who was never a colleague.
-      all.delete(uid)
-      if (before) named.get(before.account.name)!.delete(before)
-      const place = state === 'active' && staff.memberships.first({ userId })
-      if (place)
-        enter(all, {
-          uid,
-          departmentId: place.departmentId,
-          organizationId: place.organizationId,
-          account: { name, mobile },
-        })
-      for (const it of names) places.delete(it)
-      const now = new Map([...names].flatMap(it => [...placesOf(it)]))
-      const others = [...new Set([...told.keys(), ...now.keys()])].filter(
-        it => it !== uid && told.get(it) !== now.get(it),
-      )
-      for (const it of [uid, ...others]) query('INSERT OR REPLACE INTO im_person VALUES (?, ?)').run(it, Date.now())
-      return [uid, ...others]
+      const { imId, name, formerName = name } = account
+      const namesakes = accounts
+        .find({ name: [name, formerName] })
+        .map(other => other.imId)
+        .filter(other => other !== imId && isColleague(other))
+      for (const uid of [imId, ...namesakes])
+        query('INSERT OR REPLACE INTO im_person VALUES (?, ?)').run(uid, Date.now())
+      return [imId, ...namesakes]
     },
 
     find(uid: string): WireUser | undefined {
@@ -177,9 +159,20 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
     isActive: (uid: string) => accountOf(uid)?.state === 'active',
 
     isColleague,
-    colleagues: () => [...everybody().keys()],
-    /** All colleagues, the person included, so that all get the same list. */
-    friends: (uid: string): string[] => (isColleague(uid) ? [...everybody().keys()] : []),
+    /** All colleagues, so that all get the same list. */
+    friends,
+    friendsOf: (uid: string) => (isColleague(uid) ? friends() : []),
+    /** Each of them with the companies that they work for. */
+    companiesOf(uids: string[]) {
+      const found = new Map(uids.map(uid => [uid, new Set<OrganizationId>()]))
+      const rows = query<{ uid: string; organizationId: OrganizationId }>(
+        `SELECT a.data ->> 'imId' uid, m.data ->> 'organizationId' organizationId
+         FROM ${accounts.table} a JOIN ${memberships.table} m ON m.data ->> 'userId' = +a.id
+         WHERE a.data ->> 'imId' IN (SELECT value FROM json_each(?))`,
+      ).all(JSON.stringify(uids))
+      for (const { uid, organizationId } of rows) found.get(uid)!.add(organizationId)
+      return found
+    },
 
     /** Ids are easily guessed: who belongs to no company reaches only people of their chats, and those whose number they know. */
     reaches: (person: string, other: string): boolean =>
@@ -213,10 +206,10 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
         .flatMap(({ uid }) => people.find(uid) ?? [])
     },
     everybody(): WireUser[] {
-      const changed = changes()
-      return staff.accounts
+      const [changed, all] = [changes(), new Set(friends())]
+      return accounts
         .find()
-        .flatMap(account => (isColleague(account.imId) ? show(account, changed.get(account.imId) ?? 1) : []))
+        .flatMap(account => (all.has(account.imId) ? show(account, changed.get(account.imId) ?? 1) : []))
     },
 
     /** Who is no colleague finds only those whose number they know. */

@@ -4,7 +4,7 @@ import type { Say } from '~/model/im/wire'
 import { type Device, openConnectedPhones } from './connectedPhones'
 
 test('what thousands are told leaves room for others, and each phone hears it in order', async () => {
-  const phones = openConnectedPhones(() => false)
+  const phones = openConnectedPhones(() => [])
   const heard = new Map<string, string[]>()
   const connect = (person: string) => {
     const own: string[] = []

@@ -49,7 +49,7 @@ const silence = 65_000
 const mostUnsent = 16_000_000
 
 /** Who is connected, and how they are told. */
-export const openConnectedPhones = (isColleague: (person: string) => boolean) => {
+export const openConnectedPhones = (friends: () => readonly string[]) => {
   const all = new Map<string, Set<Device>>()
   /** Lines that are told several things in this round: they leave in one write. */
   const held = new Set<Duplex>()
@@ -96,7 +96,7 @@ export const openConnectedPhones = (isColleague: (person: string) => boolean) =>
     if (frames) frames.push(frame)
     else waiting.set(device, [frame])
   }
-  const presence = openPresence({ devices: all, isColleague, tell: tellInTurn, write: frame => new Written(frame) })
+  const presence = openPresence({ devices: all, friends, tell: tellInTurn, write: frame => new Written(frame) })
 
   const devices = {
     all,

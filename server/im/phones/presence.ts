@@ -9,7 +9,8 @@ interface Present {
 
 interface Parts<Device, Written> {
   devices: Map<string, Set<Device>>
-  isColleague(person: string): boolean
+  /** All colleagues. */
+  friends(): readonly string[]
   tell(device: Device, frame: Written): void
   write(frame: Say): Written
 }
@@ -21,7 +22,7 @@ const justGone = 60 * 60_000
 /** Who is here: colleagues hear of each other, once a second; anybody else of those whom they watch. */
 export const openPresence = <Device extends Present, Written>({
   devices,
-  isColleague,
+  friends,
   tell,
   write,
 }: Parts<Device, Written>) => {
@@ -44,6 +45,9 @@ export const openPresence = <Device extends Present, Written>({
 
   const round = () => {
     timer = undefined
+    const everybody = new Set(friends())
+    const isColleague = (person: string) => everybody.has(person)
+    for (const device of newcomers) if (!isColleague(device.person)) newcomers.delete(device)
     const all = [...devices.values()].flatMap(own => [...own]).filter(device => !newcomers.has(device))
     const colleagues = all.filter(({ person }) => isColleague(person))
     const now = [...moved].slice(0, Math.ceil(most / (colleagues.length + 1)))
@@ -82,7 +86,7 @@ export const openPresence = <Device extends Present, Written>({
     came(device: Device) {
       gone.delete(device.person)
       moved.add(device.person)
-      if (isColleague(device.person)) newcomers.add(device)
+      newcomers.add(device)
       soon()
     },
     left({ person, platform }: Device) {

@@ -91,7 +91,7 @@ export const openWelcomes = ({
         ? []
         : asked.keepsFriends && !people.haveChanged(asked.records)
           ? undefined
-          : people.friends(person),
+          : people.friendsOf(person),
       settings: userSettings.of(person),
       reads: anew && !since ? [] : messageStore.reads(person, since),
       rest: anew ? firstLoad.all() : asked.rest,
@@ -139,7 +139,7 @@ export const openWelcomes = ({
       const late = welcome.groups.filter(({ target }) => !welcome.members[target])
       for (const { target } of late)
         yield { say: 'members', groupId: target, members: [...groupStore.members(target).values()] }
-      if (late.length && records) yield { say: 'friends', friends: people.friends(person), records: serverTime }
+      if (late.length && records) yield { say: 'friends', friends: people.friendsOf(person), records: serverTime }
       if (device.isCatchingUp) yield* messages.missed(device, position)
       let hasFriends = false
       const pages =
@@ -148,7 +148,7 @@ export const openWelcomes = ({
       if (first?.value) yield first.value
       if (!records) {
         yield* colleagues()
-        yield { say: 'friends', friends: people.friends(person), records: serverTime }
+        yield { say: 'friends', friends: people.friendsOf(person), records: serverTime }
       }
       hasFriends = true
       if (pages) yield* pages

@@ -51,13 +51,10 @@ const digestOf = (message: StoredMessage, { type, target, line }: ConversationKe
 
 /** Pushes for people who look at none of their devices: of messages, notices and calls. */
 export const openPushes = ({ push, staff, messageStore, people, groupStore, userSettings, devices }: Parts) => {
-  const ids = new Map<string, number>()
   /** Nothing reaches who has allowed no notices, or is locked out. */
   const reachable = (person: string) => {
-    const id = ids.get(person) ?? staff.accounts.first({ imId: person })?.id
-    if (!id) return
-    ids.set(person, id)
-    return push.reaches(id) && staff.accounts.get(id)?.state === 'active' ? id : undefined
+    const account = staff.accounts.first({ imId: person })
+    return account?.state === 'active' && push.reaches(account.id) ? account.id : undefined
   }
   const nameFor = (person: string) => (other: string) =>
     userSettings.value(person, friendAliasScope, other) || people.find(other)?.displayName || '用户'
