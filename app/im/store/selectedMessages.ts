@@ -1,10 +1,4 @@
-import {
-  Conversation,
-  type Message,
-  MessageContentType as Type,
-  NotificationMessageContent,
-  type UserInfo,
-} from '~/model/im'
+import { type Message, MessageContentType as Type, NotificationMessageContent } from '~/model/im'
 import qln from '../client'
 import { byPlace } from './currentChat'
 import { type ShownMessage, state } from './state'
@@ -35,10 +29,12 @@ export const selectOrDeselectMessage = (message: ShownMessage) => {
   pick.messages = others.length < pick.messages.length ? others : [...others, message]
 }
 
+export const deselectMessages = () => void (pick.messages = [])
+
 export const deleteSelectedMessages = () => {
   chats.enableMessageMultiSelection = false
   for (const { messageId } of [...pick.messages].sort((a, b) => a.messageId - b.messageId)) qln.deleteMessage(messageId)
-  pick.messages = []
+  deselectMessages()
 }
 
 export const quoteMessage = (message: ShownMessage | null) => {
@@ -54,15 +50,3 @@ export const isDownloadingMessage = (id: number) => chats.downloadingMessages.so
 
 export const getDownloadingMessageStatus = (id: number) =>
   chats.downloadingMessages.find(({ messageId }) => messageId === id)
-
-export const pickOrUnpickUser = (user: UserInfo) => {
-  const others = pick.users.filter(({ uid }) => uid !== user.uid)
-  pick.users = others.length < pick.users.length ? others : [...others, user]
-}
-
-export const isUserPicked = (user: UserInfo) => pick.users.some(({ uid }) => uid === user.uid)
-
-export const pickOrUnpickConversation = (conversation: Conversation) => {
-  const others = pick.conversations.filter(picked => !picked.equal(conversation))
-  pick.conversations = others.length < pick.conversations.length ? others : [...others, conversation]
-}

@@ -78,7 +78,7 @@ export const state = {
       _conversationInfo: ShownConversation
     }[],
   })),
-  pick: part(() => ({ users: [] as UserInfo[], conversations: [] as Conversation[], messages: [] as ShownMessage[] })),
+  pick: part(() => ({ messages: [] as ShownMessage[] })),
   misc: part(
     () => ({
       connectionStatus: -1,
