@@ -1,7 +1,7 @@
 import { ask, type Question } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
 import { dropUnnamed } from '~/app/frame/files'
-import { lasting, ownId, storage, type StorageKeys } from '~/app/frame/storage'
+import { lasting, ownId, storage, type StorageKeys, tabStorage } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
 import { dropDrafts } from './form/drafts'
 import type { Id } from '~/model/api/service'
@@ -54,7 +54,7 @@ const forgetUser = (kept: (keyof StorageKeys)[]) => {
   storage.clear({ except: kept })
   lasting.remove(lastUser)
   dropDrafts()
-  sessionStorage.clear()
+  tabStorage.clear()
   dropUnnamed().catch(reportFault)
 }
 

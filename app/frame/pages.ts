@@ -3,6 +3,7 @@ import { pressBackKey } from './backKey'
 import { isOutdated, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './lineToOpener'
 import { failureText } from './appFaults'
+import { dropWork, type ForPage } from './pageWork'
 import { insist } from './http'
 import * as browser from './history'
 import { toast } from './dialogs'
@@ -321,6 +322,13 @@ const reopen = (mark: browser.Mark, how: Motion) => {
 
 export const canGoBack = () => stack.length > 1 || (browser.place() > 0 && !topPage()?.route.isQuit)
 
+/** After a reload the pages below are known to the browser alone: their work goes once nothing lies below any more. */
+export const pageClosed = ({ id }: Page) => {
+  const open = new Set([...stack, ...tabs.values()].map(page => page.id))
+  const isLast = !canGoBack()
+  dropWork(owner => owner === id || (isLast && !open.has(owner)))
+}
+
 export const backPages = (steps = 1) => {
   if (stack.length > steps) {
     drop(steps)
@@ -397,6 +405,12 @@ export const usePage = () => {
   const page = inject(pageKey)
   if (!page) throw new Error('not on a page')
   return page
+}
+
+/** Whose work the calling page does: that of the page it was opened for, or its own. */
+export const useWorkOwner = () => {
+  const { id, query } = usePage()
+  return Number((query as ForPage).workOf ?? id)
 }
 
 /** Exactly the values that the opener gave. */

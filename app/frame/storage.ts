@@ -100,10 +100,12 @@ export const ownId = (name: 'clientId' | 'pushId') => {
 }
 
 const inTab = () => globalThis.sessionStorage as Storage | undefined
+/** What a full tab holds only until the app closes. */
+const beside = new Map<string, string>()
 /** Phones end the browser behind other apps: whoever comes back finds these where they left them. */
 export const tabStorage = {
   get<K extends keyof TabKeys & string>(key: K): TabKeys[K] | undefined {
-    const text = inTab()?.getItem(key)
+    const text = beside.get(key) ?? inTab()?.getItem(key)
     if (!text) return
     try {
       return JSON.parse(text)
@@ -112,6 +114,22 @@ export const tabStorage = {
       return text as TabKeys[K]
     }
   },
-  set: <K extends keyof TabKeys & string>(key: K, value: TabKeys[K]) => inTab()?.setItem(key, JSON.stringify(value)),
-  remove: (key: keyof TabKeys & string) => inTab()?.removeItem(key),
+  set<K extends keyof TabKeys & string>(key: K, value: TabKeys[K]) {
+    this.remove(key)
+    const text = JSON.stringify(value)
+    try {
+      inTab()?.setItem(key, text)
+    } catch {
+      beside.set(key, text)
+    }
+  },
+  remove(key: keyof TabKeys & string) {
+    beside.delete(key)
+    inTab()?.removeItem(key)
+  },
+  keys: () => [...beside.keys(), ...Object.keys(inTab() ?? {})],
+  clear() {
+    beside.clear()
+    inTab()?.clear()
+  },
 }

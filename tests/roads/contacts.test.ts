@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { logIn, phones, says, smsCode, top } from '../phone'
+import { logIn, openAbove, phones, says, smsCode, top } from '../phone'
 
 const { phone, as } = phones()
 const [manager, invited] = ['13800000001', '13900000014']
@@ -176,4 +176,43 @@ test('after a change of company the address book is the new one, without the las
   await me.getByRole('button', { name: '通讯录' }).click()
   await top(me).getByText('景区运营部').waitFor()
   await expect.poll(() => top(me).getByPlaceholder('搜索').inputValue()).toBe('')
+})
+
+test('a picker keeps its own ticks: a second one, above it or in another window, changes nobody else’s', async () => {
+  const boss = await as(manager)
+  const ticked = (page: Page) => top(page).getByRole('checkbox', { checked: true })
+  const asked = { title: '市场营销部', id: 1 }
+  await openAbove(boss, '/subpkgRoomClient/pages/RoleAllocation/RoleAllocation', {})
+  await top(boss).getByText('选择职能').click()
+  await boss.getByRole('radio', { name: '物品管理员' }).click()
+  await boss.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await press(boss, '选择分配对象')
+  await ticked(boss).first().waitFor()
+  const holders = await ticked(boss).count()
+  await top(boss)
+    .getByRole('checkbox', { name: /彭思远/ })
+    .click()
+
+  const second = await boss.context().newPage()
+  await second.goto('/')
+  for (const page of [second, boss]) {
+    await page.bringToFront()
+    await openAbove(page, '/subpkg/pages/addressBook/setRespon', asked)
+    await press(page, '选择成员')
+    await top(page)
+      .getByRole('checkbox', { name: /何雨桐/ })
+      .click()
+    await expect.poll(() => ticked(page).count()).toBe(1)
+  }
+  await press(boss, '确认选择')
+  await top(boss).getByText('何雨桐').waitFor()
+  await boss.goBack()
+  await expect.poll(() => ticked(boss).count()).toBe(holders + 1)
+  await boss.reload()
+  await expect.poll(() => ticked(boss).count()).toBe(holders + 1)
+  await press(boss, '确认选择')
+  await top(boss).getByText('彭思远').waitFor()
+  await expect.poll(() => top(boss).getByText('何雨桐').count()).toBe(0)
+  await press(second, '确认选择')
+  await top(second).getByText('何雨桐').waitFor()
 })

@@ -27,8 +27,9 @@ const inStorage = (storage: Storage) => Object.keys(storage).filter(key => key.s
 
 /** By their place: `part.field`. */
 type Lists = Record<string, object>
-/** Pages hand whole records on: one that has changed since, by another name say, is still the same. */
-const byId = (key: string, value: { id?: unknown } | null) => (key && value?.id ? value.id : value)
+/** Pages hand whole records on: one that has changed since, by another name say, is still the same. So is a form opened for another page. */
+const byId = (key: string, value: { id?: unknown } | null) =>
+  key === 'workOf' ? undefined : key && value?.id ? value.id : value
 
 /** A reload has broken off what was typed in this page. */
 export const isBrokenOff = (page: Page) => !!sessionStorage.getItem(prefix + page.id)

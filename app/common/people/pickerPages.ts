@@ -1,5 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { AddressBookNode, OrganizationRecord } from '~/model/records/people'
+import { type ForPage, pageWork } from '~/app/frame/pageWork'
 import { storage } from '~/app/frame/storage'
 import type { Person } from './person'
 
@@ -33,7 +34,7 @@ interface Marks {
   isrole?: boolean
 }
 /** What the pages of a picker hand on to each other. */
-export interface PickerQuery extends Marks {
+export interface PickerQuery extends Marks, ForPage {
   picker?: PickName
   /** 0 leads to the address book of the chosen organization instead. */
   origin?: 0 | 1
@@ -124,7 +125,7 @@ export type Picked = Person & Record<string, unknown>
 type Choices = Record<PickName, Picked[]>
 export const lineOf = (name: PickName): Pick => pickerPages[name]
 export const queryOf = (name: PickName): PickerQuery => ({ ...lineOf(name).query, picker: name })
-export const keyOf = (name: PickName) => lineOf(name).key ?? name
+const keyOf = (name: PickName) => lineOf(name).key ?? name
 
 /** The choice that this address means. One from before names none: there the first line that fits is meant. */
 export const pickerAt = (path: string, query: Record<string, unknown>): PickName => {
@@ -134,37 +135,46 @@ export const pickerAt = (path: string, query: Record<string, unknown>): PickName
   return here.find(name => name === query.picker) ?? here.find(fits) ?? here[0]
 }
 
+/** Those that the next new form begins with. */
+type Staying = {
+  [Name in PickName as (typeof pickerPages)[Name] extends { stays: true } ? Name : never]: Picked[]
+}
 declare module '~/app/frame/storage' {
-  interface StorageKeys extends Choices {
+  interface StorageKeys extends Staying {}
+}
+declare module '~/app/frame/pageWork' {
+  interface PageWork extends Choices {
     /** Ticked in an open picker. */
     dirselectList: Picked[]
     clcokRule: Picked[]
-    /** Names the choice that was just confirmed: without it a caller changes nothing, wherever the user comes back from. */
-    picked: PickName
   }
 }
 
-/** Where the levels of an open picker share what is ticked. */
-const workingKey = ({ on }: Pick) => (on === directory ? 'dirselectList' : 'clcokRule')
-const mark = 'picked'
+/** What was chosen last on this phone. */
+export const last = {
+  get: (name: PickName) => (lineOf(name).stays ? storage.get(name as keyof Staying) : undefined) ?? [],
+  set: (name: PickName, chosen: Picked[]) => lineOf(name).stays && storage.set(name as keyof Staying, chosen),
+}
 
-export const picking = {
-  ticked: (name: PickName) => storage.get(workingKey(lineOf(name))) ?? [],
-  tick: (name: PickName, now: Person[]) => storage.set(workingKey(lineOf(name)), now as Picked[]),
-  done(name: PickName, chosen: Person[]) {
-    storage.set(keyOf(name), chosen as Picked[])
-    storage.set(mark, name)
-    storage.remove(workingKey(lineOf(name)))
-  },
-  /** Confirmed, and not yet taken. */
-  awaits: (name: PickName) => storage.get(mark) === name,
-  /** Answers the choice once, to whoever asked for it. */
-  take(name: PickName): Picked[] | undefined {
-    if (!picking.awaits(name)) return
-    storage.remove(mark)
-    const found = storage.get(keyOf(name)) ?? []
-    if (!lineOf(name).stays) storage.remove(keyOf(name))
-    return found
-  },
-  giveUp: () => storage.remove(mark),
+/** A choice for one page: what is ticked on the levels of its picker, and what was confirmed there. */
+export const picking = (name: PickName, asker: number) => {
+  const ticked = pageWork(lineOf(name).on === directory ? 'dirselectList' : 'clcokRule', asker)
+  const chosen = pageWork(keyOf(name), asker)
+  return {
+    ticked: () => ticked.get() ?? last.get(name),
+    tick: (now: Person[]) => ticked.set(now as Picked[]),
+    done(people: Person[]) {
+      chosen.set(people as Picked[])
+      last.set(name, people as Picked[])
+      ticked.remove()
+    },
+    /** Confirmed, and not yet taken: without it a caller changes nothing, wherever the user comes back from. */
+    awaits: () => !!chosen.get(),
+    /** Answers the choice once. */
+    take() {
+      const people = chosen.get()
+      chosen.remove()
+      return people
+    },
+  }
 }

@@ -4,11 +4,10 @@ import { nodeTypes } from '~/model/rules/personOrDepartment'
 import { toast } from '~/app/frame/dialogs'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { openPage, topPage, usePage } from '~/app/frame/pages'
-import { storage } from '~/app/frame/storage'
 import { stillHere } from './colleagues'
 import type { PickedMember } from './pickedMembers'
 import { personOf } from './person'
-import { keyOf, lineOf, members, type Picked, type PickerQuery, type PickName, picking, queryOf } from './pickerPages'
+import { last, lineOf, members, type Picked, type PickerQuery, type PickName, picking, queryOf } from './pickerPages'
 
 /**
  * People or departments that a page asks for. A result counts once, and only after a confirmed pick; the present
@@ -17,20 +16,21 @@ import { keyOf, lineOf, members, type Picked, type PickerQuery, type PickName, p
 export const usePick = (name: PickName) => {
   const line = lineOf(name)
   const page = usePage()
-  const chosen = shallowRef<Picked[]>(line.stays ? (storage.get(keyOf(name)) ?? []) : [])
+  const choice = picking(name, page.id)
+  const chosen = shallowRef<Picked[]>(last.get(name))
   let isPicked = false
   const listeners: (() => unknown)[] = []
 
   const keep = (now: Picked[]) => {
     chosen.value = now
     // Of members, only what was confirmed in the picker is left for the next form.
-    if (line.stays && line.on !== members) storage.set(keyOf(name), now)
+    if (line.on !== members) last.set(name, now)
   }
   const open = (more: PickerQuery = {}) => {
-    picking.giveUp()
-    picking.tick(name, chosen.value)
+    choice.tick(chosen.value)
     return openPage(line.on, {
       ...queryOf(name),
+      workOf: page.id,
       ...(line.on === members ? { userList: chosen.value as PickedMember[] } : {}),
       ...more,
     })
@@ -45,7 +45,7 @@ export const usePick = (name: PickName) => {
   })
 
   onPageShow(() => {
-    const found = picking.take(name)
+    const found = choice.take()
     if (!found) return
     if (line.refusesDepartments && found.some(({ type }) => type === nodeTypes.department)) {
       toast('重新选择，请勿选择部门！')
@@ -66,7 +66,7 @@ export const usePick = (name: PickName) => {
     remove: (person: Picked) => keep(chosen.value.filter(other => other !== person)),
     /** What a record has already; nothing after a pick, which is newer. */
     fill(list: object[] | undefined) {
-      if (!isPicked && !picking.awaits(name)) keep((list ?? []) as Picked[])
+      if (!isPicked && !choice.awaits()) keep((list ?? []) as Picked[])
     },
     clear: () => keep([]),
     ids: () => chosen.value.map(entry => personOf(entry).id as Id),

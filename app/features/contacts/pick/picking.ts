@@ -1,26 +1,29 @@
 import { computed, shallowRef } from 'vue'
 import type { Person } from '~/app/common/people/person'
-import { type PickName, pickerAt, picking, lineOf } from '~/app/common/people/pickerPages'
+import { lineOf, pickerAt, picking, type PickName, queryOf } from '~/app/common/people/pickerPages'
 import { onPageShow } from '~/app/frame/pageEvents'
-import { backPages, type Route, usePage } from '~/app/frame/pages'
+import { backPages, type Route, usePage, useWorkOwner } from '~/app/frame/pages'
 
 /** The choice that this page serves, with what is ticked on all its levels. */
 export const usePicking = <T extends Person>() => {
   const { route, query } = usePage()
   const name: PickName = pickerAt(route.path, query)
-  const selection = shallowRef(picking.ticked(name) as T[])
-  onPageShow(() => (selection.value = picking.ticked(name) as T[]))
+  const workOf = useWorkOwner()
+  const choice = picking(name, workOf)
+  const selection = shallowRef(choice.ticked() as T[])
+  onPageShow(() => (selection.value = choice.ticked() as T[]))
   return {
-    name,
+    /** For its other levels. */
+    query: { ...queryOf(name), workOf },
     line: lineOf(name),
     selection: computed(() => selection.value),
     tick(now: T[]) {
       selection.value = now
-      picking.tick(name, now)
+      choice.tick(now)
     },
     /** Closes the picker with all its levels. */
     done(chosen: T[], levels: number) {
-      picking.done(name, chosen)
+      choice.done(chosen)
       backPages(levels)
     },
   }

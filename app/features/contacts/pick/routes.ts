@@ -1,9 +1,10 @@
 import type { Id } from '~/model/api/service'
 import type { PickedMember } from '~/app/common/people/pickedMembers'
 import type { PickerQuery, PickName } from '~/app/common/people/pickerPages'
+import type { ForPage } from '~/app/frame/pageWork'
 import type { PagesOf } from '~/app/pages'
 
-interface MemberQuery {
+interface MemberQuery extends ForPage {
   picker?: PickName
   /** 0 only shows the members, 1 those of a space, 2 and 3 of a file, 4 of a form; above that a picker is named. */
   micPermission?: number
