@@ -4,7 +4,7 @@ import './style.css'
 import './common/request'
 import { countOpening } from './common/countOpenings'
 import { tellFault } from './common/appFaults'
-import { isLoggedIn } from './common/session'
+import { isForOthers, isLoggedIn, whose } from './common/session'
 import { login } from './features/login'
 import LoginPage from './features/login/LoginPage.vue'
 import { fetchCode } from './frame/appVersion'
@@ -13,7 +13,7 @@ import { watchEscape } from './frame/backKey'
 import { reportFault, watchFaults } from './frame/appFaults'
 import { watchKeyboard } from './frame/keyboard'
 import { watchWheel } from './frame/mouseWheel'
-import { describePages, startPages, tell, topPage } from './frame/pages'
+import { describePages, notesWhose, startPages, tell, topPage } from './frame/pages'
 import { afterPaint } from './frame/afterPaint'
 import Screen from './frame/Screen.vue'
 import { wakeSound } from './frame/sound'
@@ -39,6 +39,8 @@ describePages(
   { [login.path]: () => Promise.resolve({ default: LoginPage }) },
   { others: enter },
 )
+
+notesWhose({ now: whose, isOver: isForOthers })
 
 declare module '~/app/frame/storage' {
   interface StorageKeys {

@@ -8,7 +8,8 @@ const said: string[] = []
 let answer: { status: number; data: unknown } = { status: 200, data: { code: 0 } }
 vi.stubGlobal('localStorage', phoneStorage())
 vi.stubGlobal('location', { href: 'http://office/', origin: 'http://office' })
-vi.mock('~/app/frame/pages', () => ({ topPage: () => undefined }))
+let page: { route: { path: string }; whose: unknown } | undefined
+vi.mock('~/app/frame/pages', () => ({ topPage: () => page }))
 vi.mock('~/app/frame/dialogs', () => ({ showLoading: () => () => {}, toast: (text: string) => void said.push(text) }))
 vi.mock('~/app/frame/http', () => ({
   send: async (_: string, { headers }: { headers: { once?: string } }) => {
@@ -19,7 +20,11 @@ vi.mock('~/app/frame/http', () => ({
 }))
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 const { pressAs, takePress } = await import('./request')
+const { storage } = await import('~/app/frame/storage')
 const { add } = service<object, { add: ZodType<object, object> }>()({ add: post('note', 'body') })
+const quietly = service<object, { add: ZodType<object, object> }>({ loading: false, toast: false })({
+  add: post('note', 'body'),
+})
 
 test.each([
   { it: 'asks at once', work: () => add({}), sent: ['mine'], faults: 0 },
@@ -57,4 +62,25 @@ test.each([
   said.length = 0
   const { msg } = await add({})
   expect([said, msg]).toEqual([[text], text])
+})
+
+test.each([
+  { it: 'of the last company', whose: [1, 7], path: '/form', arrives: false },
+  { it: 'of the last user', whose: [2, 8], path: '/form', arrives: false },
+  { it: 'of this company, whose id was a text', whose: [1, '8'], path: '/form', arrives: true },
+  { it: 'from before there was a company', whose: [1, undefined], path: '/form', arrives: true },
+  { it: 'for the login, which changes both', whose: [2, 7], path: '/pages/login/login', arrives: true },
+])('what a page sends that stands open $it: arrives $arrives', async ({ whose, path, arrives }) => {
+  storage.set('userId', 1)
+  storage.set('OrganizingId', 8)
+  answer = { status: 200, data: { code: 0 } }
+  page = { route: { path }, whose }
+  names.length = 0
+  const isSent = await add({}).then(
+    () => true,
+    () => false,
+  )
+  expect([isSent, names.length]).toEqual([arrives, Number(arrives)])
+  // No page sends what waits on the phone.
+  expect((await quietly.add({})).code).toBe(0)
 })

@@ -9,7 +9,7 @@ import { storage } from '~/app/frame/storage'
 import { explanationOf, isEnded, isExplained, isUnclear } from './errorCodes'
 import { serverUrl } from './buildSettings'
 import { officeTime } from './officeTime'
-import { endSession, messaging } from './session'
+import { endSession, isForOthers, messaging, whose } from './session'
 
 const login = '/pages/login/login'
 const onLogin = () => topPage()?.route.path === login
@@ -117,12 +117,12 @@ const offline = (error: unknown, says: boolean): never => {
   throw error
 }
 
-/** An answer for whoever was here before must not reach the next one; who has just logged in is nobody else. */
-const whose = () => [storage.get('userId'), storage.get('OrganizingId')]
-const isForOthers = (before: unknown[]) => before.some((it, at) => it !== undefined && it !== whose()[at])
+/** Another window has changed the company, and this one still shows what was begun for the last: none of that may arrive in the new one. What nobody waits for no page sends, and the login changes the company itself. */
+const isOfOthersPage = ({ loading, toast }: Line) => (loading || toast) && !onLogin() && isForOthers(topPage()?.whose)
 
 /** Resolves with the server's envelope whatever its code; rejects when no reply arrives, or nothing was read: that isn't an empty answer. */
 export const request = async (line: Line, path: string, data?: Query): Promise<Envelope> => {
+  if (isOfOthersPage(line)) throw new TransferError('cancelled')
   const hide = line.loading ? showLoading() : () => {}
   const token = storage.get('token')
   const fromLogin = onLogin()
@@ -144,6 +144,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
       repeats: line.method === 'GET' || !!once,
     })
     officeTime.hear(answer.header('office-time'), sent)
+    // An answer for whoever was here before must not reach the next one.
     if (isForOthers(asked)) throw new TransferError('cancelled')
     const reply = envelope(answer)
     if (isUnclear(reply.code)) lose()

@@ -31,6 +31,14 @@ declare module '~/app/frame/storage' {
 /** The message client comes after the first screen; whoever needs it waits for it. */
 export const messaging = () => import('~/app/im').then(it => it.client)
 
+/** For whom a page is, and what is asked: a person in a company. */
+export const whose = () => [storage.get('userId'), storage.get('OrganizingId')]
+/** Who has just logged in, or entered a first company, is nobody else. */
+export const isForOthers = (before: unknown) => {
+  const now = whose()
+  return Array.isArray(before) && before.some((it, at) => it !== undefined && String(it) !== String(now[at]))
+}
+
 export const isLoggedIn = () => !!storage.get('token')
 
 /** Until one is entered or chosen anew. */
@@ -95,7 +103,7 @@ export const refreshed = (
   storage.set('ifBelongToEnterprise', true)
 }
 
-/** The user works for another organization from now on: of the earlier one only what they have half typed waits for their return. */
+/** The user works for another organization from now on: its messages show, and of the earlier one only what they have half typed waits for their return. */
 export const switched = (
   reply: { roles: string[]; userId: Id },
   organizationId: Id,
@@ -107,6 +115,7 @@ export const switched = (
   storage.set('ifBelongToEnterprise', true)
   storage.set('OrganizingId', organizationId)
   refreshed(reply, organization)
+  void relaunch('/pages/index/index')
 }
 
 export const connectMessages = () => {

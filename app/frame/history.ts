@@ -11,6 +11,8 @@ export interface Mark {
   path: string
   /** JSON text: long values stay out of the address bar. */
   query: string
+  /** Whose page it is; an earlier version didn't say. */
+  whose?: unknown
   /** What the page was for is done: it must not open again by itself. */
   isDone?: boolean
   /** Opened long after the last tap, as when a code was scanned. */

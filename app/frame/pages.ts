@@ -37,6 +37,8 @@ export interface Page {
   id: number
   route: Route
   query: Record<string, unknown>
+  /** For whom it was opened, as `notesWhose` tells. */
+  whose: unknown
   /** What the bar shows now. */
   /** `note` stands small behind the title. */
   bar: { title: string; note?: string; background: string; light: boolean }
@@ -116,13 +118,27 @@ const afterOthers = async <T>(open: () => Promise<T>) => {
 const slide = 280
 let lastId = Date.now() % 1e9
 
+/** Who uses the app, and whether pages of before are still theirs: the office knows. */
+let session = { now: (): unknown => undefined, isOver: (_before: unknown) => false }
+export const notesWhose = (known: typeof session) => void (session = known)
+/** What is opened from a page of somebody else is theirs, too. */
+const whoseNext = () => {
+  const before = topPage()?.whose
+  return session.isOver(before) ? before : session.now()
+}
+
 /** A page that a reload interrupted keeps its id: what it left in the tab's storage is found again. */
-const create = (route: Route, query: Record<string, unknown>, id = ++lastId): Opened => {
+const create = (
+  route: Route,
+  query: Record<string, unknown>,
+  { page: id = ++lastId, whose = session.now() }: Partial<browser.Mark> = {},
+): Opened => {
   const [channel, opener] = channelPair()
   const page: Page = shallowReactive({
     id,
     route,
     query,
+    whose,
     bar: reactive({ title: route.title, background: route.background, light: route.light }),
     content: undefined,
     failed: false,
@@ -222,7 +238,13 @@ const shift = (change: () => void, how: typeof motion.name) => {
   )
 }
 
-const text = (page: Page) => ({ page: page.id, path: page.route.path, query: JSON.stringify(page.query) })
+const text = ({ id, route, query, whose }: Page) => ({
+  page: id,
+  path: route.path,
+  query: JSON.stringify(query),
+  whose,
+})
+const createAgain = (mark: browser.Mark) => create(routes[mark.path], JSON.parse(mark.query), mark).page
 
 /** Reads "path?a=b". */
 const resolve = (reference: string, query: object) => {
@@ -246,7 +268,7 @@ const open = async (reference: string, query: object = {}): Promise<Opened | und
   const target = resolve(reference, query)
   if (!target) return afterOthers(() => open(reference, query))
   if (target.route.isTabBar || isTwice(target)) return
-  const opened = create(target.route, target.query)
+  const opened = create(target.route, target.query, { whose: whoseNext() })
   shift(() => stack.push(opened.page), 'slide')
   browser.push(text(opened.page))
   return (await load(opened.page)) ? opened : undefined
@@ -259,7 +281,7 @@ export const replacePage = async <A extends Address>(address: A, ...query: Query
   const target = resolve(address, query[0] ?? {})
   if (!target) return afterOthers(() => replacePage(address, ...query))
   if (target.route.isTabBar) return
-  const opened = create(target.route, target.query)
+  const opened = create(target.route, target.query, { whose: whoseNext() })
   shift(() => stack.splice(-1, 1, opened.page), 'still')
   browser.replace(text(opened.page))
   return (await load(opened.page)) ? opened : undefined
@@ -314,7 +336,7 @@ const reopen = (mark: browser.Mark, how: Motion) => {
   if (mark.isDone && mark.at) return history.go(-1)
   const route = routes[mark.path]
   if (!route) return
-  const page = tabs.get(mark.path) ?? create(route, JSON.parse(mark.query), mark.page).page
+  const page = tabs.get(mark.path) ?? createAgain(mark)
   if (route.isTabBar) tabs.set(mark.path, page)
   shift(() => stack.splice(-1, 1, page), how)
   if (!page.content) void load(page)
@@ -353,7 +375,7 @@ browser.listen((steps, mark, isDrawn) => {
   if (steps > 0 && topPage()?.mayLeave?.() === false) return false
   if (steps < 0) {
     if (!mark || !routes[mark.path]) return false
-    const { page } = create(routes[mark.path], JSON.parse(mark.query), mark.page)
+    const page = createAgain(mark)
     shift(() => stack.push(page), how)
     void load(page)
     return true
@@ -368,9 +390,11 @@ export const startPages = (entry: Address, home: Address, maySkip: boolean) => {
   const mark = browser.resume()
   const route = routes[mark?.path ?? location.pathname]
   if (!maySkip || !route || route.path === entry) return relaunch(entry)
+  // Woken after somebody has changed the company in another window.
+  if (mark && session.isOver(mark.whose)) return relaunch(home)
   if (mark?.isDone && mark.at) return history.go(-1)
   if (mark) {
-    const { page } = create(route, JSON.parse(mark.query), mark.page)
+    const page = createAgain(mark)
     if (route.isTabBar) tabs.set(route.path, page)
     stack.push(page)
     return load(page)

@@ -216,3 +216,37 @@ test('a picker keeps its own ticks: a second one, above it or in another window,
   await press(second, '确认选择')
   await top(second).getByText('何雨桐').waitFor()
 })
+
+test('what is typed for one company never arrives in the other, though a second window has just gone there', async () => {
+  const me = await phone()
+  await logIn(me, '13800000005')
+  await press(me, '海澜演艺有限公司')
+  await press(me, '确认选择')
+  await me.getByRole('button', { name: '工作台' }).waitFor()
+  await openAbove(me, '/subpkgRoomClient/pages/customerContact/addclient', {})
+  await top(me).getByLabel('姓名').fill('沈灯光')
+  await top(me).getByLabel('联系方式').fill('13588001122')
+  const sent: string[] = []
+  me.on('request', request => request.url().includes('custom/own/add') && sent.push(request.url()))
+  await me.evaluate(() =>
+    addEventListener('storage', ({ key, newValue }) => {
+      const buttons = [...document.querySelectorAll<HTMLElement>('button')]
+      if (key !== 'office.OrganizingId' || !newValue) return
+      buttons.find(({ innerText }) => innerText === '确认添加')!.click()
+      document.title = 'pressed'
+    }),
+  )
+
+  const second = await me.context().newPage()
+  await second.goto('/')
+  await second.getByRole('button', { name: '个人中心' }).click()
+  await top(second).getByText('组织机构切换').click()
+  await press(second, '海澜文旅有限公司')
+  await press(second, '确认选择')
+  await says(second, '切换成功')
+  await expect.poll(() => second.url()).toContain('/pages/index/index')
+  await expect.poll(() => me.title()).toBe('pressed')
+  await expect.poll(() => me.title(), { message: 'it begins anew' }).not.toBe('pressed')
+  await top(me).getByText('系统消息').waitFor()
+  expect(sent).toEqual([])
+})
