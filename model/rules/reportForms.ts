@@ -16,6 +16,8 @@ export interface ReportKind {
   /** One of `cycles`. */
   every: 1 | 2 | 3
   skips?: boolean
+  /** Who is missing without it, if not everybody who may write it: those who were chosen to, or nobody. */
+  missedFrom?: 'chosen' | 'nobody'
 }
 
 export const cycles = { day: 1, week: 2, month: 3 } as const
@@ -83,6 +85,7 @@ export const reportKinds: ReportKind[] = [
     name: '自主汇报',
     picture: 'report/caigou',
     every: cycles.day,
+    missedFrom: 'nobody',
     lines: [[0, '汇报内容']],
     fields: [field('content', asks.lines, '汇报内容'), pictures],
   },
@@ -92,6 +95,7 @@ export const reportKinds: ReportKind[] = [
     name: '营业报告',
     picture: 'report/yybg',
     every: cycles.day,
+    missedFrom: 'chosen',
     lines: [
       [0, '今日销售额', '(元)'],
       [1, '今日销量'],
@@ -104,6 +108,7 @@ export const reportKinds: ReportKind[] = [
     name: '拜访记录',
     picture: 'report/baifang',
     every: cycles.day,
+    missedFrom: 'nobody',
     lines: [
       [0, '拜访客户名称'],
       [2, '拜访内容'],
@@ -122,6 +127,7 @@ export const reportKinds: ReportKind[] = [
     name: '访客申请',
     picture: 'report/dengluxingxi',
     every: cycles.day,
+    missedFrom: 'nobody',
     lines: [
       [0, '客户名称'],
       [2, '到访时间'],
@@ -140,6 +146,7 @@ export const reportKinds: ReportKind[] = [
     name: '销售业绩',
     picture: 'report/xiaoshouqushi',
     every: cycles.day,
+    missedFrom: 'chosen',
     lines: [
       [0, '今日销售(元)'],
       [1, '月累计销售'],
@@ -157,6 +164,7 @@ export const reportKinds: ReportKind[] = [
     name: '演出周报',
     picture: 'report/yanchu',
     every: cycles.week,
+    missedFrom: 'chosen',
     lines: [],
     fields: [
       field('performName', asks.text, '演出名称'),
@@ -170,6 +178,7 @@ export const reportKinds: ReportKind[] = [
     name: '票房日报',
     picture: 'report/piaofang',
     every: cycles.day,
+    missedFrom: 'chosen',
     lines: [
       [0, '今日增加订单'],
       [1, '今日销售额'],

@@ -42,9 +42,9 @@ const write = async (who: string, type: number, period?: string | number) => {
       reportTemplateId,
       recipientUsers: [{ id: idOf(boss) }],
       period: typeof period === 'string' ? new Date(`${period}T12:00:00+08:00`).getTime() : period,
-      reportParams: ['doneWork', 'nextPlan', 'content', 'progress'].map(code => ({
+      reportParams: ['doneWork', 'nextPlan', 'progress', 'daySales', 'monthSales'].map(code => ({
         code,
-        value: code === 'progress' ? '1' : '装台',
+        value: code.endsWith('Sales') || code === 'progress' ? '1' : '装台',
         name: code,
       })),
     }),
@@ -186,8 +186,15 @@ test('who joins writes too where only some are spared; a kind can be switched of
   const { staff } = office.office
   const { organizationId } = staff.membership(idOf(boss), staff.organizationsOf(idOf(boss))[0].id)!
   const all = staff.people(organizationId).map(({ userId }) => userId)
+  const isMissed = async (type: number) => (await totals(type))[1] > 0
+  expect([await isMissed(2), await isMissed(8)], 'who sells is chosen first').toEqual([true, false])
   await members(
-    4,
+    7,
+    all.filter(id => id !== idOf(boss)),
+  )
+  expect(await isMissed(7), 'nobody has a visitor every day').toBe(false)
+  await members(
+    8,
     all.filter(id => id !== idOf(boss)),
   )
   await members(10, [])
@@ -202,13 +209,13 @@ test('who joins writes too where only some are spared; a kind can be switched of
     status: 0,
     joined: Date.now(),
   })
-  expect(await totals(4)).toEqual([0, all.length])
-  expect((await cycles(4, '2026-11-12', '2026-11-13')).map(([, , missing]) => missing.includes('新同事'))).toEqual([
+  expect(await totals(8)).toEqual([0, all.length])
+  expect((await cycles(8, '2026-11-12', '2026-11-13')).map(([, , missing]) => missing.includes('新同事'))).toEqual([
     false,
     true,
   ])
   // Two managers had opened the rule before that: one spares a colleague, then the other saves what was shown.
-  const template = await templateOf(4)
+  const template = await templateOf(8)
   const known = all.filter(id => id !== idOf(boss))
   for (const spared of [head, '']) {
     const wanted = known.filter(id => !spared || id !== idOf(spared)).map(objectId => ({ objectId }))
@@ -224,28 +231,28 @@ test('who joins writes too where only some are spared; a kind can be switched of
       ).msg,
     ).toBe('修改成功')
   }
-  expect(await totals(4)).toEqual([0, all.length - 1])
+  expect(await totals(8)).toEqual([0, all.length - 1])
   const kinds = async (who: string) =>
     (await office.ask(who, () => reportApi.getReportList())).data.map(({ reportType }) => reportType)
-  expect([await kinds(mobile), (await kinds(boss)).includes(4)]).toEqual([[2, 3, 4, 5, 6, 7, 8, 9], false])
+  expect([await kinds(mobile), (await kinds(boss)).includes(8)]).toEqual([[2, 3, 4, 5, 6, 7, 8, 9], false])
 })
 
 test('a late report needs leave; a reminder names its period', async () => {
-  const { id } = await templateOf(4)
+  const { id } = await templateOf(8)
   const period = new Date('2026-11-12T00:00:00+08:00').getTime()
   const remind = () =>
     office.ask(boss, () => reportApi.remindReport({ reportTemplateId: id, remindUserIds: [idOf(tech)], period }))
   expect((await remind()).msg).toBe('提醒成功')
   const [notice] = (await office.ask(tech, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records
   expect([notice.name, JSON.parse(notice.paramsJSON)]).toEqual([
-    '请填写自主汇报（2026-11-12）',
+    '请填写销售业绩（2026-11-12）',
     expect.objectContaining({ reportTemplateId: id, period }),
   ])
   const everybody = office.office.staff
     .people((await office.ask(boss, () => reportApi.getTemplate(id))).data.organizationId!)
     .map(({ userId }) => userId)
-  await members(4, everybody, { allowRepairResult: '0' })
-  expect([(await remind()).msg, (await write(tech, 4, '2026-11-12')).msg, (await write(tech, 4)).msg]).toEqual([
+  await members(8, everybody, { allowRepairResult: '0' })
+  expect([(await remind()).msg, (await write(tech, 8, '2026-11-12')).msg, (await write(tech, 8)).msg]).toEqual([
     '已超过汇报截止时间',
     '已超过汇报截止时间',
     '提交成功',

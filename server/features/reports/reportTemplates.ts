@@ -1,7 +1,7 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { ReportRule } from '~/model/records/reports'
 import { dayOffAt, type Period, periodsIn, type Plan, plannedAt, replanned } from '~/model/rules/reportPeriods'
-import { reportKinds } from '~/model/rules/reportForms'
+import { reportKindOf, reportKinds } from '~/model/rules/reportForms'
 import { rulesOf } from '~/model/rules/reportRules'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
@@ -80,7 +80,14 @@ export const openTemplates = (office: Office) => {
 
     /** Who writes it now. */
     asks: ({ lists }: Template) => members.asked(lists),
-    owing: ({ organizationId, lists }: Template, userId?: UserId) => members.owing(organizationId, lists, { userId }),
+    /** Of which periods somebody may still write. */
+    owing: ({ organizationId, lists }: Template, userId: UserId) => members.owing(organizationId, lists, { userId }),
+    missing({ organizationId, lists, reportType }: Template) {
+      const { missedFrom } = reportKindOf(reportType)!
+      return missedFrom === 'nobody'
+        ? () => []
+        : members.owing(organizationId, lists, { onlyChosen: missedFrom === 'chosen' })
+    },
     keepUp: members.keepUp,
 
     change({ id, organizationId, plans, lists }: Kept, rules: ReportRule[], isChosen: (userId: UserId) => boolean) {

@@ -135,7 +135,7 @@ export const openReports = (office: Office) => {
     periods: Period[],
     follows: (userId: UserId) => boolean = () => true,
   ) => {
-    const owing = templates.owing(template)
+    const missing = templates.missing(template)
     return periods.map(period => {
       const written = writtenFor(template, period)
       const authors = new Map(
@@ -147,7 +147,7 @@ export const openReports = (office: Office) => {
         period,
         written,
         authors,
-        missing: owing(period).filter(userId => follows(userId) && !authors.has(userId)),
+        missing: missing(period).filter(userId => follows(userId) && !authors.has(userId)),
       }
     })
   }

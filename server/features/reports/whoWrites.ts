@@ -38,6 +38,8 @@ export const openWriters = ({ staff, store, after }: Office) => {
     if (version !== undefined) after(() => seen.set(organizationId, version))
   }
 
+  /** Until somebody chooses, everybody may write. */
+  const isChoice = ({ named, leftOut }: Members) => !!named || !!leftOut?.length
   const among = ({ named, leftOut }: Members) => {
     const [wanted, spared] = [named && new Set(named), new Set(leftOut)]
     return (userId: UserId) => (wanted ? wanted.has(userId) : !spared.has(userId))
@@ -47,10 +49,14 @@ export const openWriters = ({ staff, store, after }: Office) => {
     keepUp,
     asked: (lists: Members[]) => among(lists.at(-1)!),
     /** Who owes a period, of all or of one: those who were asked when it was due, or are while it runs. */
-    owing(organizationId: OrganizationId, lists: Members[], { userId }: { userId?: UserId } = {}) {
+    owing(
+      organizationId: OrganizationId,
+      lists: Members[],
+      { userId, onlyChosen = false }: { userId?: UserId; onlyChosen?: boolean } = {},
+    ) {
       keepUp(organizationId)
       const all = stays.find({ organizationId, userId })
-      const rules = lists.map(among)
+      const rules = lists.map(list => (onlyChosen && !isChoice(list) ? () => false : among(list)))
       return ({ deadline, to }: Period) => {
         // The rules were changed before it was due.
         if (deadline > to) return []
