@@ -92,6 +92,8 @@ test('a project is filed, decided, planned, reported on and compared', async () 
   await top(one)
     .getByRole('button', { name: /剧场开放日 审批通过/ })
     .waitFor()
+  await act(one, '剧场开放日', '项目变更')
+  await top(one).getByText('还缺：人员、档案、财务、合同负责人').waitFor()
 
   await open(other, 'schedule/scheduleFillIn?type=1')
   await pick(other, /^所属项目/, '剧场开放日')
