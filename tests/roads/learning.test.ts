@@ -118,6 +118,8 @@ test('a course is built and published, learned through a cut network, and follow
     await top(boss).getByText(`${resource} · `).waitFor()
   }
   await press(boss, '发布')
+  await boss.getByText('之后不能修改，确认？').waitFor()
+  await boss.getByRole('button', { name: '确定' }).click()
   const course = top(boss).getByRole('button', { name: /安全第一课/ })
   await expect.poll(() => course.innerText()).toMatch(/已发布\s*1\s*课程章节数\s*1\s*课程视频总数\s*1\s*课程图文总数/)
   await course.click()

@@ -39,6 +39,8 @@ test('a form is designed, filled in by whom it names, and counted', async () => 
   await top(me).getByLabel('更多').last().click()
   await me.getByRole('menuitem', { name: '删除问题' }).last().click()
   await press(me, '新增')
+  await me.getByText('之后不能修改，确认？').waitFor()
+  await me.getByRole('button', { name: '确定' }).click()
   await row(me, '观影报名').getByText('人员未设置').waitFor()
 
   await row(me, '观影报名').click()

@@ -29,7 +29,7 @@ import { changedByOthers, filedBefore, isExplained, isUnclear } from '~/app/comm
 import { isOwnOffice, newFormPress, pressAs } from '~/app/common/request'
 import { useSubmit } from '~/app/common/useSubmit'
 import { appProjectId } from '~/app/common/buildSettings'
-import { choose, toast } from '~/app/frame/dialogs'
+import { ask as askUser, choose, toast } from '~/app/frame/dialogs'
 import { backPages, usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { begin, changesOf, isShared, type Left, type Open, startOf, stillTyped } from './startValues'
@@ -68,6 +68,8 @@ interface Sent {
   /** Said when nothing was changed. */
   unchanged?: string
   checks?: Check[]
+  /** Asked before what can't be undone. */
+  warns?: string
   /** Where to, instead of back. */
   go?: () => unknown
   /** Files on their way don't hold it: whoever sends it takes them along. */
@@ -337,6 +339,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         done,
         unchanged,
         checks,
+        warns,
         go,
         early,
         again,
@@ -350,6 +353,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         const wait = !early && heldUpBy(sending)
         if (wait) return toast(wait)
         if (unchanged && !form.isChanged()) return toast(unchanged)
+        if (warns && !(await askUser({ content: warns }))) return
         const ask = () => {
           once ??= newFormPress()
           draftOf?.keep()
