@@ -30,8 +30,7 @@ test('tasks miss and repeat nothing: after a restart, a failure, a late start, a
         seen.all.push(minutes(span))
       },
     })
-    let portions = 2
-    clock.at('late', { late: 5, run: span => (seen.late.push(minutes(span)), --portions > 0) })
+    clock.at('late', { late: 5, run: span => void seen.late.push(minutes(span)) })
     return (after: number) => clock.tick(begun + after * 60_000 + 100)
   }
   const { error } = console
@@ -46,7 +45,7 @@ test('tasks miss and repeat nothing: after a restart, a failure, a late start, a
   tick = start()
   await tick(60)
   expect(seen.all.map(span => span.replace(/^[01]-/, '0-'))).toEqual(['0-2', '2-60'])
-  expect(seen.late.slice(-2)).toEqual(['55-60', '55-60'])
+  expect(seen.late.at(-1)).toBe('55-60')
 
   await tick(5000)
   const known = seen.all.length
@@ -76,23 +75,46 @@ test('as long as the hour may be wrong, only what ends something waits', async (
   expect(done).toEqual({ goesOn: [9000, 2, 600, 601], ends: [2, 601] })
 })
 
-test('what is due for one and fails holds up none of the others, and is tried again', async () => {
+test('what fails for some of many holds up none of the others, and is tried again as long as it is named', async () => {
   const store = openStore(':memory:')
   const clock = openScheduledJobs(store)
-  const [waiting, tried] = [new Set([1, 2, 3]), [] as number[]]
+  const waiting = new Set(Array.from({ length: 250 }, (_, one) => one))
+  let fails = true
   clock.at('each', {
-    run: () =>
-      [...waiting].map(one => () => {
-        tried.push(one)
-        if (one === 1 && tried.length < 4) throw new Error('on purpose')
-        waiting.delete(one)
-      }),
+    *run() {
+      for (const one of [...waiting])
+        yield () => {
+          if (fails && one < 120) throw new Error('on purpose')
+          waiting.delete(one)
+        }
+    },
   })
-  const { error } = console
-  console.error = () => {}
-  for (const minutes of [1, 2, 3]) await clock.tick(Date.now() + minutes * 60_000)
-  console.error = error
-  expect(tried).toEqual([1, 2, 3, 1])
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await clock.tick(Date.now() + 60_000)
+  expect([...waiting]).toEqual(Array.from({ length: 120 }, (_, one) => one))
+  logged.mockRestore()
+  fails = false
+  await clock.tick(Date.now() + 120_000)
+  expect(waiting.size).toBe(0)
+})
+
+test('others have their turns between the parts; only the last one ends a task', async () => {
+  const clock = openScheduledJobs(openStore(':memory:'))
+  const seen: unknown[] = []
+  const part = (name: string) => () => {
+    seen.push(name, clock.doneUntil('long') > Date.now())
+    for (const begun = performance.now(); performance.now() - begun < 21;);
+  }
+  clock.at('long', {
+    *run() {
+      setImmediate(() => seen.push('somebody else'))
+      yield part('first')
+      yield part('last')
+    },
+  })
+  await clock.tick(Date.now() + 120_000)
+  expect(seen).toEqual(['first', false, 'somebody else', 'last', false])
+  expect(clock.doneUntil('long')).toBeGreaterThan(Date.now())
 })
 
 test('a clock that is ahead for some minutes is waited for, one that stays there is believed', () => {

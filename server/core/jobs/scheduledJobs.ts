@@ -22,7 +22,7 @@ interface Task {
    * Does it at once, or names its parts, one for each person or company: as many as fit share a turn, so that nobody
    * waits for thousands. What fails for one holds up no other, and is tried again as long as the task names it.
    */
-  run(span: Span): boolean | void | Iterable<() => void>
+  run(span: Span): void | Iterable<() => void>
   /** The machine's clock was ahead: takes back what was done for times that are still to come. Throws where these have surely been. */
   back?(to: number): void
 }
@@ -148,16 +148,13 @@ export const openScheduledJobs = (store: Store) => {
       if (!isClear) return
       const inOrder = [...tasks].sort(([, one], [, other]) => Number(!!other.isFirst) - Number(!!one.isFirst))
       for (const [name, { late = Infinity, ends, run }] of inOrder) {
-        const until = clock.doneUntil(name)
-        if ((ends && isUnsure) || until >= to) continue
+        if (ends && isUnsure) continue
         let parts: Iterator<() => void> | undefined
         /** True as long as there is more to do. */
         const goOn = () => {
-          if (!parts) {
-            const named = run({ from: Math.max(until, to - late * minute), to })
-            if (named === true) return true
-            parts = (named || [])[Symbol.iterator]()
-          }
+          const until = clock.doneUntil(name)
+          if (until >= to) return false
+          parts ??= (run({ from: Math.max(until, to - late * minute), to }) ?? [])[Symbol.iterator]()
           const begun = performance.now()
           do {
             const { done, value: part } = parts.next()
@@ -174,7 +171,8 @@ export const openScheduledJobs = (store: Store) => {
           return atomic(goOn)
         }
         try {
-          while (isLeft()) await new Promise(resolve => setImmediate(resolve))
+          // The office may close in between.
+          while (store.sql.open && isLeft()) await new Promise(resolve => setImmediate(resolve))
         } catch (error) {
           console.error(`the task "${name}" failed:`, error)
         }

@@ -16,15 +16,13 @@ export default (context: FeatureContext) => {
 
   office.scheduledJobs.at('applications out of time', {
     ends: true,
-    run: () =>
-      applicationEffects
-        .timed()
-        .flatMap(applicationType => records.find({ applicationType, status: pending }))
-        .filter(applicationEffects.isOver)
-        .map(({ id }) => () => {
-          const record = records.get(id)!
-          if (record.status === pending) chain.expire(record)
-        }),
+    *run() {
+      for (const id of records.ids({ applicationType: applicationEffects.timed(), status: pending }))
+        yield () => {
+          const record = records.get(id)
+          if (record?.status === pending && applicationEffects.isOver(record)) chain.expire(record)
+        }
+    },
   })
 
   notices.withState(notice => {

@@ -400,17 +400,16 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
   })
 
   scheduledJobs.at('staff changes', {
-    run({ to }) {
+    *run({ to }) {
+      yield* staff.undone()
       const waits = (change: Change) =>
         change.type === departure ? isWorking(change) : change.type === entry && isStillLeaving(change)
-      const due = changes
-        .find({ status: pending, date: { to: formatDate(new Date(to)) } }, 'date')
-        .map(({ id }) => () => {
+      for (const { id } of changes.find({ status: pending, date: { to: formatDate(new Date(to)) } }, 'date'))
+        yield () => {
           // Who has just left takes their other changes along.
           const change = changes.get(id)
           if (change?.status === pending && !waits(change)) carryOut(change)
-        })
-      return [...staff.undone(), ...due]
+        }
     },
   })
 }

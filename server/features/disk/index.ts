@@ -37,7 +37,12 @@ export default (context: FeatureContext) => {
       })
     }
   })
-  scheduledJobs.at('removed disk files', { ends: true, run: span => !!daysAt('03:00', span).length && disk.tidy() })
+  scheduledJobs.at('removed disk files', {
+    ends: true,
+    *run(span) {
+      if (daysAt('03:00', span).length) yield* disk.tidy()
+    },
+  })
 
   serveSpaces(context, disk, shown)
   serveFiles(context, disk, shown)

@@ -59,8 +59,6 @@ const partyManager = 'ROLE_PARTYBUILDING_MANAGER'
 const day = 86_400_000
 /** Removed files can be brought back by hand for so long. */
 const grace = 30 * day
-/** So many are erased before somebody else has a turn. */
-const portion = 100
 /** Deep enough for every archive; a path stands in each entry. */
 const deepest = 20
 
@@ -311,14 +309,14 @@ export const openDisk = ({ store, staff, files }: Office) => {
       return inherited
     },
 
-    /** Bytes of what was removed a month ago. True: there may be more. */
-    tidy(before = Date.now() - grace) {
-      const gone = entries.find({ removed: { to: before } }, 'removed', portion)
-      for (const { id, attachmentId } of gone) {
-        entries.remove(id)
-        if (attachmentId && !entries.first({ attachmentId })) files.remove(attachmentId)
-      }
-      return gone.length === portion
+    /** Bytes of what was removed a month ago. */
+    *tidy() {
+      for (const id of entries.ids({ removed: { to: Date.now() - grace } }))
+        yield () => {
+          const attachmentId = entries.get(id)?.attachmentId
+          entries.remove(id)
+          if (attachmentId && !entries.first({ attachmentId })) files.remove(attachmentId)
+        }
     },
   }
   store.steps([

@@ -61,14 +61,9 @@ export default ({ app, office, serve }: FeatureContext) => {
   })
   office.scheduledJobs.at('old averages of devices', {
     ends: true,
-    run: span =>
-      daysAt('03:10', span).length
-        ? devices.find().map(
-            ({ id }) =>
-              () =>
-                averages.tidy(id),
-          )
-        : [],
+    *run(span) {
+      if (daysAt('03:10', span).length) for (const { id } of devices.find()) yield () => averages.tidy(id)
+    },
   })
 
   const deviceContext = openDeviceContext({
