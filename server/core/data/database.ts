@@ -153,6 +153,14 @@ export const openStore = (folder: string, readOnly = false): Store => {
         console.error('saved, but not everybody could be told:', error)
       }
   }
+  /** One slip may concern hundreds, minute after minute: the operator reads it once an hour. */
+  let slip = { text: '', until: 0 }
+  const tellSlip = (what: string, error: unknown) => {
+    const text = String((error as Error).stack)
+    if (text === slip.text && Date.now() < slip.until) return
+    slip = { text, until: Date.now() + 3_600_000 }
+    console.error(`could not change ${what}; it stays as it was:`, error)
+  }
   const store: Store = {
     sql,
     readOnly,
@@ -194,7 +202,7 @@ export const openStore = (folder: string, readOnly = false): Store => {
           untold?.splice(before)
           // A full disk undoes everything.
           if (!sql.inTransaction) throw error
-          console.error(`could not change ${what}; it stays as it was:`, error)
+          tellSlip(what, error)
           return false
         }
       }),

@@ -92,6 +92,7 @@ test('what fails for some of many holds up none of the others, and is tried agai
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   await clock.tick(Date.now() + 60_000)
   expect([...waiting]).toEqual(Array.from({ length: 120 }, (_, one) => one))
+  expect(logged, 'one slip').toHaveBeenCalledTimes(1)
   logged.mockRestore()
   fails = false
   await clock.tick(Date.now() + 120_000)
