@@ -1,56 +1,19 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
-import { dayAfter } from '~/model/rules/dayMinutes'
-import { getFormattedDate } from '~/model/rules/dates'
-import { paramsOf } from '~/model/rules/templateFields'
 import { phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
-// Whoever works in shifts would stay for the last night.
-const [boss, leaver, brand] = ['13800000001', '13900000018', '13800000004']
+const [boss, keeper, brand] = ['13800000001', '13900000018', '13800000004']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-const stored = (page: Page, key: string) =>
-  page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
 const open = async (page: Page, entry: string) => {
   await page.goto('/')
   await page.getByRole('button', { name: '工作台' }).click()
   await top(page).getByText(entry, { exact: true }).click()
 }
 
-const post = async (page: Page, path: string, body: object) =>
-  page.evaluate(
-    async ([path, token, organization, text]) => {
-      await fetch(`/api/v1/${path}`, {
-        method: 'POST',
-        headers: { 'content-type': 'application/json', authorization: `Bearer ${token}`, id: organization },
-        body: text,
-      })
-    },
-    [path, await stored(page, 'token'), String(await stored(page, 'OrganizingId')), JSON.stringify(body)],
-  )
-
-/** Their departure is approved, and yesterday was the last day. */
-const leave = async (leaver: Page, manager: Page) => {
-  const yesterday = dayAfter(getFormattedDate(), -1)
-  const params = paramsOf(fieldsOf(kindOf(44)!), {
-    department: [{ name: '工程设备部' }],
-    leaveOfficeDate: yesterday,
-    leaveOfficeReason: 2,
-    handover: '无',
-  })
-  const body = { applicationType: 44, params, auditUser: [{ id: await stored(manager, 'userId') }] }
-  await post(leaver, 'application/submit', body)
-  await manager.goto('/subpkgApprove/pages/exaMine/exaMine')
-  await top(manager).getByText('我审批的', { exact: true }).click()
-  await top(manager).getByRole('button').filter({ hasText: '魏建国的离职申请' }).first().click()
-  await press(manager, '同意')
-  await says(manager, '审批通过')
-}
-
 test('a customer finds somebody new when their owner leaves', async () => {
-  const [owner, manager, successor] = [await as(leaver), await as(boss), await as(brand)]
+  const [owner, manager, successor] = [await as(keeper), await as(boss), await as(brand)]
   await owner.getByRole('button', { name: '通讯录' }).click()
   await top(owner).getByText('添加客户').click()
   await press(owner, '确认添加')
@@ -81,8 +44,6 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await top(owner).getByText('沈灯光').waitFor()
   await expect.poll(() => top(owner).locator('.figures').innerText()).toMatch(/1\s*客户总数\s*1\s*今日新增/)
 
-  for (let at = 0; at < 11; at++) await post(owner, 'custom/own/add', { name: `客户${at}`, phone: '1' })
-  await leave(owner, manager)
   await open(manager, '离职继承')
   await top(manager).getByText('有离职成员的客户待分配').waitFor()
   await press(manager, '去分配')
@@ -101,16 +62,16 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await press(manager, '确认分配')
   await says(manager, '请选择要分配的客户！')
   await press(manager, '全选')
-  await top(manager).getByText('待分配客户 · 已选15位').waitFor()
+  await top(manager).getByText('待分配客户 · 已选3位').waitFor()
   await top(manager)
-    .getByRole('checkbox', { name: /客户10/ })
+    .getByRole('checkbox', { name: /唐小棠/ })
     .click()
   await press(manager, '确认分配')
-  await manager.getByRole('alertdialog').getByText('将14位客户分配给何雨桐（品牌组）？').waitFor()
+  await manager.getByRole('alertdialog').getByText('将2位客户分配给何雨桐（品牌组）？').waitFor()
   await manager.getByRole('button', { name: '分配', exact: true }).click()
   await says(manager, '分配成功！')
   const rows = top(manager).getByRole('checkbox')
-  await expect.poll(() => rows.first().innerText(), { message: 'who waits stands first' }).toContain('客户10')
+  await expect.poll(() => rows.first().innerText(), { message: 'who waits stands first' }).toContain('唐小棠')
   await expect.poll(() => rows.nth(1).innerText()).toMatch(/已分配给\s*何雨桐（品牌组）/)
   await press(manager, '全选')
   await top(manager).getByText('待分配客户 · 已选1位').waitFor()
@@ -118,18 +79,18 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await rows.nth(1).click()
   await press(manager, '全选')
   // With two that the demo has given to the same one today.
-  await top(manager).getByText('待分配客户 · 已选16位').waitFor()
+  await top(manager).getByText('待分配客户 · 已选4位').waitFor()
 
   await open(successor, '离职继承')
   await top(successor).getByText('查看详情').click()
-  await top(successor).getByText('魏建国').first().waitFor()
+  await top(successor).getByText('贺明轩').first().waitFor()
   await successor.goto('/subpkgRoomClient/pages/customerContact/myclient')
-  await top(successor).getByRole('searchbox').fill('+86 135 8800 1122')
+  await top(successor).getByRole('searchbox').fill('+86 139 0651 0778')
   await top(successor).getByRole('searchbox').press('Enter')
-  const card = top(successor).locator('.card').filter({ hasText: '沈灯光' })
+  const card = top(successor).locator('.card').filter({ hasText: '金先生' })
   await card.getByLabel('更多').click()
   await successor.getByRole('menuitem', { name: '删除' }).click()
-  await successor.getByRole('alertdialog').getByText('沈灯光由魏建国移交，删除后将无法恢复').waitFor()
+  await successor.getByRole('alertdialog').getByText('金先生由贺明轩移交，删除后将无法恢复').waitFor()
   await successor.getByRole('button', { name: '删除', exact: true }).click()
   await says(successor, '删除成功！')
   await card.waitFor({ state: 'detached' })

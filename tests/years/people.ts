@@ -9,10 +9,10 @@ const sorted = (ids: readonly (number | string)[]) => ids.map(Number).sort((one,
 const ownPlaces = (town: Town, who: Person) =>
   town.places.filter(place => place.person === who && town.placeOf(who, place.company) === place)
 
-/** They leave at the end of that day, or at once when it has gone by. */
+/** They leave at the end of that day, or of this one when it has gone by. */
 const end = (town: Town, place: Place, lastDay: string) => {
   place.lastDay = lastDay
-  place.until = lastDay < town.today() ? dayAfter(town.today(), -1) : lastDay
+  place.until = lastDay < town.today() ? town.today() : lastDay
 }
 
 /** People join, move, leave one of two companies, come back, get locked; departments come and go. */

@@ -262,12 +262,11 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     )
   }
 
+  const today = () => formatDate(new Date(scheduledJobs.now()))
   /** The last day is still a working one, with its night. */
   const isWorking = ({ date, applicationId }: Change) => {
     const application = applications.get(applicationId)
-    return (
-      date >= formatDate(new Date(scheduledJobs.now())) || (!!application && applicationEffects.isUnderWay(application))
-    )
+    return date >= today() || (!!application && applicationEffects.isUnderWay(application))
   }
 
   /** Who comes back the day after their last one has to be gone first. */
@@ -343,7 +342,8 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         const isGranted = approvers.some(letsIn(record.organizationId))
         const change = changes.add({
           type,
-          date: day,
+          // Who is gone loses their places and functions: a wrong day can still be taken back until midnight.
+          date: type === departure && day < today() ? today() : day,
           applicationId: record.id,
           userId: record.userId,
           organizationId: record.organizationId,
@@ -363,22 +363,22 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
           const place = membership(record.userId, record.organizationId)
           if (place) memberships.change(place.id, { lastDay: day })
         }
-        if (type === departure ? !isWorking(change) : day <= getFormattedDate()) carryOut(change)
+        if (type !== departure && day <= getFormattedDate()) carryOut(change)
         // Their first shifts are planned before they come.
         else if (type === entry && isGranted) accountOf(record)
       },
       recall(record) {
-        const waiting =
-          type === departure &&
-          changes
-            .find({ status: pending, userId: record.userId })
-            .find(({ applicationId }) => applicationId === record.id)
+        const waiting = changes
+          .find({ status: pending, userId: record.userId })
+          .find(({ applicationId }) => applicationId === record.id)
         if (!waiting) return
         return () => {
           changes.remove(waiting.id)
-          const place = membership(waiting.userId, waiting.organizationId)
+          const place = type === departure && membership(waiting.userId, waiting.organizationId)
           if (place) memberships.change(place.id, { lastDay: undefined })
-          tell(waiting.organizationId, `${accounts.get(waiting.userId)?.name}已撤回离职申请，继续在职`, [
+          const whose = type === entry ? `${paramOf(record, 'employeeName')}的` : ''
+          const stays = type === departure ? '，继续在职' : ''
+          tell(waiting.organizationId, `${accounts.get(waiting.userId)?.name}已撤回${whose}${record.name}${stays}`, [
             ...waiting.approvers,
             ...record.copied,
           ])

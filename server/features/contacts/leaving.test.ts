@@ -11,8 +11,14 @@ import { moveAccounts } from '../login/accountsMovedBySettings'
 
 const [boss, tech, brand, both] = ['13800000001', '13800000003', '13800000004', '13800000005']
 let office: Awaited<ReturnType<typeof openTestOffice>>
-beforeAll(async () => void (office = await openTestOffice()))
-afterAll(() => office.close())
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  office = await openTestOffice()
+})
+afterAll(async () => {
+  await office.close()
+  vi.useRealTimers()
+})
 const idOf = (mobile: string) => office.account(mobile).id
 const day = (from: number) => dayAfter(getFormattedDate(), from)
 let answer: { code: number; msg: string }
@@ -47,8 +53,17 @@ const pass = async (
   answer = await office.as(approver)('PUT', 'audit/pass', { applicationId: waiting.id })
   return waiting.id
 }
-const leave = (who: string, leaveOfficeDate = day(-2)) =>
+const goes = (who: string, leaveOfficeDate: string) =>
   pass(who, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
+const wait = async (days: number) => {
+  vi.setSystemTime(Date.now() + days * 86_400_000)
+  await office.office.scheduledJobs.tick()
+}
+/** Agreed too late: they are gone at midnight. */
+const leave = async (who: string) => {
+  await goes(who, day(-2))
+  await wait(1)
+}
 const entryOf = (mobile: string, employeeName: string) => ({
   employeeName,
   gender: '1',
@@ -161,7 +176,7 @@ test('a company keeps a manager, or the operator names one', async () => {
   const departure = { department: [{ name: '品牌组' }], leaveOfficeDate: day(9) }
   expect((await file(boss, 44, departure, brand)).msg).toBe('离职人员是唯一的组织机构管理员，请先增加一位管理员')
   await name([idOf(boss), idOf(tech)])
-  await leave(tech, day(9))
+  await goes(tech, day(9))
   expect((await file(boss, 44, departure, brand)).msg, 'the other one leaves, too').toBe(
     '离职人员是唯一的组织机构管理员，请先增加一位管理员',
   )
@@ -186,10 +201,12 @@ test('a company keeps a manager, or the operator names one', async () => {
   small.store.close()
 })
 
-test('an agreed departure can be taken back until its day', async () => {
-  const id = await pass(tech, 44, { department: [{ name: '品牌组' }], leaveOfficeDate: day(5) }, boss, [
-    { id: idOf(brand) },
-  ])
+test.each([
+  ['until its day', 5],
+  ['on the day of the agreement, when a wrong one has gone by', -30],
+])('an agreed departure can be taken back %s', async (_, days) => {
+  const values = { department: [{ name: '品牌组' }], leaveOfficeDate: day(days) }
+  const id = await pass(tech, 44, values, boss, [{ id: idOf(brand) }])
   const own = office.as(tech)
   const state = async () => (await own('GET', `audit/detail?applicationId=${id}`)).data
   expect(await state()).toMatchObject({ status: 1, mayRecall: true })
@@ -204,6 +221,27 @@ test('an agreed departure can be taken back until its day', async () => {
   expect(copy.data, 'their list leads there').toMatchObject({ status: 3 })
   expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('该申请已处理')
   expect((await own('GET', 'employee/own')).data.resignationDate).toBe('')
+})
+
+test('an agreed entry and transfer can be taken back until their day', async () => {
+  const candidate = '13600000077'
+  const move = { newDepartment: [{ name: '票务组' }], newDirectSuperior: [], transferDate: day(3), position: '-' }
+  const table = [
+    [boss, 41, { ...entryOf(candidate, '秦朗'), joinDate: day(3) }, '陈立远已撤回秦朗的入职申请'],
+    [tech, 43, move, '周子昂已撤回调动申请'],
+  ] as const
+  const { staff } = office.office
+  const place = staff.memberships.first({ userId: idOf(tech) })
+  for (const [who, type, values, told] of table) {
+    const id = await pass(who, type, values, brand)
+    if (who === tech) await office.as(boss)('PUT', 'audit/pass', { applicationId: id })
+    expect((await office.as(who)('PUT', `application/${id}/revoke`)).msg).toBe('撤回成功')
+    const { records } = (await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data
+    expect(records[0].name, 'who has agreed hears of it').toBe(told)
+  }
+  await wait(4)
+  expect(staff.memberships.first({ userId: staff.accounts.first({ mobile: candidate })?.id ?? -1 })).toBeUndefined()
+  expect(staff.memberships.first({ userId: idOf(tech) })).toEqual(place)
 })
 
 test('of two people or departments of one name the chosen one counts; without a choice the managers are told', async () => {
@@ -262,7 +300,7 @@ test('what colleagues agree to among themselves takes effect once a manager agre
 test('whoever gets the number of somebody who has left never becomes that person, who has their own back when they return', async () => {
   const singer = '13900000008'
   const { name } = office.account(singer)
-  const { staff, scheduledJobs, settings } = office.office
+  const { staff, settings } = office.office
   const old = idOf(singer)
   await payFor(singer, '11月工资条')
   const slips = async () => (await office.as(singer)('GET', 'person/wages/own/list')).data.length
@@ -272,13 +310,11 @@ test('whoever gets the number of somebody who has left never becomes that person
   settings.locked = [singer]
   expect(await tried(` ${name}`)).toBe('该手机号已停用，请先由系统管理员恢复')
 
-  vi.useFakeTimers({ toFake: ['Date'] })
-  const wait = async (days: number) => {
-    vi.setSystemTime(Date.now() + days * 86_400_000)
-    await scheduledJobs.tick()
+  const ownerAfter = async (days: number) => {
+    await wait(days)
     return staff.accounts.first({ mobile: singer })?.id
   }
-  expect([await wait(91), (settings.locked = []), await wait(1)], 'as long as it is locked').toEqual([
+  expect([await ownerAfter(91), (settings.locked = []), await ownerAfter(1)], 'as long as it is locked').toEqual([
     old,
     [],
     undefined,
@@ -290,10 +326,9 @@ test('whoever gets the number of somebody who has left never becomes that person
   const next = idOf(singer)
   await wait(60)
   await slips()
-  expect([await wait(60), await wait(31)], 'as long as they open the app').toEqual([next, undefined])
+  expect([await ownerAfter(60), await ownerAfter(31)], 'as long as they open the app').toEqual([next, undefined])
   await enter(singer, name, tech)
   expect([idOf(singer), await slips()]).toEqual([old, 1])
-  vi.useRealTimers()
 })
 
 test('the operator gives an account another number once, and never that of somebody who works here', async () => {
