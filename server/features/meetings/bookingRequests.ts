@@ -102,7 +102,7 @@ export const serveBookings = ({ office: { staff, files }, serve }: FeatureContex
       const { title = booking.title, location = booking.location, description = booking.description } = changes
       plan.invite(booking, changes.partakeUserIds ?? invited, {
         title,
-        location,
+        ...plan.placed(booking, location),
         description,
         annex: changes.annexs ? attached(booking, changes.annexs, user.id) : booking.annex,
         ...plan.moved(

@@ -72,7 +72,14 @@ export const serveRooms = ({ office: { staff }, serve }: FeatureContext, plan: B
       const { organizationId: named, projectId: _, ...room } = body
       const organizationId = named ? belongs(named) : here()
       needsManager({ user }, organizationId)
-      rooms.add({ ...room, organizationId, status: roomStates.open })
+      const made = { ...room, organizationId, status: roomStates.open }
+      // Deleted by mistake: it is back, with its meetings to come.
+      const before = rooms.find({ organizationId }, '-id').find(({ removed, name }) => removed && name === room.name)
+      if (!before) rooms.add(made)
+      else {
+        rooms.change(before.id, { ...made, removed: undefined })
+        plan.tellBookers(before.id, `${room.name}恢复使用，会议照常进行`)
+      }
       return done('会议室创建成功')
     },
     putmeet(asked) {

@@ -33,6 +33,8 @@ export interface Booking extends Booked {
   description: string
   annex: { id: number; fileName: string; url: string; contentType: string; size: number }[]
   participants: { userId: UserId; status: number }[]
+  /** It found another place while its room was gone: others may have that. */
+  isElsewhere?: boolean
 }
 
 /** Rooms and who has them when. */
@@ -48,7 +50,9 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
 
   /** Nothing goes on past midnight: what begins in the range is all that lies in it. */
   const between = (roomId: number, from?: string, to?: string) =>
-    from && to ? bookings.find({ roomId, meetingStartTime: { from, to } }, 'meetingStartTime') : []
+    from && to
+      ? bookings.find({ roomId, meetingStartTime: { from, to } }, 'meetingStartTime').filter(it => !it.isElsewhere)
+      : []
 
   const says = (booking: Stored<Booking>) => {
     const { title, meetingStartTime, meetingEndTime, roomId } = booking
@@ -175,7 +179,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
 
     /** Whoever has the room in days to come, or waits for it, reads what has become of it. */
     tellBookers(roomId: number, name: string) {
-      for (const booking of bookings.find({ roomId, meetingStartTime: { from: getDate() } }))
+      for (const booking of between(roomId, getDate(), '9'))
         tell([booking.userId], booking, name, { typeCode: 'MEETINGROOM' })
       const { organizationId, name: room, status, removed } = rooms.get(roomId)!
       const waiting = applications
@@ -269,6 +273,15 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         const { room, booked } = wanted(application)
         it.book({ roomId: room.id, organizationId: room.organizationId, userId: application.userId, ...booked })
       },
+    },
+    /** Where an edited booking is, with its room or without. */
+    placed(booking: Stored<Booking>, location: string): Pick<Booking, 'location' | 'isElsewhere'> {
+      const { roomId, isElsewhere } = booking
+      if (location === booking.location) return { location, isElsewhere }
+      if (rooms.get(roomId)!.removed) return { location, isElsewhere: true }
+      const day = formatTimestamp(booking.meetingStartTime)
+      if (isElsewhere) refuseTaken(it, { roomId, day, span: spanOn(day, booking), own: booking.id })
+      return { location, isElsewhere: undefined }
     },
     /** The times of an edited booking, when they can be had. */
     moved(booking: Stored<Booking>, start: string | undefined, end: string | undefined): Booked {

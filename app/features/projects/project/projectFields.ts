@@ -3,7 +3,7 @@ import { pmProjectApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { PmProject, ProjectEntry } from '~/model/records/projects'
 import type { Check, Field, Values } from '~/model/rules/formFields'
-import { businessTypes, projectStates, roles } from '~/model/rules/projectOptions'
+import { businessTypes, projectStates, roles, states } from '~/model/rules/projectOptions'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import { currentCompany } from '~/app/common/currentCompany'
 import type { Picked } from '~/app/common/people/pickerPages'
@@ -93,6 +93,9 @@ export const projectFields = (types: ProjectEntry[] = [], changes = false): Fiel
     projectFiles(),
   ]
 }
+/** What is said before a change that nobody can set back. */
+export const lastChange = (status: unknown) =>
+  Number(status) > states.paused ? `${projectStates[Number(status)]}后，所有内容不能再变更` : undefined
 /** All that is read of it beside its people. */
 export const projectSays = (types?: ProjectEntry[]) => [
   fact('departmentName', '申请部门'),
