@@ -51,7 +51,7 @@ interface Project {
   groups: Part[]
   groupsId?: number
   /** Audiences of its performances. */
-  shows: number[]
+  shows: { day: number; people: number }[]
 }
 /** Something that was filed and is decided by the project's leaders, one after the other. */
 interface Paper {
@@ -656,7 +656,8 @@ export const projects: Life<Book> = {
         businessType: 1,
         performType: 1,
       }
-      project.shows.push(people)
+      const told = { day: show.performDate, people }
+      project.shows.push(told)
       const body = {
         pmProjectId: project.id,
         pmDailyRecordType: 1,
@@ -666,7 +667,7 @@ export const projects: Life<Book> = {
       }
       await file(book, who, project, '日志', () => pmDailyRecordApi.adddaily(body), {
         passes() {},
-        fails: () => project.shows.splice(project.shows.indexOf(people), 1),
+        fails: () => project.shows.splice(project.shows.indexOf(told), 1),
       })
     }),
     'reports a risk': deed(teamOf, runs, async ({ book, who, project, dice }) => {
@@ -787,7 +788,10 @@ export const projects: Life<Book> = {
         ids(records).filter(id => book.known.has(id)),
         `projects that ${who.name} reads in ${company.name}`,
       ).toEqual(ids(own))
-      const audience = own.flatMap(({ shows }) => shows).reduce((sum, people) => sum + people, 0)
+      // Who writes of the same evening again corrects what was told before.
+      const audience = own
+        .flatMap(({ shows }) => [...new Map(shows.map(({ day, people }) => [day, people])).values()])
+        .reduce((sum, people) => sum + people, 0)
       const analysis = await town.need(
         who,
         () => pmDailyRecordApi.getPerformAnalysis({ startDate: dayOf(0), endDate: dayOf(200) } as object),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openStore } from '../../core/data/database'
 import { kind } from '../../core/data/records'
 import type { Log } from './dailyLogs'
-import { openPerformances } from './performances'
+import { openPerformances, performanceAnalysis } from './performances'
 
 test('performances of earlier versions are found by their day, but for those of refused logs', () => {
   const store = openStore(':memory:')
@@ -28,4 +28,30 @@ test('performances of earlier versions are found by their day, but for those of 
   expect(days()).toEqual(['2041-01-01', '2041-01-03'])
   performances.drop(first)
   expect(days()).toEqual(['2041-01-03'])
+})
+
+test('of a performance that was told again only the last log counts, with all its evenings', () => {
+  const store = openStore(':memory:')
+  const { keep } = openPerformances(store)
+  const log = (id: number, pmProjectId: number, ...people: string[]) =>
+    keep({
+      id,
+      pmProjectId,
+      organizationId: 1,
+      performances: people.map(peopleCount => ({
+        performName: '春',
+        performSponsor: '',
+        performDate: '2041-01-02',
+        rondaCount: '1',
+        seatCount: '1000',
+        peopleCount,
+        businessType: 1,
+        performType: 1,
+      })),
+    })
+  log(1, 7, '70000')
+  log(2, 7, '700', '300')
+  log(3, 8, '500')
+  const asked = { organizationId: 1, pmProjectId: [], from: '2041-01-01', to: '2041-01-31' }
+  expect(performanceAnalysis.work(store, asked)).toContain('共有3项演出、3场，座位合计3000个，观众1500人次')
 })

@@ -20,6 +20,15 @@ interface Played extends Performance {
 const recordsOf = (store: Store) =>
   kind<Played>(store, 'pm performance', ['organizationId performDate', 'pmProjectId performDate', 'logId'])
 
+const sameOf = ({ pmProjectId, performName, performDate, rondaCount }: Played) =>
+  JSON.stringify([pmProjectId, performName.trim(), performDate, rondaCount.trim()])
+/** A log can't be changed: who has made a slip files another one, which counts in its place. */
+const corrected = (performances: Played[]) => {
+  const newest = new Map<string, number>()
+  for (const it of performances) newest.set(sameOf(it), Math.max(it.logId, newest.get(sameOf(it)) ?? 0))
+  return performances.filter(it => it.logId === newest.get(sameOf(it)))
+}
+
 /** What the performances of a span came to; years of them hold nobody up. */
 export const performanceAnalysis = largeRead(
   'performance analysis',
@@ -40,7 +49,7 @@ export const performanceAnalysis = largeRead(
     const performDate = { from, to }
     const records = recordsOf(store)
     return analysisOf(
-      [...records.find({ organizationId, performDate }), ...records.find({ pmProjectId, performDate })],
+      corrected([...records.find({ organizationId, performDate }), ...records.find({ pmProjectId, performDate })]),
       from,
       to,
     )
