@@ -54,6 +54,7 @@ export const materialApi = service<MaterialReplies, typeof materialBodies>()({
   delWrite: remove('material/{id}', 'body'),
   getMaterialList: get('material/stock/list', 'query'),
   addMaterial: post('material/stock', 'body'),
+  delMaterial: remove('material/stock/{id}'),
   addDistribute: post('material/distribute', 'body'),
   delDistribute: remove('material/distribute/{id}'),
   getDistributeList: get('material/distribute/list', 'query'),

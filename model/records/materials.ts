@@ -43,4 +43,6 @@ export interface StockMovement {
   quantity: number
   creatorName: string
   createTime: string
+  /** It came in, and is all still there. */
+  mayCancel?: boolean
 }

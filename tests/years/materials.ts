@@ -162,6 +162,16 @@ export const materials: Life<Book> = {
       withItems,
       6,
     ),
+    'books something in that never came': boss(async ({ town, items }, who, company, dice) => {
+      const [item, quantity] = [dice.pick(items.filter(item => item.company === company)), 1 + dice.below(9999)]
+      await town.need(who, () => materialApi.addMaterial({ materialId: item.id, quantity }), company)
+      const { records } = await town.need(
+        who,
+        () => materialApi.getMaterialList({ stockType: 1, ...all } as object),
+        company,
+      )
+      await town.need(who, () => materialApi.delMaterial(records[0].id), company)
+    }, withItems),
 
     'hands things out': boss(
       async (book, who, company, dice) => {

@@ -4,13 +4,13 @@ import { get, service } from '~/model/api/service'
 import { materialBodies } from '~/model/bodies/materials'
 import type { UserId } from '~/model/records/ids'
 import { count, text } from '~/model/records/wire'
-import { stockRecordNames } from '~/model/rules/stockRecordTypes'
+import { movements as stockTypes, stockRecordNames } from '~/model/rules/stockRecordTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done, file } from '../../core/requests/replies'
 import { pageOf } from '../../core/data/records'
-import { refuse } from '../../core/refusal'
+import { codes, refuse } from '../../core/refusal'
 import { materialSheet } from './exportedSheet'
-import { newCode, manager, type Warehouse } from './storedMaterials'
+import { type Movement, newCode, manager, type Warehouse } from './storedMaterials'
 
 const records = service()({ sheet: get('material/export', 'query') })
 const sheetQuery = z.object({ type: count(1, 3), name: text(100) })
@@ -28,6 +28,12 @@ export const serveCatalogue = (
   const pictureOf = ([picture]: Fields['attachments'], userId: UserId) => {
     const attachments = files.taken([picture], userId)
     return { attachments, url: attachments[0].url }
+  }
+
+  /** What came in and can be taken out again as if it had never come. */
+  const isThere = ({ stockType, materialId, quantity }: Movement) => {
+    const item = stockType === stockTypes.in ? materials.get(materialId) : undefined
+    return item && !item.gone && item.stockQuantity >= quantity ? item : undefined
   }
 
   serve(materialApi, materialBodies, {
@@ -88,7 +94,10 @@ export const serveCatalogue = (
           '-id',
         )
         return {
-          records: records.map(({ userId, words: _, ...more }) => ({ ...more, creatorName: nameOf(userId) })),
+          records: records.map(record => {
+            const { userId, words: _, ...more } = record
+            return { ...more, creatorName: nameOf(userId), ...(isThere(record) ? { mayCancel: true } : {}) }
+          }),
           total,
         }
       },
@@ -102,6 +111,18 @@ export const serveCatalogue = (
         materials.change(found.id, { stockQuantity: found.stockQuantity + quantity })
         move(asked.user.id, organizationId, found, { quantity, stockType: 1 })
         return done('入库成功')
+      },
+    },
+    delMaterial: {
+      role: manager,
+      run({ params, here }) {
+        const found = movements.get(params.id)
+        if (found?.organizationId !== here() || found.stockType !== stockTypes.in)
+          return refuse('入库记录不存在', codes.notFound)
+        const item = isThere(found) ?? refuse(`${found.name}库存不足，不能取消`)
+        materials.change(item.id, { stockQuantity: item.stockQuantity - found.quantity })
+        movements.remove(found.id)
+        return done('取消成功')
       },
     },
   })

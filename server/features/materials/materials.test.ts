@@ -56,6 +56,29 @@ test('what is handed out leaves the stock, comes back when cancelled, and is col
   expect((await office.ask(boss, () => materialApi.delWrite(item.id))).msg).toContain('不能删除')
 })
 
+test('what was booked in by mistake is taken back as long as it is all there', async () => {
+  const item = await water()
+  const records = async () =>
+    (await office.ask(boss, () => materialApi.getMaterialList({ stockType: 1, name: '矿泉水' }))).data.records
+  const before = await records()
+  for (const quantity of [10_000, 20])
+    await office.ask(boss, () => materialApi.addMaterial({ materialId: item.id, quantity }))
+  const [, wrong] = await records()
+  expect((await office.ask(tech, () => materialApi.delMaterial(wrong.id))).code).toBe(403)
+  expect((await office.ask(boss, () => materialApi.delMaterial(wrong.id))).msg).toBe('取消成功')
+  expect((await office.ask(boss, () => materialApi.delMaterial(wrong.id))).msg).toBe('入库记录不存在')
+  const [right] = await records()
+  const [employees, quantity] = [[{ userId: idOf(brand) }], (await water()).stockQuantity - 19]
+  const distributeDetails = [{ materialId: item.id, quantity }]
+  await office.ask(boss, () => materialApi.addDistribute({ employees, distributeDetails }))
+  expect((await records())[0].mayCancel).toBeUndefined()
+  expect((await office.ask(boss, () => materialApi.delMaterial(right.id))).msg).toBe('矿泉水库存不足，不能取消')
+  const [parcel] = (await office.ask(boss, () => materialApi.getDistributeList({}))).data.records
+  await office.ask(boss, () => materialApi.delDistribute(parcel.id))
+  expect((await office.ask(boss, () => materialApi.delMaterial(right.id))).msg).toBe('取消成功')
+  expect([await records(), await water()]).toEqual([before, item])
+})
+
 test('a code of somebody else’s names nothing here, however long it is', async () => {
   const code = `https://example.com/?${'a=1&'.repeat(900)}`
   for (const list of [materialApi.getWriteList, materialApi.getDistributeList])

@@ -18,7 +18,7 @@ export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'owne
   userId: UserId
   /** What a search looks through. */ words: string
 }
-export type Movement = Omit<StockMovement, 'id' | 'creatorName'> & {
+export type Movement = Omit<StockMovement, 'id' | 'creatorName' | 'mayCancel'> & {
   organizationId: OrganizationId
   materialId: number
   userId: UserId
