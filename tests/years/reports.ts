@@ -129,7 +129,10 @@ export const reports: Life<Book> = {
             }) as never,
           kind.company,
         )) as { id: number }
-        if (replaces) replaces.period = undefined
+        if (replaces) {
+          replaces.period = undefined
+          replaces.readers = replaces.readers.filter(reader => readers.includes(reader))
+        }
         reports.push({ id, kind, by: who, readers, period, income })
       },
     },

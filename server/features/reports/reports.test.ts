@@ -222,6 +222,23 @@ test('a mistyped report makes way for the next one, a second one counts beside i
   })
   expect((await sell('1', { replaces: first.id })).msg).toBe('上一份汇报已有变化，请再次点击提交')
 
+  const toldOf = async (who: string, report: number) =>
+    (await office.as(who)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.some(
+      ({ linkId }: { linkId: number }) => linkId === report,
+    )
+  const reads = async (who: string, report: number) => [
+    (await office.as(who)('GET', `report/${report}/detail?`)).code,
+    await toldOf(who, report),
+  ]
+  const both = [{ id: idOf(brand) }, { id: idOf(head) }]
+  const { data: astray } = await sell('500', { recipientUsers: both, replaces: await written() })
+  expect(await reads(brand, astray.id)).toEqual([0, true])
+  await sell('500', { replaces: astray.id })
+  expect([await reads(brand, astray.id), await reads(head, astray.id)]).toEqual([
+    [403, false],
+    [0, true],
+  ])
+
   // Seen on the next morning; a day later it stands.
   const offered = async () =>
     (await office.as(tech)('GET', `report/template/${id}`)).data.periods.find(

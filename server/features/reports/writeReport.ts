@@ -1,5 +1,6 @@
 import { reportApi } from '~/model/api'
 import { reportBodies } from '~/model/bodies/reports'
+import type { UserId } from '~/model/records/ids'
 import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { type FieldKind, isFigure } from '~/model/rules/formFields'
 import { ungrouped } from '~/model/rules/moneyText'
@@ -67,7 +68,17 @@ export const serveWriting = (
         const last =
           reports.first({ ...writtenFor(template, period), userId: user.id, id: body.replaces }) ??
           refuse('上一份汇报已有变化，请再次点击提交')
-        reports.change(last.id, { period: '' })
+        // Sent to the wrong one, it is theirs no more.
+        const isMeant = (userId: UserId) => receivers.includes(userId)
+        notices.withdraw(
+          last.id,
+          last.receivers.filter(userId => !isMeant(userId)),
+        )
+        reports.change(last.id, {
+          period: '',
+          receivers: last.receivers.filter(isMeant),
+          unread: last.unread.filter(isMeant),
+        })
       }
       if (
         !isOn(template, 'allowMutilpeSubmission') &&
