@@ -85,7 +85,7 @@ export const openService = ({
     messages,
     store,
   })
-  const pushed = openPushes({ push, staff, messageStore, people, groupStore, userSettings, devices })
+  const pushed = openPushes({ store, push, staff, messageStore, people, groupStore, userSettings, devices })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
   const send = (sender: string, conversation: ConversationKey, content: WirePayload) => {

@@ -11,7 +11,7 @@ import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates
 import { dayFaults, dayStates, punched, scopes } from '~/model/rules/attendance/attendanceCodes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
-import { readInBatches } from '../../core/jobs/inBatches'
+import { inTurns } from '../../core/jobs/inTurns'
 import { file } from '../../core/requests/replies'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import { codes, refuse } from '../../core/refusal'
@@ -151,7 +151,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
   const teamExcuses = (asked: Who, { from, to }: { from: string; to: string }) => {
     const { organizationId, has } = team(asked)
     const found = days.excusesIn(organizationId, { from, to: dayAfter(to) })
-    return readInBatches('who was on leave', found, 100, some =>
+    return inTurns('who was on leave', found, 100, some =>
       some.filter(it => has(it.userId) && countedAsLeave.includes(it.type) && isOf(it, { from, to })),
     )
   }
@@ -331,7 +331,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const wanted = (await teamExcuses(asked, { from, to })).filter(
         ({ type }) => !attendanceType.length || attendanceType.includes(type),
       )
-      const taken = await readInBatches('the hours of leave', wanted, 10, some =>
+      const taken = await inTurns('the hours of leave', wanted, 10, some =>
         some.map(it => ({ userId: it.userId, type: it.type, hours: hoursIn(it, from, to) })),
       )
       const found = new Map<string, { userId: UserId; type: number; totalDuration: number; totalTime: number }>()

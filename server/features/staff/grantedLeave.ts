@@ -9,7 +9,7 @@ import { done } from '../../core/requests/replies'
 import { derivedCache } from '../../core/data/derivedCache'
 import { kind } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { readInBatches } from '../../core/jobs/inBatches'
+import { inTurns } from '../../core/jobs/inTurns'
 
 interface Quota {
   userId: UserId
@@ -52,7 +52,7 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
           const people = staff.people(organizationId)
           const placeName = staff.placeNames(people)
           const unset = rowsOf([])
-          const rows = readInBatches('everybody’s leave', [...people], 1000, some =>
+          const rows = inTurns('everybody’s leave', [...people], 1000, some =>
             some.map(person => ({
               employeeVo: {
                 id: person.userId,

@@ -7,7 +7,7 @@ import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { readInBatches } from '../../core/jobs/inBatches'
+import { inTurns } from '../../core/jobs/inTurns'
 import { receiveOne } from '../files'
 
 type Amounts = Record<string, string | undefined>
@@ -157,7 +157,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
         const everybody = payees(organizationId)
         const placeName = staff.placeNames(everybody)
         const wanted = everybody.filter(({ userId }) => !one || userId === one)
-        return readInBatches('everybody’s pay', wanted, 1000, some => {
+        return inTurns('everybody’s pay', wanted, 1000, some => {
           const userIds = some.map(({ userId }) => userId)
           const known = new Map(drafts.find({ organizationId, userId: userIds }).map(draft => [draft.userId, draft]))
           const last = new Map(

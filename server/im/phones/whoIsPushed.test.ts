@@ -159,6 +159,22 @@ test('who has closed the app hears what the office wants of them, with details o
   expect((await arrived(1))[0].notice.text).toBe('')
 })
 
+test('a push that fails for one keeps nobody else from theirs', async () => {
+  const people = ['13800000001', '13900000022'].map(mobile => {
+    const { id: userId } = office.account(mobile)
+    office.office.push.put({ clientId: mobile, userId, kind: 'phone' }, service.subscribe(mobile))
+    return userId
+  })
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const failing = vi.spyOn(office.office.push, 'tell').mockImplementationOnce(() => {
+    throw new Error('on purpose')
+  })
+  office.office.notices.send(people, { typeCode: 'NOTICE', name: '通知' })
+  expect((await arrived(1))[0].to).toBe('13900000022')
+  expect(logged).toHaveBeenCalledTimes(1)
+  for (const spy of [logged, failing]) spy.mockRestore()
+})
+
 test('an office that reaches no push service leaves notices to the devices', async () => {
   const one = await device('13800000002')
   const { id: userId, imId } = office.account('13900000009')

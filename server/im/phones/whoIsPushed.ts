@@ -3,7 +3,8 @@ import { friendAliasScope, PersistFlag, UserSettingScope as Scope } from '~/mode
 import type { MessagePayload } from '~/model/im/content'
 import { summaryOf } from '~/model/im/summary'
 import type { ConversationKey } from '~/model/im/wire'
-import { inBatches } from '../../core/jobs/inBatches'
+import { inTurns } from '../../core/jobs/inTurns'
+import type { Store } from '../../core/data/database'
 import { asksSomething, type Said } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/pushDelivery'
 import type { Staff } from '../../core/people/staff'
@@ -16,6 +17,7 @@ import type { UserSettings } from '../people/userSettings'
 import type { ConnectedPhones } from './connectedPhones'
 
 interface Parts {
+  store: Store
   push: Push
   staff: Staff
   messageStore: MessageStore
@@ -50,7 +52,7 @@ const digestOf = (message: StoredMessage, { type, target, line }: ConversationKe
 }
 
 /** Pushes for people who look at none of their devices: of messages, notices and calls. */
-export const openPushes = ({ push, staff, messageStore, people, groupStore, userSettings, devices }: Parts) => {
+export const openPushes = ({ store, push, staff, messageStore, people, groupStore, userSettings, devices }: Parts) => {
   /** Nothing reaches who has allowed no notices, or is locked out. */
   const reachable = (person: string) => {
     const account = staff.accounts.first({ imId: person })
@@ -95,15 +97,27 @@ export const openPushes = ({ push, staff, messageStore, people, groupStore, user
     })
   }
 
+  /** What fails for one keeps nobody else from hearing of it. */
+  const each = <T>(receivers: T[], tell: (receiver: T) => void) =>
+    void inTurns('pushes', receivers, slice, some => {
+      for (const receiver of some)
+        try {
+          // The office may close in between.
+          if (store.sql.open) tell(receiver)
+        } catch (error) {
+          console.error('a push failed:', error)
+        }
+      return []
+    })
+
   return {
     /** A new message, to everybody who looks at none of their devices. */
     message(message: StoredMessage, receivers: Iterable<string>) {
       if (message.flag !== PersistFlag.Persist_And_Count) return
-      inBatches(
+      each(
         [...receivers].filter(
           person => person !== message.sender && messageStore.isFor(person, message) && isAway(person),
         ),
-        slice,
         person => pushMessage(person, message),
       )
     },
@@ -114,7 +128,7 @@ export const openPushes = ({ push, staff, messageStore, people, groupStore, user
       // Who leaves does so at midnight, and all that waited for them goes to others: it has time until the morning.
       const canWait = !!said.isPassedOn && new Date().getHours() < 7
       const company = staff.organizations.get(said.organizationId)?.name
-      inBatches([...receivers], slice, userId => {
+      each([...receivers], userId => {
         const person = staff.accounts.get(userId)?.imId
         if (!person || !reachable(person) || isOn(person, Scope.GlobalSilent) || !isAway(person)) return
         const isHidden = isOn(person, Scope.HiddenNotificationDetail)
