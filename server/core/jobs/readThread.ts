@@ -59,14 +59,12 @@ export const runReadThread = () => {
 /** Built beside the server; without it, as in tests, the work is done in place. */
 const program = join(dirname(fileURLToPath(import.meta.url)), 'readThreadMain.js')
 
-const openThread = (folder: string) => {
-  const waiting = new Map<number, { name: string; resolve(found: unknown): void; reject(error: Error): void }>()
-  let worker: Worker | undefined
-  let turn = 0
-
+export const openThread = (folder: string, main = program) => {
   const start = () => {
-    const started = new Worker(program, { workerData: folder })
-    started.on('message', (answer: Answer) => {
+    const waiting = new Map<number, { name: string; resolve(found: unknown): void; reject(error: Error): void }>()
+    const worker = new Worker(main, { workerData: folder })
+    const started = { worker, waiting }
+    worker.on('message', (answer: Answer) => {
       const { turn, refusal, error } = answer
       const asked = waiting.get(turn)
       if (asked) nowWorkingFor(`what follows "${asked.name}"`)
@@ -74,22 +72,24 @@ const openThread = (folder: string) => {
       if (refusal) asked?.reject(new Refusal(refusal.text, refusal.code))
       else if (error) asked?.reject(new Error(error))
       else asked?.resolve(answer)
-      if (!waiting.size) started.unref()
+      if (!waiting.size) worker.unref()
     })
     // Out of memory, say: the next read starts another thread.
     const ended = (error: unknown) => {
-      if (worker === started) worker = undefined
+      if (thread === started) thread = undefined
       for (const { reject } of waiting.values())
         reject(error instanceof Error ? error : new Error('the reading thread ended'))
       waiting.clear()
     }
-    started.on('error', ended)
-    started.on('exit', ended)
+    worker.on('error', ended)
+    worker.on('exit', ended)
     return started
   }
+  let thread: ReturnType<typeof start> | undefined
+  let turn = 0
 
   return (name: string, asked: unknown) => {
-    worker ??= start()
+    const { worker, waiting } = (thread ??= start())
     worker.ref()
     const mine = ++turn
     const found = new Promise<unknown>((resolve, reject) => waiting.set(mine, { name, resolve, reject }))
