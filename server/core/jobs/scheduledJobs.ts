@@ -152,6 +152,7 @@ export const openScheduledJobs = (store: Store) => {
         let parts: Iterator<() => void> | undefined
         /** True as long as there is more to do. */
         const goOn = () => {
+          nowWorkingFor(`the task "${name}"`)
           const until = clock.doneUntil(name)
           if (until >= to) return false
           parts ??= (run({ from: Math.max(until, to - late * minute), to }) ?? [])[Symbol.iterator]()
@@ -166,13 +167,9 @@ export const openScheduledJobs = (store: Store) => {
           } while (performance.now() - begun < turn)
           return true
         }
-        const isLeft = () => {
-          nowWorkingFor(`the task "${name}"`)
-          return atomic(goOn)
-        }
         try {
           // The office may close in between.
-          while (store.sql.open && isLeft()) await new Promise(resolve => setImmediate(resolve))
+          while (store.sql.open && atomic(goOn)) await new Promise(resolve => setImmediate(resolve))
         } catch (error) {
           console.error(`the task "${name}" failed:`, error)
         }
