@@ -60,7 +60,7 @@ export interface Pick {
   tap?: 'adds' | 'replaces'
   /** The refusal of somebody who is there already. */
   twice?: string | ((name: string) => string)
-  /** The next new form begins with it; of a rule, its settings pages read it. */
+  /** The next new form begins with it. */
   stays?: boolean
   /** A tree shows these alone. */
   only?: 'people' | 'departments'
@@ -86,8 +86,8 @@ export const pickerPages = {
   nowSelectPeople: { on: fields, query: { type: 1, newType: 2 }, only: 'people', single: true },
   selectSection: { on: fields, query: { type: 2, newType: 1 }, only: 'departments', single: true },
   nowSelectSection: { on: fields, query: { type: 2, newType: 2 }, only: 'departments', single: true },
-  selectRulePeople: { on: rules, query: { type: 'people' }, stays: true },
-  whiteList: { on: rules, query: { type: 'white' }, stays: true },
+  selectRulePeople: { on: rules, query: { type: 'people' } },
+  whiteList: { on: rules, query: { type: 'white' } },
   goutList: { on: rules, query: { type: 'gout' } },
   responPeople: {
     on: directory,

@@ -13,8 +13,6 @@ declare module '~/app/frame/storage' {
   interface StorageKeys {
     /** By which its user clocked last. */
     currentRule: OwnRule
-    /** Of an earlier version. */
-    putClockTempleat: unknown
   }
 }
 

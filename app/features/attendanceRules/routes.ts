@@ -2,6 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { ClockShiftCycle, SpecialDate } from '~/model/records/attendance'
 import type { Interval, Shift } from '~/model/rules/attendance/workTimesEditor'
 import type { NoQuery } from '~/app/frame/pages'
+import type { ForPage } from '~/app/frame/pageWork'
 import type { PagesOf } from '~/app/pages'
 import type { RuleQuery } from './ruleDraft'
 
@@ -9,6 +10,9 @@ interface Shifts extends RuleQuery {
   list?: Shift[]
   data?: Shift
   putIndex?: number
+}
+interface Windows extends ForPage {
+  data: Interval[]
 }
 interface Dates extends RuleQuery {
   title: string
@@ -24,7 +28,7 @@ interface Queries {
   '/subpkg2/pages/clock/ruleList': NoQuery
   '/subpkg2/pages/clock/timeList': RuleQuery & { type?: string }
   '/subpkg2/pages/clock/timeDetail': Shifts
-  '/subpkg2/pages/clock/timeFrame': { data: Interval[] }
+  '/subpkg2/pages/clock/timeFrame': Windows
   '/subpkg2/pages/clock/selectWork': RuleQuery
   '/subpkg2/pages/clock/Holidays': RuleQuery
   '/subpkg2/pages/clock/addHolidays': Dates
@@ -36,7 +40,7 @@ interface Queries {
   '/subpkg2/pages/clock/shift/index': RuleQuery
   '/subpkg2/pages/clock/shift/shiftList': RuleQuery & { type?: undefined }
   '/subpkg2/pages/clock/shift/setShift': Shifts
-  '/subpkg2/pages/clock/shift/shiftFrame': { data: Interval[] }
+  '/subpkg2/pages/clock/shift/shiftFrame': Windows
   '/subpkg2/pages/clock/shift/shiftCycleList': RuleQuery
   '/subpkg2/pages/clock/shift/setCycle': RuleQuery & { data?: Partial<ClockShiftCycle> }
   '/subpkg2/pages/clock/shift/shiftArrangement': RuleQuery

@@ -4,56 +4,62 @@ import type { ClockPosition, ClockRule, ClockShiftCycle, OvertimeRule, SpecialDa
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
 import type { Shift } from '~/model/rules/attendance/workTimesEditor'
 import { isOwnOffice } from '~/app/common/request'
+import { type Address, usePageQuery, useWorkOwner } from '~/app/frame/pages'
+import { type ForPage, pageWork } from '~/app/frame/pageWork'
 import { storage } from '~/app/frame/storage'
+import type { Node } from './ruleMembers'
 
-export type Draft = Omit<ClockRule, 'id' | 'clockShifts'> & {
+export type Draft = Omit<ClockRule, 'id' | 'clockShifts' | 'ruleMembers' | 'ruleWhiteList'> & {
   id?: Id
   clockShifts: Shift[]
-  /** The editor's page. */ page?: number
+  /** As the picker gives them. */
+  members: Node[]
+  spared: Node[]
 }
 
-declare module '~/app/frame/storage' {
-  interface StorageKeys {
+declare module '~/app/frame/pageWork' {
+  interface PageWork {
     clockTempleat: Draft
+    /** The saved rule as the office had it when it was read last: what differs was changed here. */
     clockOpened: ClockRule
   }
 }
 
+export const emptyDraft = (): Draft => {
+  const { overtimes, ruleMembers: _, ruleWhiteList: __, ...template } = ruleTemplate()
+  return {
+    ...template,
+    name: '',
+    clockPositions: [],
+    overtimes: overtimes.map(it => ({ ...it, overtimeParams: listOfParams(it.overtimeParams) })),
+    members: [],
+    spared: [],
+  }
+}
+
 /**
- * The rule in the editor, as far as it has come. A new one lies here whole until it is made. Of a saved one most parts
+ * The rule in an editor, as far as it has come. A new one lies here whole until it is made. Of a saved one most parts
  * are changed at the office at once; the rest waits here for the editor's button.
  */
-const key = 'clockTempleat'
-const openedKey = 'clockOpened'
-export const draft = {
-  get: () => storage.get(key) ?? draft.empty(),
-  change: (parts: Partial<Draft>) => storage.set(key, { ...draft.get(), ...parts }),
-  empty: (): Draft => {
-    const { overtimes, ...template } = ruleTemplate()
-    return {
-      ...template,
-      name: '',
-      clockPositions: [],
-      overtimes: overtimes.map(it => ({ ...it, overtimeParams: listOfParams(it.overtimeParams) })),
-    }
-  },
-  /** False where a reload broke the same editor off: it goes on. */
-  begin(page: number) {
-    if (draft.get().page === page) return false
-    storage.remove('selectRulePeople', 'whiteList', openedKey)
-    storage.set(key, { ...draft.empty(), page })
-    return true
-  },
-  /** The saved rule as the office had it when the editor began, also after a reload. */
-  opened: () => storage.get(openedKey),
-  open: (rule: ClockRule) => storage.set(openedKey, rule),
+export const draftOf = (editor: number) => {
+  const work = pageWork('clockTempleat', editor)
+  const get = () => work.get() ?? emptyDraft()
+  return {
+    get,
+    change: (parts: Partial<Draft>) => work.set({ ...get(), ...parts }),
+    isBegun: () => !!work.get(),
+  }
 }
 
 /** Settings pages know a rule by its id; -1 is the one that isn't made yet. */
-export interface RuleQuery {
+export interface RuleQuery extends ForPage {
   id?: Id
   ruleType?: number
 }
+/** With the editor whose draft they change. */
+type Edited = RuleQuery & { workOf: number }
+/** For which rule and editor this page was opened: it hands both on. */
+export const useRule = <A extends Address>() => ({ ...usePageQuery<A>(), workOf: useWorkOwner() })
 export const isSaved = ({ id }: RuleQuery) => !!id && Number(id) !== -1
 
 /** What a rule has several of. Pages change it alike, wherever it lies. */
@@ -72,9 +78,11 @@ const since = (opened: object | undefined) => (opened && isOwnOffice() ? { opene
 export const done = <T>(data: T) => Promise.resolve<Envelope<T>>({ code: 0, msg: '', data })
 
 const drafted = <Name extends 'clockShifts' | 'clockPositions' | 'specialDates'>(
+  { workOf }: Edited,
   name: Name,
 ): Part<Draft[Name][number]> => {
   type Entry = Draft[Name][number]
+  const draft = draftOf(workOf)
   const read = () => draft.get()[name] as Entry[]
   const write = (entries: Entry[]) => done(draft.change({ [name]: entries }))
   return {
@@ -93,7 +101,7 @@ export const askedOf = ({ id, ruleType }: RuleQuery) => ({
   organizationId: storage.get('OrganizingId'),
 })
 
-export const shiftsOf = (rule: RuleQuery): Part<Shift> =>
+export const shiftsOf = (rule: Edited): Part<Shift> =>
   isSaved(rule)
     ? {
         after: 1500,
@@ -104,7 +112,7 @@ export const shiftsOf = (rule: RuleQuery): Part<Shift> =>
         },
         remove: ({ id }) => attendanceApi.delTime(id!),
       }
-    : drafted('clockShifts')
+    : drafted(rule, 'clockShifts')
 
 /** Saved rules alone have them. */
 export const cyclesOf = (rule: RuleQuery): Part<Omit<ClockShiftCycle, 'id'> & { id?: Id }> => ({
@@ -119,7 +127,7 @@ export const cyclesOf = (rule: RuleQuery): Part<Omit<ClockShiftCycle, 'id'> & { 
   remove: ({ id }) => attendanceApi.delshiftCycle(id!),
 })
 
-export const placesOf = (rule: RuleQuery): Part<ClockPosition> =>
+export const placesOf = (rule: Edited): Part<ClockPosition> =>
   isSaved(rule)
     ? {
         after: 0,
@@ -130,9 +138,9 @@ export const placesOf = (rule: RuleQuery): Part<ClockPosition> =>
             : attendanceApi.addLocation(rule.id!, { ...place, ruleType: rule.ruleType }),
         remove: ({ id }) => attendanceApi.deLocation(rule.id!, id!),
       }
-    : drafted('clockPositions')
+    : drafted(rule, 'clockPositions')
 
-export const datesOf = (rule: RuleQuery): Part<SpecialDate> =>
+export const datesOf = (rule: Edited): Part<SpecialDate> =>
   isSaved(rule)
     ? {
         after: 1500,
@@ -143,9 +151,9 @@ export const datesOf = (rule: RuleQuery): Part<SpecialDate> =>
             : attendanceApi.addSpecialDates(rule.id!, date),
         remove: ({ id }) => attendanceApi.delSpecialDates(rule.id!, id!),
       }
-    : drafted('specialDates')
+    : drafted(rule, 'specialDates')
 
-export const overtimesOf = (rule: RuleQuery) =>
+export const overtimesOf = (rule: Edited) =>
   isSaved(rule)
     ? {
         after: 100,
@@ -155,12 +163,12 @@ export const overtimesOf = (rule: RuleQuery) =>
       }
     : {
         after: 0,
-        read: () => done(draft.get().overtimes),
-        save: (overtimes: OvertimeRule[], _: OvertimeRule[]) => done(draft.change({ overtimes })),
+        read: () => done(draftOf(rule.workOf).get().overtimes),
+        save: (overtimes: OvertimeRule[], _: OvertimeRule[]) => done(draftOf(rule.workOf).change({ overtimes })),
       }
 
 /** No clocking on public holidays. */
-export const holidaysOf = (rule: RuleQuery) => (isFree: boolean) => {
-  draft.change({ festivalHolidayNoClock: Number(isFree) })
+export const holidaysOf = (rule: Edited) => (isFree: boolean) => {
+  draftOf(rule.workOf).change({ festivalHolidayNoClock: Number(isFree) })
   return isSaved(rule) ? attendanceApi.putHolidays(rule.id!, { isHolidayNoClock: Number(isFree) }) : done(null)
 }

@@ -4,7 +4,7 @@ import { flatMembers } from '~/model/rules/attendance/ruleMembers'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 
 /** People and departments as the address book gives them; `ruleId` on those that the rule has already. */
-export interface Node {
+export type Node = {
   id?: Id
   type?: number
   name?: string

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ClockRule } from '~/model/records/attendance'
 import { ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
-import { changesOf, rebased } from './ruleChanges'
+import { changesOf, draftFrom, rebased } from './ruleChanges'
 
 test('only what was changed is sent of a saved rule', () => {
   const [ann, ben] = [
@@ -47,7 +47,7 @@ test('where a colleague was quicker, theirs stands and is named; what only one o
       ruleCommutingParams: [photo, holidays, outside].map((param, at) => ({ ...param, value: values[at] })),
     }) as unknown as ClockRule
   const { rule: both, clashes } = rebased(
-    rule('乙', '1', '0', '3'),
+    draftFrom(rule('乙', '1', '0', '3')),
     rule('甲', '0', '0', '1'),
     rule('甲', '0', '1', '2'),
   )
@@ -58,4 +58,24 @@ test('where a colleague was quicker, theirs stands and is named; what only one o
     '2',
     ['范围外打卡结果'],
   ])
+})
+
+test('who was ticked and unticked here joins the list that a colleague has changed meanwhile', () => {
+  const member = (objectId: number, objectType = 4) => ({ objectId, objectType, objectName: `${objectId}` })
+  const of = (...ruleMembers: ReturnType<typeof member>[]) =>
+    ({ ...ruleTemplate(), id: 1, ruleMembers }) as unknown as ClockRule
+  const before = of(member(1), member(2), member(3))
+  const team = {
+    id: 9,
+    type: 3,
+    name: '9',
+    children: [
+      { id: 3, type: 4, name: '3' },
+      { id: 4, type: 4, name: '4' },
+    ],
+  }
+  const now = { ...draftFrom(before), members: [...draftFrom(before).members.slice(1), team] }
+  const { rule, clashes } = rebased(now, before, of(member(1), member(3), member(5)))
+  expect([rule.members.map(({ id }) => id), clashes]).toEqual([[5, 9], []])
+  expect(rebased(draftFrom(before), before, of(member(5))).rule.members.map(({ id }) => id)).toEqual([5])
 })

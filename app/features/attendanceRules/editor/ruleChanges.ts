@@ -4,7 +4,15 @@ import { flatMembers } from '~/model/rules/attendance/ruleMembers'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
 import { isSame } from '~/model/rules/formFields'
 import type { Draft } from '../ruleDraft'
+import { membersOf, type Node, nodesOf } from '../ruleMembers'
 
+export const draftFrom = ({ ruleMembers, ruleWhiteList, ...terms }: ClockRule): Draft => ({
+  ...terms,
+  members: nodesOf(ruleMembers),
+  spared: nodesOf(ruleWhiteList),
+})
+/** As the office is told of it. */
+export type Terms = Omit<Draft, 'id' | 'members' | 'spared'> & Pick<ClockRule, 'ruleMembers' | 'ruleWhiteList'>
 const parts = ['name', 'selfChooseShift', 'ruleMembers', 'ruleWhiteList'] as const
 export const keyOf = ({ objectId, objectType }: RuleMember) => `${objectId}-${objectType}`
 const plain = (value: unknown) =>
@@ -28,7 +36,7 @@ export const membersChange = (before: RuleMember[] | null | undefined, now: Rule
 const lists = ['ruleMembers', 'ruleWhiteList'] as const
 
 /** What the editor's button sends of a saved rule: the rest may be another manager's by now. */
-export const changesOf = (before: ClockRule, now: Omit<Draft, 'id'>) => ({
+export const changesOf = (before: ClockRule, now: Terms) => ({
   clockType: now.clockType,
   ...Object.fromEntries(parts.filter(part => plain(before[part]) !== plain(now[part])).map(part => [part, now[part]])),
   changed: Object.fromEntries(
@@ -55,37 +63,45 @@ export const openedOf = (before: ClockRule, sent: ReturnType<typeof changesOf>) 
   ),
 })
 
-/** A colleague was quicker: theirs stands where both changed the same (`clashes`), and what was changed here alone stays. */
-export const rebased = <Now extends Pick<Draft, 'name' | 'clockType' | 'clockShifts' | 'ruleCommutingParams'>>(
-  now: Now,
-  before: ClockRule,
-  fresh: ClockRule,
-) => {
+const among = (list: RuleMember[]) => {
+  const keys = new Set(list.map(keyOf))
+  return (member: RuleMember) => keys.has(keyOf(member))
+}
+/** Who was ticked and unticked here, in the list as it stands now. */
+const repicked = (mine: Node[], then: RuleMember[] | null, stands: RuleMember[] | null) => {
+  const { came, went } = membersChange(then, membersOf(mine))
+  const isNew = among(came)
+  const own = mine.filter(node => membersOf([node]).some(isNew))
+  const isOther = among([...went, ...membersOf(own)])
+  return [...nodesOf(flatMembers(stands).filter(member => !isOther(member))), ...own]
+}
+
+/** All is as the office has it, but for what was changed here; where a colleague has changed the same, theirs stands (`clashes`). */
+export const rebased = (now: Draft, before: ClockRule, fresh: ClockRule) => {
   const clashes: string[] = []
   const one = <T>(label: string, { then, said, stands }: { then: T; said: T; stands: T }) => {
     if (isSame(then, stands)) return said
     if (!isSame(then, said) && !isSame(said, stands)) clashes.push(label)
     return stands
   }
-  const rule: Now = {
-    ...now,
-    name: one('规则名称', { then: before.name, said: now.name, stands: fresh.name }),
-    clockShifts:
-      now.clockType === freeHours
-        ? one<Draft['clockShifts']>('工作日', {
-            then: before.clockShifts,
-            said: now.clockShifts,
-            stands: fresh.clockShifts,
-          })
-        : fresh.clockShifts,
-    ruleCommutingParams: now.ruleCommutingParams.map(param => ({
+  const [opened, stands] = [before, fresh].map(draftFrom)
+  const part = <Name extends 'name' | 'selfChooseShift' | 'clockShifts'>(label: string, name: Name) =>
+    one<Draft[Name]>(label, { then: opened[name], said: now[name], stands: stands[name] })
+  const rule: Draft = {
+    ...stands,
+    name: part('规则名称', 'name'),
+    selfChooseShift: part('成员自选班次', 'selfChooseShift'),
+    ...(now.clockType === freeHours ? { clockShifts: part('工作日', 'clockShifts') } : {}),
+    ruleCommutingParams: fresh.ruleCommutingParams.map(param => ({
       ...param,
       value: one(param.name ?? param.code, {
         then: settingOf(before, param.code),
-        said: param.value,
-        stands: settingOf(fresh, param.code),
+        said: settingOf(now, param.code),
+        stands: param.value,
       }),
     })),
+    members: repicked(now.members, before.ruleMembers, fresh.ruleMembers),
+    spared: repicked(now.spared, before.ruleWhiteList, fresh.ruleWhiteList),
   }
   return { rule, clashes }
 }

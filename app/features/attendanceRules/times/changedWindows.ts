@@ -1,20 +1,12 @@
 import type { Interval } from '~/model/rules/attendance/workTimesEditor'
-import { storage } from '~/app/frame/storage'
+import { pageWork } from '~/app/frame/pageWork'
 
-declare module '~/app/frame/storage' {
-  interface StorageKeys {
+declare module '~/app/frame/pageWork' {
+  interface PageWork {
     shfitFrame: Interval[]
     timeFrame: Interval[]
   }
 }
 
-/** The windows that were set, on their way back to the editor of the times: they count once. */
-const keyOf = (isShift: boolean) => (isShift ? 'shfitFrame' : 'timeFrame')
-export const windows = {
-  hand: (isShift: boolean, intervals: Interval[]) => storage.set(keyOf(isShift), intervals),
-  take(isShift: boolean) {
-    const found = storage.get(keyOf(isShift))
-    storage.remove(keyOf(isShift))
-    return found
-  },
-}
+/** The windows that were set, on their way back to the form of the times. */
+export const windowsOf = (isShift: boolean, form: number) => pageWork(isShift ? 'shfitFrame' : 'timeFrame', form)
