@@ -26,11 +26,11 @@ export interface BookingRecord extends Booked {
   id: number
   title: string
   roomName: string
+  location: string
   ifSelfCreate: number
 }
 
 export interface BookingDetail extends BookingRecord {
-  location: string
   organizerName: string
   /** JSON text of the participants. */
   partakeName: string

@@ -46,6 +46,11 @@ export const timestampToDateTimeString = (time: number | string, whole = true) =
   return whole ? text : text.slice(5, 16)
 }
 
+/** 3月5日 周二 */
+export const spokenDay = (at: Date) => `${at.getMonth() + 1}月${at.getDate()}日 周${'日一二三四五六'[at.getDay()]}`
+/** 3月5日 周二 9:05 */
+export const spokenTime = (at: Date) => `${spokenDay(at)} ${at.getHours()}:${two(at.getMinutes())}`
+
 const moved = (days: number, from = present()) => new Date(from.getFullYear(), from.getMonth(), from.getDate() + days)
 const from = (date: Date) => `${formatDate(date)} 00:00:00`
 const until = (date: Date) => `${formatDate(date)} 23:59:59`

@@ -58,6 +58,7 @@ export const fill = async (data: string, size: number, members: number, notices:
       office.notices.send(readers, {
         typeCode: 'NOTICE',
         name: `第 ${at} 号设备需要检查`,
+        asks: false,
         organizationId: organization.id,
         params: { createTime: at },
       })

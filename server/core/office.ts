@@ -46,7 +46,7 @@ export const openOffice = (settings: Settings) => {
 
   const notices = openNotices(store, {
     changes: userIds => signalChange(userIds, 'notices'),
-    told: (userIds, said, id) => after(() => im.tellClosed(userIds, said, id)),
+    told: (userIds, said, about) => after(() => im.tellClosed(userIds, said, about)),
     resumableWork,
   })
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))

@@ -195,7 +195,7 @@ export const learning: Life<Book> = {
             person =>
               !now.includes(person) && !form.asked.some(place => place.person === person && placeOf(person) === place),
           ),
-          { name: '您有新的表单需要填写', linkId: form.id },
+          { name: `您有新的表单需要填写：${form.name}`, linkId: form.id },
         )
         // Who is locked out can't be taken off a list that doesn't show them.
         form.asked = [...form.asked.filter(place => !town.isHere(place.person)), ...next.map(placeOf)]
@@ -249,7 +249,7 @@ export const learning: Life<Book> = {
         expect(msg).toBe(late.length ? '提醒成功' : '暂无需要提醒的人员')
         // Nobody is rung of the same again within an hour.
         const rung = late.filter(person => Date.now() >= (form.reminded.get(person) ?? 0) + hour)
-        await hears(town, company, rung, { name: '请尽快填写表单', linkId: form.id })
+        await hears(town, company, rung, { name: `请尽快填写表单：${form.name}`, linkId: form.id })
         for (const person of late) form.reminded.set(person, Date.now())
       },
     },

@@ -1,6 +1,6 @@
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice, noticeLinesOf } from '~/model/rules/applicationForms'
-import { readShown } from '~/model/rules/dates'
+import { readShown, spokenTime } from '~/model/rules/dates'
 import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
 import { inTurn, passed, pending, rejected } from '~/model/rules/decisionStates'
 import { signedDocument } from '~/model/rules/applicationTypes'
@@ -50,12 +50,7 @@ export const readParams = ({ paramsJSON }: NoticeRecord): Params => {
 const plain = (value: unknown) => String(value ?? '')
 const given = (value: unknown, none = '无') => plain(value || none)
 
-/** 3月5日 周二 9:05 */
-const noticeTime = (time: unknown) => {
-  if (!time) return ''
-  const at = readShown(time as string | number)
-  return `${at.getMonth() + 1}月${at.getDate()}日 周${'日一二三四五六'[at.getDay()]} ${at.getHours()}:${String(at.getMinutes()).padStart(2, '0')}`
-}
+const noticeTime = (time: unknown) => (time ? spokenTime(readShown(time as string | number)) : '')
 
 const decision = (it: Params, none = '无'): Row[] => [
   ['状态', given(['待处理', '已通过', '已驳回'][it.status as number], none)],
@@ -217,7 +212,8 @@ const booking = (_: NoticeRecord, it: Params): Card => ({
   rows: it.meetingStartTime
     ? [
         ['会议', given(it.title)],
-        ['会议室', given(it.roomName)],
+        ...(it.roomName ? [['会议室', plain(it.roomName)] satisfies Row] : []),
+        ...(it.location ? [['地点', plain(it.location)] satisfies Row] : []),
         ['时间', bookingTime(it as unknown as Booked)],
         ...cancelled(it),
       ]

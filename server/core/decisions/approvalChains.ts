@@ -2,7 +2,7 @@ import type { GivenId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
 import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { kind, type Stored, type Where } from '../data/records'
-import type { Telling } from '../notices/notices'
+import type { Saying } from '../notices/notices'
 import { codes, refuse } from '../refusal'
 import type { DecisionParts, Waiting } from './recheckQueue'
 import { type Chain, type Decided, openSteps, type Person, type Step } from './whoDecides'
@@ -17,7 +17,7 @@ export type ChainEvent = 'asked' | 'urged' | 'decided' | 'copied' | 'ended'
 
 export interface Subject<T> {
   /** The notice that says it. */
-  says(record: Stored<T & Decided>, event: ChainEvent): Telling | undefined
+  says(record: Stored<T & Decided>, event: ChainEvent): Saying | undefined
   /** Refuses what can't be; asked when it is filed and once more before it takes effect. */
   check?(record: T & Decided): void
   /** In the transaction of the last approval; a refusal undoes that, and the approver reads why. */
@@ -92,10 +92,10 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         return record
       }
 
-      const tell = (userIds: UserId[], record: Record_, event: ChainEvent, { isPassedOn = false } = {}) => {
+      const tell = (userIds: UserId[], record: Record_, event: ChainEvent, { canWait = false } = {}) => {
         const said = userIds.length ? says(record, event) : undefined
         if (!said) return
-        const telling = { asks: event === 'asked' || event === 'urged', isPassedOn, ...said }
+        const telling = { ...said, asks: event === 'asked' || event === 'urged', canWait }
         // Who works elsewhere reads it wherever they are.
         const isHere = (userId: UserId) =>
           !telling.organizationId || !!staff.membership(userId, Number(telling.organizationId))
@@ -108,7 +108,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
       }
 
       /** Opens the next steps and tells their people. */
-      const advance = (record: Record_, how?: { isPassedOn: boolean }): Record_ => {
+      const advance = (record: Record_, how?: { canWait: boolean }): Record_ => {
         const steps = nextOpened(record)
         const opened = change(record, { steps, turn: decidersNow(steps, record) })
         tell(
@@ -131,7 +131,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
       /** Who may act now may be others than before. */
       const renew = (record: Record_) => {
         if (decidersNow(record.steps, record).join() === record.turn.join()) return
-        leaveOut(record, advance(record, { isPassedOn: true }))
+        leaveOut(record, advance(record, { canWait: true }))
         notices.touch(record.id)
       }
       renewals.add(name, id => {

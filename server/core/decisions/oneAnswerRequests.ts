@@ -1,7 +1,7 @@
 import type { GivenId, UserId } from '~/model/records/ids'
 import { type Answer, ended, passed, pending } from '~/model/rules/decisionStates'
 import type { Kind, Stored, Where } from '../data/records'
-import type { Telling } from '../notices/notices'
+import type { Saying } from '../notices/notices'
 import { codes, refuse } from '../refusal'
 import type { DecisionParts, Waiting } from './recheckQueue'
 
@@ -9,12 +9,12 @@ interface Question<T> {
   /** The same that is asked again: it waits once. */
   same(record: T): Where<T>
   /** Whom it is asked now, and how; they may have changed since the last time. */
-  asks(record: Stored<T>): { userIds: UserId[]; says: Telling }
+  asks(record: Stored<T>): { userIds: UserId[]; says: Saying }
   nobody?: string
   mayDecide(record: Stored<T>, userId: UserId): boolean
   passed(record: Stored<T>, userId: UserId): void
   /** What who asked for it reads. */
-  tells?(record: Stored<T>, status: Answer): { userIds: UserId[]; says: Telling } | undefined
+  tells?(record: Stored<T>, status: Answer): { userIds: UserId[]; says: Saying } | undefined
   /** Who asked these waits for the answer, even if the notice was deleted or its reader has left. */
   waits?: Where<T>
 }
@@ -35,7 +35,7 @@ export const openQuestions = ({ store: { atomic }, staff, notices, renewals }: D
         const { userIds, says } = asks(record)
         const receivers = userIds.filter(staff.isActive)
         if (!receivers.length) refuse(nobody)
-        const about = { linkId: record.id, asks: true, ...says }
+        const about = { linkId: record.id, ...says, asks: true }
         if (isAgain) notices.remind(receivers, about)
         else notices.send(receivers, about, true)
       }
@@ -81,7 +81,7 @@ export const openQuestions = ({ store: { atomic }, staff, notices, renewals }: D
             const decided = records.change(record.id, { ...changes, status } as Partial<T>)
             if (status === passed) effect(decided, userId)
             const told = tells?.(decided, status)
-            if (told) notices.send(told.userIds, { linkId: record.id, ...told.says })
+            if (told) notices.send(told.userIds, { linkId: record.id, ...told.says, asks: false })
             notices.touch(record.id)
             return decided
           }),

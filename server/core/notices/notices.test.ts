@@ -9,7 +9,7 @@ test('a reminder to thousands reaches each of them once, whatever happens in bet
   const open = () =>
     openNotices(store, { resumableWork: openResumableWork(store), told: userIds => told.push(...userIds) })
   const people = Array.from({ length: 1000 }, (_, at) => at + 1)
-  const about = (linkId: number) => ({ typeCode: 'NOTICE', name: `请填写${linkId}`, linkId }) as const
+  const about = (linkId: number) => ({ typeCode: 'NOTICE', name: `请填写${linkId}`, asks: false, linkId }) as const
   const held = () => people.map(userId => open().unread(userId, null).n)
 
   const notices = open()
@@ -35,7 +35,7 @@ test('a reminder to thousands reaches each of them once, whatever happens in bet
 
 test('a notice that an earlier version hadn’t handed to everybody goes on after the update', () => {
   const store = openStore(':memory:')
-  const said = { typeCode: 'NOTICE', name: '请填写', linkId: 7 } as const
+  const said = { typeCode: 'NOTICE', name: '请填写', asks: false, linkId: 7 } as const
   openNotices(store, { resumableWork: openResumableWork(store) }).send([1], said, true)
   const { text } = store.query<{ text: number }>('SELECT text FROM notice').get()!
   store.sql.exec(

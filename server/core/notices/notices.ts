@@ -38,28 +38,23 @@ type Params = Record<string, unknown>
 export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode'> {
   typeCode: Category
   params: Params
-  /** Somebody waits for the reader's decision; told, not kept. */
-  asks?: boolean
+  /** Its reader has to decide, sign, or be somewhere: this alone makes it ring. The others inform. */
+  asks: boolean
+  /** In ms: later it is of no use. */
+  until?: number
   /** Reaches sleeping phones at once; told, not kept. */
   isUrgent?: boolean
-  /** It has waited for somebody else before; told, not kept. */
-  isPassedOn?: boolean
+  /** At night it waits for the morning: people leave at midnight, and what they held goes to others. */
+  canWait?: boolean
 }
 /** What has to be said; the rest says nothing unless it is given. */
-export type Telling = Pick<Said, 'typeCode' | 'name'> & Partial<Said>
+export type Telling = Pick<Said, 'typeCode' | 'name' | 'asks'> & Partial<Said>
+/** The same where whoever sends it knows what it asks. */
+export type Saying = Pick<Said, 'typeCode' | 'name'> & Partial<Omit<Said, 'asks'>>
 export interface Notice extends Said {
   id: number
   userId: UserId
 }
-
-/** Wants something of its readers: the others inform, which makes no sound. */
-export const asksSomething = ({
-  typeCode,
-  ifInvite,
-  ifUrging,
-  asks,
-}: Pick<Said, 'typeCode' | 'ifInvite' | 'ifUrging' | 'asks'>) =>
-  !!(asks || ifInvite || ifUrging || typeCode === 'CLOCKED' || typeCode === 'MEETINGINVITATION')
 
 interface Row {
   id: number
@@ -78,6 +73,13 @@ interface Delivery {
   replaces: boolean
 }
 
+/** What a push needs to know. */
+export interface Told {
+  id: RecordId
+  /** On a locked phone the next one about the same takes its place. */
+  about: string
+}
+
 /** Notices of no organization are for the person, wherever they work. */
 type Place = string | number | null | undefined
 
@@ -93,7 +95,7 @@ export const openNotices = (
     resumableWork,
   }: {
     changes?: (userIds: Iterable<UserId>) => void
-    told?: (userIds: Iterable<UserId>, said: Said, id: RecordId) => void
+    told?: (userIds: Iterable<UserId>, said: Said, about: Told) => void
     resumableWork: ResumableWork
   },
 ) => {
@@ -164,7 +166,7 @@ export const openNotices = (
     if (known?.text === text) return known
     const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, id)!
     const notice = whole(row)
-    const { userId: _, params: __, ...fields } = notice
+    const { userId: _, params: __, asks: ___, until: ____, ...fields } = notice
     const made = { text, notice, record: Object.freeze({ ...fields, paramsJSON: row.params }) }
     if (cards.size >= 5000) cards.clear()
     cards.set(id, made)
@@ -196,7 +198,7 @@ export const openNotices = (
         )
   }
   const write = (said: Said) => {
-    const { params, asks: _, isUrgent: __, isPassedOn: ___, ...fields } = said
+    const { params, isUrgent: _, canWait: __, ...fields } = said
     const text = nextId(store)
     query('INSERT INTO notice_text VALUES (?, ?, ?, ?)').run(
       text,
@@ -227,12 +229,15 @@ export const openNotices = (
       const category = codes.indexOf(said.typeCode)
       if (replaces) {
         const same = `linkId IS ? AND id <> ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
-        remove(`${ofSubject(same)} AND category = ?`, [
+        // Without a subject each company speaks for itself.
+        const place = said.linkId === null ? ` AND said ->> 'organizationId' IS ?` : ''
+        remove(`${ofSubject(same + place)} AND category = ?`, [
           said.linkId,
           text,
           said.approvalType,
           said.operateType,
           said.ifUrging,
+          ...(place ? [said.organizationId] : []),
           all,
           category,
         ])
@@ -245,7 +250,8 @@ export const openNotices = (
         all,
       )
       changed(userIds)
-      told(userIds, said, text)
+      const kind = [said.approvalType, said.operateType, said.organizationId]
+      told(userIds, said, { id: text, about: String(said.linkId ?? (replaces ? kind.join('-') : text)) })
     },
   )
   store.steps([

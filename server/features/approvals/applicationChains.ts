@@ -72,7 +72,7 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
     ...chain,
     /** Nobody decided while it could still be granted. */
     expire: (record: Stored<Filed>) =>
-      notices.send([record.userId], { linkId: record.id, ...says(chain.end(record), 'decided') }),
+      notices.send([record.userId], { linkId: record.id, ...says(chain.end(record), 'decided'), asks: false }),
   }
 }
 

@@ -5,19 +5,20 @@ import { fixedHours, freeHours, outOfOffice } from '~/model/rules/attendance/clo
 import { reclockRefusal } from '~/model/rules/attendance/missedPunches'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
 import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
-import { formatDate, readMoment } from '~/model/rules/dates'
+import { formatDate, readMoment, spokenDay } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { legalDays } from '../../core/publicHolidays'
 import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'
+import type { Telling } from '../../core/notices/notices'
 import type { Days } from './dutiesAndResults'
 import type { KeptRule, Rules } from './storedRules'
 import { someOf } from './ruleRequests'
 
 const day = 1440
-/** Each replaces the last one of its own kind. */
+/** Each replaces the last one of its own kind, unless it tells of another day. */
 export const reminderKinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5, closure: 6 }
 
 /** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
@@ -36,12 +37,18 @@ export const remind = (
     kind: keyof typeof reminderKinds,
     userIds: UserId[],
     organizationId: OrganizationId,
-    { name }: { name: string },
+    { isAnother = false, ...said }: Pick<Telling, 'name' | 'asks'> & { isAnother?: boolean },
   ) =>
     notices.send(
       userIds,
-      { typeCode: 'NOTICE', approvalType: noticeTypes.clock, operateType: reminderKinds[kind], name, organizationId },
-      true,
+      {
+        typeCode: 'NOTICE',
+        approvalType: noticeTypes.clock,
+        operateType: reminderKinds[kind],
+        organizationId,
+        ...said,
+      },
+      !isAnother,
     )
   const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice)
 
@@ -93,7 +100,10 @@ export const remind = (
           }
           yield* looks
           yield () =>
-            tell(side, lacking, rule.organizationId, { name: side === 'in' ? '上班打卡提醒' : '下班打卡提醒' })
+            tell(side, lacking, rule.organizationId, {
+              name: side === 'in' ? '上班打卡提醒' : '下班打卡提醒',
+              asks: true,
+            })
         }
     },
   })
@@ -124,16 +134,18 @@ export const remind = (
               'mend',
               rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])),
               rule.organizationId,
-              { name: '您有考勤异常待处理，请及时补卡' },
+              { name: '您有考勤异常待处理，请及时补卡', asks: true },
             )
           }
     },
   })
 
-  /** Who had no rule when it was last looked. */
-  const unruled = kind<{ organizationId: OrganizationId; userIds: UserId[] }>(store, 'people without a clock rule', [
-    'organizationId',
-  ])
+  /** Who had no rule when it was last looked, and of whom the managers have read it. */
+  const unruled = kind<{ organizationId: OrganizationId; userIds: UserId[]; named?: UserId[] }>(
+    store,
+    'people without a clock rule',
+    ['organizationId'],
+  )
   scheduledJobs.at('people without a clock rule', {
     *run(span) {
       if (!['09:00', '17:00'].some(time => daysAt(time, span).length)) return
@@ -143,15 +155,18 @@ export const remind = (
           const people = rules.alone(organizationId)
           if (!people) return
           const known = unruled.first({ organizationId })
-          const before = new Set(known?.userIds)
           const userIds = people.map(({ userId }) => userId)
-          if (known) unruled.change(known.id, { userIds })
-          else unruled.add({ organizationId, userIds })
+          if (!known) return void unruled.add({ organizationId, userIds })
           // Whoever never had one is as the managers wanted it.
-          const came = people.filter(({ userId }) => known && !before.has(userId)).map(({ account }) => account.name)
+          const [before, named] = [new Set(known.userIds), new Set(known.named)]
+          const came = people.filter(({ userId }) => !before.has(userId))
+          // The last notice goes with this one.
+          const all = [...came, ...people.filter(({ userId }) => named.has(userId))]
+          unruled.change(known.id, { userIds, named: all.map(({ userId }) => userId) })
           if (came.length)
             tell('alone', staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, {
-              name: `${someOf(came)}没有打卡规则，请为其设置`,
+              name: `${someOf(all.map(({ account }) => account.name))}没有打卡规则，请为其设置`,
+              asks: false,
             })
         }
     },
@@ -184,6 +199,7 @@ export const remind = (
               typeCode: 'NOTICE',
               approvalType: noticeTypes.calendar,
               name: `请录入${year}年放假安排`,
+              asks: false,
               linkId: organizationId,
               organizationId,
             },
@@ -204,7 +220,9 @@ export const remind = (
             if (!people.length) continue
             const times = people.reduce((sum, { time }) => sum + time, 0)
             tell('outside', staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'), rule.organizationId, {
-              name: `昨日外出打卡：${people.length}人，共${times}次`,
+              name: `${spokenDay(readMoment(before))}外出打卡：${people.length}人，共${times}次`,
+              asks: false,
+              isAnother: true,
             })
           }
         }

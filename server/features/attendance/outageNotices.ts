@@ -58,6 +58,7 @@ export const tellOutages = (
                 approvalType: noticeTypes.clock,
                 operateType: reminderKinds.closure,
                 name: `办公系统在${from}至${to}停机，期间未能打卡的按无需打卡处理`,
+                asks: false,
                 organizationId,
               })
           }

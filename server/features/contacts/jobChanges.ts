@@ -89,6 +89,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     notices.send([...staff.deciders(organizationId).userIds, ...others], {
       typeCode: 'NOTICE',
       name,
+      asks: false,
       approvalType: noticeTypes.news,
       organizationId,
       params: { createTime: Date.now() },
@@ -159,6 +160,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     notices.send([offeredTo], {
       typeCode: 'NOTICE',
       name: `${companyName}已同意您入职，提交加入申请后生效`,
+      asks: true,
       params: { isOffer: true, companyName, createTime: Date.now() },
     })
   }

@@ -163,6 +163,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       notices.send([userId], {
         typeCode: 'NOTICE',
         name: `您已加入${staff.organizations.get(organizationId)!.name}`,
+        asks: false,
         params: { status: passed, ...leadsTo(organizationId) },
       }),
 

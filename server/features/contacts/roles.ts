@@ -63,6 +63,7 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
         typeCode: 'NOTICE',
         approvalType: noticeTypes.news,
         name: `${accounts.get(userId)?.name}已离职，${some}暂无人员，请在职能分配中指定`,
+        asks: false,
         organizationId,
         params: { createTime: Date.now() },
       })

@@ -69,6 +69,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       typeCode: 'NOTICE',
       approvalType: noticeTypes.customers,
       name,
+      asks: false,
       organizationId,
       params: { inherits, createTime: Date.now() },
     })

@@ -32,6 +32,7 @@ export default (context: FeatureContext) => {
         typeCode: 'NOTICE',
         approvalType: noticeTypes.space,
         name,
+        asks: false,
         organizationId: place.organizationId,
         params: { createTime: Date.now() },
       })

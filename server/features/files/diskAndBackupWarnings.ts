@@ -19,6 +19,7 @@ export const warnOperators = ({ office }: Pick<FeatureContext, 'office'>) => {
       typeCode: 'NOTICE',
       approvalType: noticeTypes.news,
       name,
+      asks: false,
       params: { createTime: Date.now() },
     })
   }

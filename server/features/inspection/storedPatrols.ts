@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { getDate, spokenTime, timestampToDateTimeString } from '~/model/rules/dates'
 import { placeOf, withVisit } from '~/model/rules/acceptedCheckIns'
 import {
   changedBy,
@@ -216,7 +216,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     return there.length ? there : staff.holders(organizationId, manager)
   }
   /** Its keepers hear of it, but for whoever has found it. */
-  const tellOf = (fault: Stored<Fault>, { isPassedOn = false } = {}) => {
+  const tellOf = (fault: Stored<Fault>, { canWait = false } = {}) => {
     const { id, organizationId, userId, pointName, description, taskName } = fault
     notices.send(
       keepersOf(fault).filter(keeper => keeper !== userId),
@@ -227,7 +227,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         linkId: id,
         organizationId,
         asks: true,
-        isPassedOn,
+        canWait,
         params: { taskName, description, creatorName: staff.accounts.get(userId)?.name ?? '' },
       },
     )
@@ -262,12 +262,13 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       whom = patrolman,
     ) {
       const said = (at: number) => timestampToDateTimeString(at).slice(0, 16)
+      const [moment, event] = when === 'opens' ? [opens, '开始'] : [ends, '结束']
       notices.send(
         whom.filter(userId => worksIn(userId, organizationId)),
         {
           typeCode: 'NOTICE',
           approvalType: noticeTypes.patrol,
-          name: '巡检任务提醒',
+          name: `巡检任务提醒：${name}，${spokenTime(new Date(moment))}${event}`,
           linkId: id,
           organizationId,
           asks: when === 'opens',

@@ -45,6 +45,7 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
             typeCode: 'NOTICE',
             approvalType: noticeTypes.goods,
             name: `您有物资待领取：${content}`,
+            asks: false,
             linkId,
             organizationId,
             params: { createTime: Date.now() },
@@ -65,6 +66,7 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
           typeCode: 'NOTICE',
           approvalType: noticeTypes.news,
           name: `您的物资领取已取消：${found.content}`,
+          asks: false,
           organizationId,
           params: { createTime: Date.now() },
         })

@@ -12,13 +12,10 @@ import { accepted, type Booking, declined, undecided, type Bookings } from './st
 
 /** Who has booked a room changes that, and whoever is to come says whether they do. */
 export const serveBookings = ({ office: { staff, files }, serve }: FeatureContext, plan: Bookings) => {
-  const { rooms, bookings } = plan
+  const { bookings } = plan
   const shown = (booking: Stored<Booking>, userId: UserId): BookingRecord => ({
     id: booking.id,
-    title: booking.title,
-    meetingStartTime: booking.meetingStartTime,
-    meetingEndTime: booking.meetingEndTime,
-    roomName: rooms.get(booking.roomId)?.name ?? '',
+    ...plan.says(booking),
     ifSelfCreate: booking.userId === userId ? 1 : 0,
   })
   const known = (userId: UserId, id: GivenId) => {

@@ -2,7 +2,7 @@ import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { InvitationDetail, InvitationRecord } from '~/model/records/meetings'
-import { getDate, readMoment } from '~/model/rules/dates'
+import { getDate, readMoment, spokenTime } from '~/model/rules/dates'
 import { agreed, declined, invitationStates, unanswered } from '~/model/rules/meetingStates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -58,19 +58,27 @@ export const openInvitations = ({
     signalChange([inviter, who], 'notices')
   }
 
+  const said = ({ meetingName, startTime }: Invitation) => `${meetingName}，${spokenTime(readMoment(startTime))}`
   /** The invited read why; the inviter knows. */
-  const end = (invitation: Stored<Invitation>, name: string) => {
+  const end = (invitation: Stored<Invitation>, event: string, how?: { canWait: boolean }) => {
     records.change(invitation.id, { status: invitationStates.revoked })
     notices.touch(invitation.id, invitation.userId)
     const invitees = invitation.invitees.map(it => it.userId).filter(id => id !== invitation.userId)
-    notices.send(invitees, { typeCode: 'MEETINGINVITATION', name, linkId: invitation.id, ifInvite: 1 })
+    notices.send(invitees, {
+      typeCode: 'MEETINGINVITATION',
+      name: `${event}：${said(invitation)}`,
+      linkId: invitation.id,
+      ifInvite: 1,
+      asks: true,
+      ...how,
+    })
   }
 
   /** Nobody else can call off what somebody leaves behind, and nobody waits for the answer of who has gone. */
   staff.whenLeaving('meetings to come', ({ userId, organizationId }) => {
     const toCome = { status: invitationStates.valid, endTime: { from: getDate() } }
     for (const invitation of records.find({ ...toCome, userId, organizationId }))
-      end(invitation, `${nameOf(userId)}已离职，会议“${invitation.meetingName}”已取消`)
+      end(invitation, `${nameOf(userId)}已离职，会议已取消`, { canWait: true })
     for (const invitation of records.find({ ...toCome, invitees: { has: userId } })) {
       if (staff.colleagues(invitation.userId)(userId)) continue
       notices.withdraw(invitation.id, [userId])
@@ -97,8 +105,9 @@ export const openInvitations = ({
       const { id, userId, meetingName, meetingAddress, startTime, endTime } = made
       notices.send(userIds, {
         typeCode: 'MEETINGINVITATION',
-        name: `${nameOf(userId)}邀请您参加会议`,
+        name: `${nameOf(userId)}邀请您参加会议：${said(made)}`,
         linkId: id,
+        asks: true,
         params: {
           meetingInvitationId: id,
           meetingName,
@@ -126,7 +135,7 @@ export const openInvitations = ({
       const invitation = find(id)
       if (invitation.userId !== userId) refuse('只有邀请人可以撤销', codes.noRight)
       checkOpen(invitation)
-      end(invitation, `${nameOf(userId)}撤销了会议“${invitation.meetingName}”的邀请`)
+      end(invitation, `${nameOf(userId)}撤销了会议邀请`)
     },
   }
 }

@@ -150,7 +150,7 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
     paramsJSON: string
   }[]
   expect([told.name, JSON.parse(told.paramsJSON)], 'whoever is left out hears of it').toMatchObject([
-    '周子昂取消了您的参会邀请',
+    '周子昂取消了您的参会邀请：碰头会，3月5日 周三 8:00-9:00',
     { isCancelled: true },
   ])
   await office.ask(brand, () => meetingApi.deluserschedule(booking.id))
@@ -223,30 +223,50 @@ test('a room takes as many as it has seats; a closed one keeps its meetings, tel
   expect(await invite(people.slice(1, 6))).toBe('修改参会人成功！')
 
   const { id: roomId } = await room('剧本讨论室')
+  const guest = staff.accounts.get(people[1])!.mobile
   const told = async () =>
-    (await office.ask(tech, () => noticeApi.querynoticelist({ typeCode: 'MEETINGROOM' }))).data.records.find(
-      ({ linkId }) => linkId === booking.id,
-    )!.name
-  const move = () =>
-    office.ask(tech, () =>
-      meetingApi.putschedule(booking.id, {
-        title: '碰头会',
-        partakeUserIds: [id(tech)],
-        meetingStartTime: `${day} 18:30:00`,
-        meetingEndTime: `${day} 19:00:00`,
+    Promise.all(
+      [
+        [tech, 'MEETINGROOM'],
+        [guest, 'ITINERARY'],
+      ].map(async ([who, typeCode]) => {
+        const { records } = (await office.ask(who, () => noticeApi.querynoticelist({ typeCode }))).data
+        const { name, paramsJSON } = records.find(({ linkId }) => linkId === booking.id)!
+        const { roomName, location } = JSON.parse(paramsJSON) as BookingDetail
+        return [name.replace('：周子昂预定的会议室，3月5日 周三 18:00-18:30', ' …'), roomName, location]
       }),
     )
+  const change = (body: object) =>
+    office.ask(tech, () =>
+      meetingApi.putschedule(booking.id, {
+        title: booking.title,
+        partakeUserIds: people.slice(1, 6),
+        meetingStartTime: `${day} 18:00:00`,
+        meetingEndTime: `${day} 18:30:00`,
+        ...body,
+      }),
+    )
+  const move = () =>
+    change({ partakeUserIds: [id(tech)], meetingStartTime: `${day} 18:30:00`, meetingEndTime: `${day} 19:00:00` })
   await apply(brand, '20:00-20:30')
   await office.ask(boss, () => meetingApi.disablemeet(roomId))
   expect((await office.ask(brand, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records[0].name).toBe(
     '剧本讨论室已停用，请撤回待审批的预定，另选会议室',
   )
-  expect([await told(), (await move()).msg]).toEqual([
-    '剧本讨论室已停用，请为会议另选地点',
-    '剧本讨论室已停用，请取消预定后另选会议室',
+  const closed = '剧本讨论室（已停用）'
+  expect(await told()).toEqual([
+    ['剧本讨论室已停用，请为会议另选地点 …', closed, '待定'],
+    ['会议地点待定 …', closed, '待定'],
   ])
+  expect((await move()).msg).toBe('剧本讨论室已停用，请取消预定后另选会议室')
+  expect((await change({ location: '四楼会客室' })).code).toBe(0)
+  expect((await told())[1]).toEqual(['会议地点有变更 …，四楼会客室', closed, '四楼会客室'])
   await office.ask(boss, () => meetingApi.enablemeet(roomId))
-  expect([await told(), (await move()).msg]).toEqual(['剧本讨论室恢复使用，会议照常进行', '修改会议成功！'])
+  expect((await told()).map(([name]) => name)).toEqual([
+    '剧本讨论室恢复使用，会议照常进行 …',
+    '会议地点有变更 …，剧本讨论室 四楼会客室',
+  ])
+  expect((await move()).msg).toBe('修改会议成功！')
 })
 
 test('a room that was deleted by mistake comes back with the meetings that still need it', async () => {
@@ -271,8 +291,8 @@ test('a room that was deleted by mistake comes back with the meetings that still
   const told = (await office.ask(tech, () => noticeApi.querynoticelist({ typeCode: 'MEETINGROOM' }))).data.records
   const said = (linkId: number) => told.find(notice => notice.linkId === linkId)!.name
   expect([said((await early)!.id), said(moved)]).toEqual([
-    `${name}恢复使用，会议照常进行`,
-    `${name}已停用，请为会议另选地点`,
+    `${name}恢复使用，会议照常进行：周子昂预定的会议室，3月5日 周三 12:30-13:00`,
+    `${name}已停用，请为会议另选地点：周子昂预定的会议室，3月5日 周三 13:30-14:00`,
   ])
   const { data } = await office.ask(boss, () => applicationApi.audit({ result: '0,3', applicationType: 21 }))
   const waiting = data.records.find(({ meetingRoomId }) => meetingRoomId === roomId)!

@@ -23,12 +23,12 @@ export const serveRooms = ({ office: { staff }, serve }: FeatureContext, plan: B
     return room && !room.removed ? room : refuse('会议室不存在', codes.notFound)
   }
   const changeRoom =
-    (changes: Partial<Room>, msg: string, told?: string) =>
+    (changes: Partial<Room>, msg: string) =>
     ({ params, user }: Asked) => {
       const room = roomAt(params.id)
       needsManager({ user }, room.organizationId)
       rooms.change(room.id, changes)
-      if (told && room.status !== changes.status) plan.tellBookers(room.id, `${room.name}${told}`)
+      if (changes.removed || (changes.status !== undefined && changes.status !== room.status)) plan.tellBookers(room.id)
       return done(msg)
     }
 
@@ -78,7 +78,7 @@ export const serveRooms = ({ office: { staff }, serve }: FeatureContext, plan: B
       if (!before) rooms.add(made)
       else {
         rooms.change(before.id, { ...made, removed: undefined })
-        plan.tellBookers(before.id, `${room.name}恢复使用，会议照常进行`)
+        plan.tellBookers(before.id)
       }
       return done('会议室创建成功')
     },
@@ -86,8 +86,8 @@ export const serveRooms = ({ office: { staff }, serve }: FeatureContext, plan: B
       const { organizationId: _, projectId: __, ...changes } = asked.changes(roomAt(asked.params.id))
       return changeRoom(changes, '会议室修改成功')(asked as Asked)
     },
-    disablemeet: changeRoom({ status: roomStates.closed }, '停用会议室成功', '已停用，请为会议另选地点'),
-    enablemeet: changeRoom({ status: roomStates.open }, '启用会议室成功', '恢复使用，会议照常进行'),
-    delmeet: changeRoom({ removed: true }, '删除会议室成功', '已停用，请为会议另选地点'),
+    disablemeet: changeRoom({ status: roomStates.closed }, '停用会议室成功'),
+    enablemeet: changeRoom({ status: roomStates.open }, '启用会议室成功'),
+    delmeet: changeRoom({ removed: true }, '删除会议室成功'),
   })
 }

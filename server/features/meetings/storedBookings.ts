@@ -2,7 +2,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import { formatTimestamp, getDate } from '~/model/rules/dates'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { pending } from '~/model/rules/decisionStates'
-import { type Booked, bookedOn, readSpan, spanOn } from '~/model/rules/meetingTimes'
+import { type Booked, bookedOn, bookingTime, readSpan, spanOn } from '~/model/rules/meetingTimes'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
@@ -54,20 +54,48 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       ? bookings.find({ roomId, meetingStartTime: { from, to } }, 'meetingStartTime').filter(it => !it.isElsewhere)
       : []
 
+  const isClosed = ({ status, removed }: Pick<Room, 'status' | 'removed'>) => !!status || !!removed
+  /** A closed room keeps its meetings until they have another place. */
+  const whereIs = ({ roomId, location, isElsewhere }: Booking) => {
+    const room = rooms.get(roomId)!
+    if (isElsewhere) return { roomName: '', location }
+    return isClosed(room)
+      ? { roomName: `${room.name}（已停用）`, location: location || '待定' }
+      : { roomName: room.name, location }
+  }
+  const placeOf = ({ roomId, location, isElsewhere }: Booking) => {
+    const room = rooms.get(roomId)!
+    return [isElsewhere || isClosed(room) ? '' : room.name, location].filter(Boolean).join(' ')
+  }
   const says = (booking: Stored<Booking>) => {
-    const { title, meetingStartTime, meetingEndTime, roomId } = booking
-    return { title, meetingStartTime, meetingEndTime, roomName: rooms.get(roomId)?.name ?? '' }
+    const { title, meetingStartTime, meetingEndTime } = booking
+    return { title, meetingStartTime, meetingEndTime, ...whereIs(booking) }
+  }
+  interface How {
+    typeCode?: 'MEETINGROOM' | 'ITINERARY'
+    asks?: boolean
+    canWait?: boolean
+    /** Said with it. */
+    place?: string
   }
   /** Whoever books may change it; the others find it in their plans. */
   const tell = (
     userIds: UserId[],
     booking: Stored<Booking>,
-    name: string,
-    { typeCode = 'ITINERARY' }: { typeCode?: 'MEETINGROOM' | 'ITINERARY' } = {},
+    event: string,
+    { typeCode = 'ITINERARY', place, ...how }: How = {},
   ) =>
     notices.send(
       userIds,
-      { typeCode, name, linkId: booking.id, organizationId: booking.organizationId, params: says(booking) },
+      {
+        typeCode,
+        name: [`${event}：${booking.title}`, bookingTime(booking), ...(place ? [place] : [])].join('，'),
+        linkId: booking.id,
+        organizationId: booking.organizationId,
+        params: says(booking),
+        asks: true,
+        ...how,
+      },
       true,
     )
   /** Of a booking only those know who made it or take part. */
@@ -107,6 +135,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   const it = {
     rooms,
     bookings,
+    says,
     between,
     nameOf,
     concerns,
@@ -123,7 +152,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         ...booking,
         ...more,
       })
-      tell([made.userId], made, '会议室预定成功', { typeCode: 'MEETINGROOM' })
+      tell([made.userId], made, '会议室预定成功', { typeCode: 'MEETINGROOM', asks: false })
       tell(othersThan(made.userId, made), made, `${nameOf(made.userId)}邀请您参加会议`)
       return made
     },
@@ -149,11 +178,16 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         changed,
         `${nameOf(userId)}取消了您的参会邀请`,
       )
-      if (starts || meetingEndTime !== booking.meetingEndTime)
+      const news = [
+        ...(starts || meetingEndTime !== booking.meetingEndTime ? ['时间'] : []),
+        ...(changed.location === booking.location ? [] : ['地点']),
+      ]
+      if (news.length)
         tell(
           now.filter(id => before.includes(id)),
           changed,
-          starts ? '会议时间有变更，请重新确认' : '会议时间有变更',
+          `会议${news.join('和')}有变更${starts ? '，请重新确认' : ''}`,
+          { place: news.includes('地点') ? placeOf(changed) : '' },
         )
       return changed
     },
@@ -171,26 +205,34 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       change(booking, { participants: booking.participants.filter(it => it.userId !== userId) })
     },
 
-    cancel(booking: Stored<Booking>) {
-      if (!isOver(booking)) tell(othersThan(booking.userId, booking), booking, '会议已取消')
+    cancel(booking: Stored<Booking>, how?: Pick<How, 'canWait'>) {
+      if (!isOver(booking)) tell(othersThan(booking.userId, booking), booking, '会议已取消', how)
       touch(booking)
       bookings.remove(booking.id)
     },
 
-    /** Whoever has the room in days to come, or waits for it, reads what has become of it. */
-    tellBookers(roomId: number, name: string) {
-      for (const booking of between(roomId, getDate(), '9'))
-        tell([booking.userId], booking, name, { typeCode: 'MEETINGROOM' })
-      const { organizationId, name: room, status, removed } = rooms.get(roomId)!
+    /** Whoever has the room in days to come, is invited there, or waits for it, reads what has become of it. */
+    tellBookers(roomId: number) {
+      const room = rooms.get(roomId)!
+      const { organizationId, name } = room
+      for (const booking of between(roomId, getDate(), '9')) {
+        const [event, others] = isClosed(room)
+          ? [`${name}已停用，请为会议另选地点`, '会议地点待定']
+          : [`${name}恢复使用，会议照常进行`, '会议地点有变更']
+        tell([booking.userId], booking, event, { typeCode: 'MEETINGROOM' })
+        tell(othersThan(booking.userId, booking), booking, others, { place: isClosed(room) ? '' : placeOf(booking) })
+      }
       const waiting = applications
         .find({ applicationType: meetingRoom, status: pending })
         .filter(({ meetingRoomId }) => meetingRoomId === roomId)
-      const said =
-        status || removed ? `${room}已停用，请撤回待审批的预定，另选会议室` : `${room}恢复使用，您的预定等待审批`
+      const said = isClosed(room)
+        ? `${name}已停用，请撤回待审批的预定，另选会议室`
+        : `${name}恢复使用，您的预定等待审批`
       notices.send(new Set(waiting.map(({ userId }) => userId)), {
         typeCode: 'NOTICE',
         approvalType: noticeTypes.news,
         name: said,
+        asks: isClosed(room),
         organizationId,
         params: { createTime: Date.now() },
       })
@@ -236,9 +278,9 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
           [heir.userId],
           change(booking, { participants, userId: heir.userId }),
           `${nameOf(userId)}已离职，会议改由您组织`,
-          { typeCode: 'MEETINGROOM' },
+          { typeCode: 'MEETINGROOM', canWait: true },
         )
-      else it.cancel(booking)
+      else it.cancel(booking, { canWait: true })
     }
   })
 

@@ -60,7 +60,7 @@ test('what was listed counts as read, what belongs to another organization waits
   const { id } = office.account(both)
   const [here, there] = office.office.staff.organizationsOf(id).map(it => it.id)
   const send = (organizationId: number | null, name: string) =>
-    office.office.notices.send([id], { typeCode: 'NOTICE', name, organizationId })
+    office.office.notices.send([id], { typeCode: 'NOTICE', name, asks: false, organizationId })
   const unread = async (organizationId: number) =>
     (await me('GET', `message/notice/unread/count?organizationId=${organizationId}`)).data
   await listed(both)
@@ -79,7 +79,7 @@ test('what was listed counts as read, what belongs to another organization waits
   ])
 
   // In an app for projects alone nobody could find them.
-  office.office.notices.send([id], { typeCode: 'BULLETIN', name: '放假安排', organizationId: here })
+  office.office.notices.send([id], { typeCode: 'BULLETIN', name: '放假安排', asks: false, organizationId: here })
   const ofProjects = (await me('GET', `message/notice/unread/count?type=1&organizationId=${here}`)).data
   expect([ofProjects, await unread(here)]).toEqual([
     { unreadCount: 0, message: '' },
@@ -111,25 +111,29 @@ test('a phone hears at once that it has a notice, and when the subject of one ha
   const { notices, atomic } = office.office
   expect(() =>
     atomic(
-      () => (notices.send([id], { typeCode: 'NOTICE', name: '没有发生' }), office.office.staff.accounts.change(-1, {})),
+      () => (
+        notices.send([id], { typeCode: 'NOTICE', name: '没有发生', asks: false }),
+        office.office.staff.accounts.change(-1, {})
+      ),
     ),
   ).toThrow()
-  atomic(() => notices.send([id, id], { typeCode: 'NOTICE', name: '请开会', linkId: 77 }))
-  notices.send([id], { typeCode: 'NOTICE', name: '请交报告' })
+  atomic(() => notices.send([id, id], { typeCode: 'NOTICE', name: '请开会', asks: true, linkId: 77 }))
+  notices.send([id], { typeCode: 'NOTICE', name: '请交报告', asks: true })
   await vi.waitFor(() => expect(heard).toEqual([expect.arrayContaining(['notices'])]))
   notices.touch(77)
   await vi.waitFor(() => expect(heard).toHaveLength(2))
 })
 
-test('a reminder takes the place of the last one', async () => {
+test('a reminder takes the place of the last one of the same company', async () => {
   const { id } = office.account(manager)
-  const remind = (name: string, approvalType = 31) =>
-    office.office.notices.send([id], { typeCode: 'CLOCKED', name, approvalType }, true)
+  const remind = (name: string, approvalType = 31, organizationId = 1) =>
+    office.office.notices.send([id], { typeCode: 'CLOCKED', name, asks: true, approvalType, organizationId }, true)
   remind('上班打卡')
   remind('写日报', 38)
+  remind('别的公司上班打卡', 31, 2)
   remind('下班打卡')
   const { data } = await office.as(manager)('GET', 'message/notice/list?typeCode=CLOCKED')
-  expect(data.records.map(({ name }: NoticeRecord) => name)).toEqual(['下班打卡', '写日报'])
+  expect(data.records.map(({ name }: NoticeRecord) => name)).toEqual(['下班打卡', '别的公司上班打卡', '写日报'])
   expect(
     office.office.store.query('SELECT count(*) n FROM notice_text WHERE id NOT IN (SELECT text FROM notice)').get(),
   ).toEqual({ n: 0 })

@@ -154,6 +154,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       typeCode: 'NOTICE',
       approvalType: noticeTypes.training,
       name: `您有新的培训：${name}`,
+      asks: false,
       linkId: id,
       organizationId,
       params: { partyBuildingType, createTime: getDate() },

@@ -159,8 +159,8 @@ test('fillers are told, answer the questions of the office, and see their own re
     '提醒成功',
   ])
   expect([(await told(brand)).map(({ name }) => name), (await told(tech)).map(({ name }) => name)]).toEqual([
-    ['请尽快填写表单'],
-    ['您有新的表单需要填写'],
+    ['请尽快填写表单：报名表'],
+    ['您有新的表单需要填写：报名表'],
   ])
 
   await office.as(boss)('PUT', `form/template/${form}`, { name: '活动报名表' })

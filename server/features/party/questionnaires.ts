@@ -105,7 +105,7 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
     const about = {
       typeCode: 'NOTICE' as const,
       approvalType: type === 2 ? noticeTypes.courseForm : noticeTypes.form,
-      name: isAgain ? '请尽快填写表单' : '您有新的表单需要填写',
+      name: `${isAgain ? '请尽快填写表单' : '您有新的表单需要填写'}：${name}`,
       linkId: id,
       organizationId,
       asks: true,

@@ -81,6 +81,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     notices.send([assignment.userId], {
       typeCode: 'RISKAPPROVAL',
       name: `风险“${name}”等待您的处理`,
+      asks: true,
       linkId: assignment.id,
       organizationId: assignment.organizationId,
       params: { ifAssign: 1, ifApproval: 0, name, assignUserName: nameOf(by), pmUrgencyLevel },

@@ -27,6 +27,7 @@ export const serveReminders = (
       typeCode: 'NOTICE',
       approvalType: noticeTypes.reportDue,
       name: `请填写${about}`,
+      asks: true,
       linkId: template.id,
       organizationId: template.organizationId,
       params,
@@ -87,6 +88,7 @@ export const serveReminders = (
               typeCode: 'NOTICE',
               approvalType: noticeTypes.news,
               name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`,
+              asks: false,
               organizationId: template.organizationId,
               params: { createTime: Date.now() },
             })

@@ -109,6 +109,7 @@ export const serveWriting = (
               typeCode: 'NOTICE',
               approvalType: noticeTypes.report,
               name: `${user.name}提交了${own.name}`,
+              asks: false,
               linkId: made.id,
               organizationId: isHere ? organizationId : null,
               params: {

@@ -136,6 +136,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
         notices.send(visible, {
           typeCode: 'BULLETIN',
           name: title,
+          asks: false,
           linkId: made.id,
           organizationId,
           params: { title, content: content.slice(0, 200), authorName, createTime: Date.now() },

@@ -42,6 +42,7 @@ export const furnishStaff = (
     notices.send(visible, {
       typeCode: 'BULLETIN',
       name: title,
+      asks: false,
       linkId: bulletin.id,
       organizationId,
       createTime: ago(days),
@@ -83,6 +84,7 @@ export const furnishStaff = (
     notices.send([userId], {
       typeCode: 'STAFFASSISTANT',
       name: title,
+      asks: true,
       linkId: slip.id,
       organizationId,
       createTime: ago(8),

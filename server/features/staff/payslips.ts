@@ -102,6 +102,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     notices.send([userId], {
       typeCode: 'STAFFASSISTANT',
       name: title,
+      asks: true,
       linkId: id,
       // Who has left reads it wherever they are now.
       organizationId: staff.membership(userId, organizationId) ? organizationId : null,

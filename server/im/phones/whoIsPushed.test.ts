@@ -130,18 +130,19 @@ test('who has closed the app hears what the office wants of them, with details o
     notices.send([id, office.account('13800000002').id], {
       typeCode: 'APPROVAL',
       name: '请假',
+      asks: false,
       organizationId: company.id,
       ...more,
     })
   vi.useFakeTimers({ toFake: ['Date'] })
   for (const [hour, more, quiet] of [
     [0, {}, false],
-    [0, { isPassedOn: true }, true],
-    [15, { isPassedOn: true }, false],
+    [0, { canWait: true }, true],
+    [15, { canWait: true }, false],
   ] as const) {
     vi.setSystemTime(new Date().setHours(hour, 5))
     send({ asks: true, ...more })
-    const tag = expect.not.stringMatching(`^${opens}$`)
+    const tag = expect.stringMatching(`^${opens} \\d+$`)
     expect((await arrived(1))[0].notice).toEqual({ title: '智慧办公通知消息', text: '请假', tag, opens, quiet })
   }
   vi.useRealTimers()
@@ -150,7 +151,7 @@ test('who has closed the app hears what the office wants of them, with details o
     organizationId: staff.organizations.find().find(other => other.id !== company.id)!.id,
   })
   send()
-  expect((await arrived(1))[0].notice).toMatchObject({ text: `${company.name}：请假`, tag: opens, quiet: true })
+  expect((await arrived(1))[0].notice).toMatchObject({ text: `${company.name}：请假`, quiet: true })
   const again = await device('13800000004')
   await again.ask('setting', { scope: 4, key: '', value: '1' })
   again.close()
@@ -169,7 +170,7 @@ test('a push that fails for one keeps nobody else from theirs', async () => {
   const failing = vi.spyOn(office.office.push, 'tell').mockImplementationOnce(() => {
     throw new Error('on purpose')
   })
-  office.office.notices.send(people, { typeCode: 'NOTICE', name: '通知' })
+  office.office.notices.send(people, { typeCode: 'NOTICE', name: '通知', asks: false })
   expect((await arrived(1))[0].to).toBe('13900000022')
   expect(logged).toHaveBeenCalledTimes(1)
   for (const spy of [logged, failing]) spy.mockRestore()

@@ -5,7 +5,7 @@ import { summaryOf } from '~/model/im/summary'
 import type { ConversationKey } from '~/model/im/wire'
 import { inTurns } from '../../core/jobs/inTurns'
 import type { Store } from '../../core/data/database'
-import { asksSomething, type Said } from '../../core/notices/notices'
+import type { Said, Told } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/pushDelivery'
 import type { Staff } from '../../core/people/staff'
 import type { Ring } from '../calls/calls'
@@ -122,11 +122,10 @@ export const openPushes = ({ store, push, staff, messageStore, people, groupStor
       )
     },
 
-    /** A notice of the office, to the same people; who works for several companies reads which one it is. What asks for something stays beside the next ones. */
-    notice(receivers: Iterable<number>, said: Said, id: number) {
-      const asks = asksSomething(said)
+    /** A notice of the office, to the same people; who works for several companies reads which one it is. */
+    notice(receivers: Iterable<number>, said: Said, { about }: Told) {
       // Who leaves does so at midnight, and all that waited for them goes to others: it has time until the morning.
-      const canWait = !!said.isPassedOn && new Date().getHours() < 7
+      const canWait = !!said.canWait && new Date().getHours() < 7
       const company = staff.organizations.get(said.organizationId)?.name
       each([...receivers], userId => {
         const person = staff.accounts.get(userId)?.imId
@@ -136,9 +135,9 @@ export const openPushes = ({ store, push, staff, messageStore, people, groupStor
         push.tell(userId, {
           title: '智慧办公通知消息',
           text: isHidden ? '' : name,
-          tag: asks ? `${noticePage} ${said.linkId ?? id}` : noticePage,
+          tag: `${noticePage} ${about}`,
           opens: noticePage,
-          quiet: !asks || canWait,
+          quiet: !said.asks || canWait,
           isUrgent: said.isUrgent,
         })
       })
