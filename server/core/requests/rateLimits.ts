@@ -33,6 +33,15 @@ export const openRateLimits = () => {
       }
     },
 
+    /** Takes back for one key what was counted for another one with it. */
+    forgive(key: string, of: string) {
+      const both = new Set(counted(of))
+      uses.set(
+        key,
+        counted(key).filter(use => !both.has(use)),
+      )
+    },
+
     check(...limits: RateLimit[]) {
       for (const [key, times, , text] of limits) if (it.isReached(key, times)) throw new Refusal(text)
     },

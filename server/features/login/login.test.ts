@@ -132,10 +132,16 @@ test('a guest in the building locks out nobody who has logged in there', async (
   ]
   expect(await get()).toEqual([0, 0])
   const network = networkOf(building)
-  for (let at = 0; at < 1000; at++)
+  const told = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  for (let at = 0; at < 1000; at++) {
+    if (at === 999) expect((await ticketOf('13700000010', building)).code, 'colleagues who are new there').toBe(0)
     office.office.rateLimits.add(loginTries.wrongCodesFrom(network), loginTries.wrongPasswordsFrom(network))
+  }
   expect(await get()).toEqual([0, 0])
-  expect((await ticketOf('13800000003', building)).code).not.toBe(0)
+  for (const other of ['13800000003', '13700000011'])
+    expect((await ticketOf(other, building)).msg).toBe('此网络今日验证码错误过多，请改用移动数据或明天再试')
+  expect(told.mock.calls.flat()).toEqual([expect.stringMatching(/^SMS: 1000 wrong login codes .+ 10\.8\.8\.8 /)])
+  told.mockRestore()
   expect((await login('13800000003', 'halvo-demo', undefined, building)).code).not.toBe(0)
 })
 
@@ -158,6 +164,17 @@ test('whoever has codes sent to made-up numbers costs the company little, but fo
   ])
   office.office.settings.newcomers = 600
   expect([await sentTo(620, one), await sentTo(620, many)]).toEqual([600, 600])
+  // Also where people of the company have logged in, and there from more of them on.
+  const work = () => '10.6.6.6'
+  await login('13800000001', 'halvo-demo', undefined, work())
+  told.mockClear()
+  expect(await sentTo(620, work)).toBe(600)
+  office.office.settings.newcomers = 700
+  expect(await sentTo(720, work)).toBe(700)
+  expect(told.mock.calls.flat()).toEqual([
+    expect.stringMatching(/^SMS: 600 .+SMS_NEWCOMERS/),
+    expect.stringMatching(/^SMS: 700 .+SMS_NEWCOMERS/),
+  ])
   office.office.settings.newcomers = undefined
   told.mockRestore()
 })
@@ -184,14 +201,18 @@ test('where somebody of the company uses the app all others get in, though each 
   const { data } = await login('13800000001', 'halvo-demo', undefined, '10.7.9.8')
   await ask('common/token/refresh', undefined, work, 'POST', data.token)
   const refused = []
-  for (let at = 0; at < 320; at++) {
-    const mobile = `13600001${String(at).padStart(3, '0')}`
-    const { data: ticket } = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, work)
-    await login(mobile, 'x', ticket, work)
-    const { code, msg } = await login(mobile, codes.get(mobile) ?? '', ticket, work)
-    if (code) refused.push(msg)
+  const people = Array.from({ length: 290 }, (_, at) => `13600001${String(at).padStart(3, '0')}`)
+  // Each asks for another code a minute later.
+  for (const isRight of [false, true]) {
+    later += 60_000
+    for (const mobile of people) {
+      const { data: ticket } = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, work)
+      const { code, msg } = await login(mobile, isRight ? codes.get(mobile)! : 'x', ticket, work)
+      if (isRight && code) refused.push(msg)
+    }
   }
   expect(refused).toEqual([])
+  expect(office.office.rateLimits.isReached(loginTries.wrongCodesFrom(work)[0], 1), 'all of it is forgiven').toBe(false)
 })
 
 test('a logout ends every token of its login, and no other login', async () => {

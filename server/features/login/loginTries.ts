@@ -8,12 +8,14 @@ const loginsTooOften = '登录过于频繁，请稍后再试'
 const codesTooOften = '获取验证码过于频繁，请稍后再试'
 const enoughCodes = '今日获取验证码次数过多，请明天再试'
 const enoughWrongCodes = '今日验证码错误次数过多，请明天再试'
+const enoughFromHere = '此网络今日验证码错误过多，请改用移动数据或明天再试'
 
 /** `from`: a network. Whoever guesses or asks too often uses up what is counted there, and locks out nobody elsewhere. */
 export const loginTries = {
   wrongCodes: (mobile, from) => [`wrong codes ${mobile} ${from}`, 20, day, enoughWrongCodes],
   wrongCodesAnywhere: mobile => [`wrong codes ${mobile}`, 20, day, enoughWrongCodes],
-  wrongCodesFrom: from => [`wrong codes from ${from}`, 300, day, codesTooOften],
+  wrongCodesFrom: from => [`wrong codes from ${from}`, 300, day, enoughFromHere],
+  wrongCodesAtOffice: from => [`wrong codes from ${from}`, 1000, day, enoughFromHere],
   wrongPasswords: (mobile, from) => [`wrong words ${mobile} ${from}`, 10, 10 * minute, loginsTooOften],
   wrongPasswordsFrom: from => [`wrong words from ${from}`, 1000, 10 * minute, loginsTooOften],
 
@@ -29,11 +31,12 @@ export const codesOfItsOwn = 5
 export const triesPerCode = { usually: 5, afterManyWrong: 1 }
 
 /** Codes to numbers that nobody knows cost the company money: on its first morning all its people, elsewhere some. */
-export const newcomersAtOffice = (from: string): RateLimit[] => [
-  [`sms from ${from}`, 600, hour, codesTooOften],
-  [`sms day from ${from}`, 5000, day, codesTooOften],
-]
-export const newcomersElsewhere = (from: string, expected = 0): { hourly: RateLimit; daily: RateLimit } => ({
-  hourly: [`sms from ${from}`, Math.max(30, expected), hour, codesTooOften],
-  daily: ['sms to strangers', Math.max(500, expected), day, codesTooOften],
+export const codesToNewcomers = (
+  from: string,
+  { isOffice, expected = 0 }: { isOffice: boolean; expected?: number },
+): { hourly: RateLimit; daily: RateLimit } => ({
+  hourly: [`sms from ${from}`, Math.max(isOffice ? 600 : 30, expected), hour, codesTooOften],
+  daily: isOffice
+    ? [`sms day from ${from}`, Math.max(5000, expected), day, codesTooOften]
+    : ['sms to strangers', Math.max(500, expected), day, codesTooOften],
 })

@@ -6,7 +6,7 @@ import { done } from '../../core/requests/replies'
 import type { RateLimit } from '../../core/requests/rateLimits'
 import { networkOf } from '../../core/requests/knownNetworks'
 import { refuse } from '../../core/refusal'
-import { codesOfItsOwn, loginTries, newcomersAtOffice, newcomersElsewhere, triesPerCode } from './loginTries'
+import { codesOfItsOwn, codesToNewcomers, loginTries, triesPerCode } from './loginTries'
 
 const minute = 60_000
 const day = 24 * 60 * minute
@@ -17,14 +17,12 @@ interface Ticket {
   code: string
   until: number
   tries: number
-  /** Takes back what mistyped codes count against their network. */
-  forgive: (() => void)[]
 }
 
 /** Codes that people log in with: who gets one, how often, and what counts as right. */
 export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
   const { accounts } = office.staff
-  const { use, check, add, count, isReached } = office.rateLimits
+  const { use, check, count, forgive, isReached } = office.rateLimits
   const isUsedUp = ([key, times]: RateLimit) => isReached(key, times)
   const { knownNetworks } = office
   const tickets = new Map<string, Ticket>()
@@ -32,34 +30,46 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
     const ticket = tickets.get(id)
     if (!ticket || ticket.mobile !== mobile || ticket.until < Date.now()) return refuse('验证码已过期，请重新获取')
     const [here, anywhere] = [loginTries.wrongCodes(mobile, from), loginTries.wrongCodesAnywhere(mobile)]
+    const [network] = loginTries.wrongCodesFrom(from)
     check(here)
     const [given, right] = [Buffer.from(code), Buffer.from(ticket.code)]
     if (given.length === right.length && timingSafeEqual(given, right)) {
       for (const [other, it] of tickets) if (it.mobile === mobile && it.code === ticket.code) tickets.delete(other)
-      // Hundreds of colleagues mistype theirs on a first morning.
-      return ticket.forgive.forEach(undo => undo())
+      // Hundreds of colleagues mistype theirs on a first morning, and ask for another one.
+      return forgive(network, here[0])
     }
-    add(here, anywhere)
-    ticket.forgive.push(add(loginTries.wrongCodesFrom(from)))
+    count(day, here[0], anywhere[0], network)
     const tries = isUsedUp(anywhere) ? triesPerCode.afterManyWrong : triesPerCode.usually
     if (++ticket.tries < tries) refuse('验证码错误')
     tickets.delete(id)
     refuse('验证码错误次数过多，请重新获取')
   }
+  /** The operator reads it once a day. */
+  const tell = ([key, most]: RateLimit, text: string) => {
+    if (!isReached(key, most) || isReached(`${text} is told`, 1)) return
+    count(day, `${text} is told`)
+    console.warn(`SMS: ${most} ${text}`)
+  }
   const newcomers = (from: string): RateLimit[] => {
-    if (knownNetworks.isOffice(from)) return newcomersAtOffice(from)
-    const { hourly, daily } = newcomersElsewhere(from, office.settings.newcomers)
-    for (const [what, [key, most]] of Object.entries({
-      'from one network within an hour': hourly,
-      'within 24 hours': daily,
-    }))
-      if (isReached(key, most) && !isReached(`${what} is told`, 1)) {
-        count(day, `${what} is told`)
-        console.warn(
-          `SMS: ${most} login codes went to unknown numbers ${what}. Other unknown numbers get none until that time is over; staff are not affected. On a day when many colleagues join by mobile data, set SMS_NEWCOMERS to how many they are and restart.`,
-        )
-      }
+    const isOffice = knownNetworks.isOffice(from)
+    const { hourly, daily } = codesToNewcomers(from, { isOffice, expected: office.settings.newcomers })
+    for (const [limit, what] of [
+      [hourly, 'from one network within an hour'],
+      [daily, 'within 24 hours'],
+    ] as const)
+      tell(
+        limit,
+        `login codes went to unknown numbers ${what}. Other unknown numbers get none until that time is over; staff are not affected. On a day when many colleagues join, set SMS_NEWCOMERS to how many they are and restart.`,
+      )
     return [hourly, daily]
+  }
+  const checkNetwork = (from: string) => {
+    const wrong = loginTries[knownNetworks.isOffice(from) ? 'wrongCodesAtOffice' : 'wrongCodesFrom'](from)
+    tell(
+      wrong,
+      `wrong login codes were typed in the network ${from.replace(/(:0)+$/, '')} within 24 hours. Whoever hasn't logged in there before gets none there until that time is over; by mobile data they do.`,
+    )
+    check(wrong)
   }
 
   serve(loginApi, loginBodies, {
@@ -72,7 +82,7 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
         const from = networkOf(address)
         const account = accounts.first({ mobile })
         const isKnown = knownNetworks.isKnown(account?.id, from)
-        if (!isKnown) check(loginTries.wrongCodesFrom(from))
+        if (!isKnown) checkNetwork(from)
         const justSent = loginTries.codeJustSent(mobile)
         const own = loginTries.codes(mobile, from)
         const all = loginTries.codesAnywhere(mobile)
@@ -90,17 +100,17 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
           tickets.set(id, { ...sent, tries: 0 })
           return done('验证码已发送', id)
         }
-        const forgive = use(...(account ? [] : newcomers(from)), justSent, own, ...(isFree ? [] : [all]))
+        const takeBack = use(...(account ? [] : newcomers(from)), justSent, own, ...(isFree ? [] : [all]))
         const code = String(randomInt(1_000_000)).padStart(6, '0')
         for (const [old, ticket] of tickets) if (ticket.until < Date.now()) tickets.delete(old)
         try {
           await office.sms.send(mobile, code)
         } catch (error) {
           console.error('SMS:', error)
-          forgive()
+          takeBack()
           refuse('短信发送失败，请稍后再试')
         }
-        tickets.set(id, { mobile, code, until: Date.now() + 5 * minute, tries: 0, forgive: [] })
+        tickets.set(id, { mobile, code, until: Date.now() + 5 * minute, tries: 0 })
         return done('验证码已发送', id)
       },
     },
