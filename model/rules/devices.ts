@@ -457,8 +457,9 @@ const protocols = [
 ]
 const mqttFields: Field[] = [
   text('clientId', '客户端Id'),
-  text('subTopic', '订阅主题'),
-  text('pubTopic', '发布主题'),
+  // As the device sees them.
+  { ...text('subTopic', '订阅主题'), hint: '设备在此接收指令' },
+  { ...text('pubTopic', '发布主题'), hint: '设备在此上报数据' },
   yes('isHaveRule', '设置规则'),
   {
     key: 'revertType',

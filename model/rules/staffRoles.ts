@@ -12,3 +12,5 @@ export const functions: Record<string, string> = {
   ROLE_DISCIPLINE_INSPECTION_MANAGER: '纪检管理员',
   ROLE_TRADE_UNION_MANAGER: '工会管理员',
 }
+/** Whom somebody asks who may not do what these may. */
+export const whoMay = (...roles: string[]) => roles.flatMap(role => functions[role]?.split('（')[0] ?? []).join('或')

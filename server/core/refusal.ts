@@ -1,3 +1,5 @@
+import { whoMay } from '~/model/rules/staffRoles'
+
 /** Thrown to answer a request with a text that the user reads; whatever the request wrote is undone. */
 export class Refusal extends Error {
   constructor(
@@ -24,6 +26,12 @@ export const codes = {
 
 export const refuse = (text: string, code?: number): never => {
   throw new Refusal(text, code)
+}
+
+/** It takes one of these functions. */
+export const refuseWithout = (...roles: string[]): never => {
+  const others = whoMay(...roles)
+  return refuse(`权限不足${others && `，请联系${others}`}`, codes.noRight)
 }
 
 export const isDiskFull = (error: unknown) =>

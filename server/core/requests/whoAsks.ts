@@ -4,7 +4,7 @@ import { versionOf } from '../data/derivedCache'
 import type { Stored } from '../data/records'
 import type { Office } from '../office'
 import { type Account, superAdmin } from '../people/staff'
-import { codes, refuse } from '../refusal'
+import { codes, refuse, refuseWithout } from '../refusal'
 import type { Session } from './sessions'
 
 /** Texts; an absent, empty, "null" or "undefined" value is undefined. */
@@ -89,7 +89,7 @@ export const whoAsks = (
     !!office.staff.membership(user.id, id) || office.staff.rolesOf(user.id).includes(superAdmin)
   const belongs = (id: unknown) => (isMember(Number(id)) ? Number(id) : refuse('您不属于该组织机构', codes.noRight))
   const needs = (...wanted: string[]) => {
-    if (!wanted.some(role => roles.includes(role))) refuse('权限不足', codes.noRight)
+    if (!wanted.some(role => roles.includes(role))) refuseWithout(...wanted)
   }
   if (role) needs(...[role].flat())
   return {

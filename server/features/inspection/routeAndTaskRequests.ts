@@ -7,7 +7,7 @@ import { units } from '~/model/rules/patrolCodes'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
-import { codes, refuse } from '../../core/refusal'
+import { refuse, refuseWithout } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'
 import { type Made, manager, newCode, type Patrols, type Point, type Route, type Task } from './storedPatrols'
 
@@ -50,7 +50,7 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
 
   type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
   const manages = (userId: UserId, organizationId: OrganizationId) =>
-    staff.rolesOf(userId, organizationId).includes(manager) ? organizationId : refuse('权限不足', codes.noRight)
+    staff.rolesOf(userId, organizationId).includes(manager) ? organizationId : refuseWithout(manager)
   const managed = ({ user, here, belongs }: Who, named?: number) => manages(user.id, named ? belongs(named) : here())
   const own = <T extends Made>({ user }: Pick<Who, 'user'>, found: Stored<T> | undefined, what: string) => {
     if (!found || found.removed) return refuse(`${what}不存在或已删除`)

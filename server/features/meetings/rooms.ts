@@ -8,7 +8,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
-import { codes, refuse } from '../../core/refusal'
+import { codes, refuse, refuseWithout } from '../../core/refusal'
 import type { Booking, Room, Bookings } from './storedBookings'
 
 /** Meeting rooms, and who has them when. */
@@ -16,7 +16,7 @@ export const serveRooms = ({ office: { staff }, serve }: FeatureContext, plan: B
   const { rooms } = plan
   const needsManager = ({ user }: Pick<Asked, 'user'>, organizationId: OrganizationId) => {
     if (!staff.rolesOf(user.id, organizationId).some(role => roomManagers.includes(role)))
-      refuse('权限不足', codes.noRight)
+      refuseWithout(...roomManagers)
   }
   const roomAt = (id: GivenId) => {
     const room = rooms.get(id)

@@ -28,7 +28,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
   const { staff, files, notices, store } = office
   const book = openCourses(store, staff, office.resumableWork)
   const { resources, courses, sections, trainings, learners, sectionsOf } = book
-  const { manages, managed } = guard(office)
+  const { manages, deny, managed } = guard(office)
 
   /** Where the asker runs the branch that is meant. */
   const placeOf = (asked: Who, { organizationId, partyBuildingType = first }: Place) => ({
@@ -42,7 +42,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     gone: string,
   ) => {
     if (!found || found.removed) return refuse(gone)
-    return manages(user.id, found.organizationId, found.partyBuildingType) ? found : refuse('权限不足', codes.noRight)
+    return manages(user.id, found.organizationId, found.partyBuildingType) ? found : deny(found.partyBuildingType)
   }
   const named = (name?: string) => (name ? { name: { like: name } } : {})
 

@@ -7,7 +7,7 @@ import type { Store } from '../../core/data/database'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { type Kind, kind, type Stored } from '../../core/data/records'
-import { codes, refuse } from '../../core/refusal'
+import { codes, refuse, refuseWithout } from '../../core/refusal'
 
 interface Bulletin {
   organizationId: OrganizationId
@@ -107,7 +107,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
     bulletincancellike: like(false),
     delbulletin(asked) {
       const bulletin = open(asked)
-      if (!runs(asked.user.id, bulletin.organizationId)) refuse('权限不足', codes.noRight)
+      if (!runs(asked.user.id, bulletin.organizationId)) refuseWithout(manager)
       bulletins.remove(bulletin.id)
       readings.remove(bulletin.id)
       notices.withdraw(bulletin.id)
