@@ -31,7 +31,7 @@ export const refuse = (text: string, code?: number): never => {
 /** It takes one of these functions. */
 export const refuseWithout = (...roles: string[]): never => {
   const others = whoMay(...roles)
-  return refuse(`权限不足${others && `，请联系${others}`}`, codes.noRight)
+  return refuse(others ? `权限不足，请联系${others}` : '权限不足', codes.noRight)
 }
 
 export const isDiskFull = (error: unknown) =>
