@@ -46,11 +46,11 @@ export default ({ office, serve }: FeatureContext) => {
       return done('删除成功')
     },
 
-    delbatchmessage({ params, user, session }) {
+    delbatchmessage({ params, user, session, organizationId, here }) {
       const row = notices.row(params.id)
       if (row?.userId !== user.id) return refuse('通知不存在', codes.notFound)
       // The user saw only those of the organization where they are.
-      notices.removeAll(user.id, session.organizationId, row.code)
+      notices.removeAll(user.id, session.organizationId ? here() : organizationId, row.code)
       return done('删除成功')
     },
 

@@ -91,8 +91,17 @@ test('what was listed counts as read, what belongs to another organization waits
       (it: { code: string }) => it.code === 'NOTICE',
     )
   const row = await category(here)
-  expect((await office.as(staff)('DELETE', `message/notice/batch/message/${row.id}`)).code).not.toBe(0)
-  expect((await me('DELETE', `message/notice/batch/message/${row.id}`)).code).toBe(0)
+  const path = `message/notice/batch/message/${row.id}`
+  expect((await office.as(staff)('DELETE', path)).code).not.toBe(0)
+  // Another window has gone on to the second company; this one still shows the first.
+  const elsewhere = office.office.sessions.open({
+    userId: id,
+    organizationId: there,
+    deviceToken: null,
+    clientId: null,
+  })
+  const headers = { authorization: `Bearer ${elsewhere}`, id: String(here) }
+  expect((await office.app.inject({ method: 'DELETE', url: `/api/v1/${path}`, headers })).json().code).toBe(0)
   expect(await category(here)).toBeUndefined()
   expect(await category(there)).toMatchObject({ messageName: '那里', messageNumber: 1 })
 })
