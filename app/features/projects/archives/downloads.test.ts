@@ -1,11 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { phoneStorage } from '~/tests/phoneStorage'
 
-const kept = new Map<string, string>()
-vi.stubGlobal('localStorage', {
-  getItem: (key: string) => kept.get(key) ?? null,
-  setItem: (key: string, text: string) => kept.set(key, text),
-  removeItem: (key: string) => kept.delete(key),
-})
+vi.stubGlobal('localStorage', phoneStorage())
+vi.stubGlobal('addEventListener', () => {})
 let arrives = Promise.resolve()
 vi.mock('~/app/common/request', () => ({
   download: async () => {
@@ -24,7 +21,11 @@ for (const part of [
   '~/app/features/viewers/pdf',
 ])
   vi.doMock(part, () => ({ keepViewer: async () => {} }))
-const { downloads } = await import('./downloads')
+const open = async () => {
+  vi.resetModules()
+  return (await import('./downloads')).downloads
+}
+const downloads = await open()
 
 test('a document that was renamed without its ending can still be opened once it is here', async () => {
   downloads.add(
@@ -46,4 +47,27 @@ test('those that are removed while they come leave their places to the next', as
   arrive()
   await vi.waitFor(() => expect(downloads.state.queue).toEqual([]))
   expect(downloads.state.done.find(({ projectId }) => projectId === 2)?.arr).toMatchObject([{ fileName: '4.png' }])
+})
+
+test('each window adds to what the other has: nothing that has arrived leaves the list', async () => {
+  localStorage.setItem(
+    'office.accomplishList',
+    JSON.stringify([
+      {
+        projectName: '庙会',
+        projectId: 3,
+        unfold: false,
+        updateTime: 5,
+        arr: [{ key: 'old', fileName: '0.png', date: 5 }],
+      },
+    ]),
+  )
+  const windows = [await open(), await open()]
+  for (const [at, { add, state }] of windows.entries()) {
+    add([{ fileName: `${at + 1}.png`, contentType: 'image/png', url: `/files/x/${at}` }], 3, '庙会')
+    await vi.waitFor(() => expect(state.queue).toEqual([]))
+  }
+  const group = (await open()).state.done.find(({ projectId }) => projectId === 3)
+  expect(group).toMatchObject({ unfold: false, updateTime: 5 })
+  expect(group?.arr.map(({ fileName }) => fileName).sort()).toEqual(['0.png', '1.png', '2.png'])
 })

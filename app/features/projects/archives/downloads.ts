@@ -1,11 +1,11 @@
-import { reactive } from 'vue'
-import type { Id } from '~/model/api/service'
+import { computed, reactive, shallowReactive } from 'vue'
 import type { PmArchiveFile } from '~/model/records/projects'
 import { savedName } from '~/app/common/openDocuments'
 import { officeTime } from '~/app/common/officeTime'
 import { download } from '~/app/common/request'
 import { reportFault } from '~/app/frame/appFaults'
 import { dropFile, keepFile } from '~/app/frame/files'
+import { oneWindow } from '~/app/frame/oneWindow'
 import { storage } from '~/app/frame/storage'
 
 /** Documents on their way to this phone, and those that have arrived: they go on whatever page is open. */
@@ -29,131 +29,151 @@ export interface DownloadGroup {
   updateTime?: number
 }
 
+const places = { queue: 'fileList', done: 'accomplishList' } as const
+type List = keyof typeof places
+/** With what its group says. */
+interface Kept extends DownloadEntry, Omit<DownloadGroup, 'arr'> {
+  added: number
+}
+
 declare module '~/app/frame/storage' {
   interface StorageKeys {
+    [each: `fileList ${string}` | `accomplishList ${string}`]: Kept
+    /** Of an earlier version. */
     fileList: DownloadGroup[]
     accomplishList: DownloadGroup[]
   }
 }
 
-/** Groups of one project become one: the earlier one takes the entries. */
-const arrMerge = (...lists: DownloadGroup[][]): DownloadGroup[] => {
-  const found: DownloadGroup[] = []
-  for (const group of lists.flat()) {
-    const known = found.find(({ projectId }) => projectId === group.projectId)
-    if (known) known.arr = [...known.arr, ...group.arr]
-    else found.push({ ...group })
-  }
-  return found
+/** Each lies by itself: what one window writes takes nothing of another's away. */
+const place = (list: List, key: string) => `${places[list]} ${key}` as const
+const read = (key: string) => storage.get(place('queue', key))
+
+const kept = shallowReactive({ queue: [] as Kept[], done: [] as Kept[] })
+const look = () => {
+  for (const list of ['queue', 'done'] as const)
+    kept[list] = storage
+      .keys(place(list, ''))
+      .map(key => storage.get(key)!)
+      .sort((one, other) => (other.date ?? other.added) - (one.date ?? one.added))
 }
-const newestFirst = (groups: DownloadGroup[]) =>
-  groups
-    .map(group => ({ ...group, arr: group.arr.toSorted((one, other) => (other.date ?? 0) - (one.date ?? 0)) }))
-    .sort((one, other) => (other.updateTime ?? 0) - (one.updateTime ?? 0))
-const kilobytes = (bytes: number) => `${Math.trunc(bytes / 1024)}kb`
+addEventListener('storage', look)
+const write = (list: List, entry: Kept) => {
+  storage.set(place(list, entry.key), entry)
+  look()
+}
+for (const list of ['queue', 'done'] as const) {
+  const groups = storage.get(places[list]) ?? []
+  const entries = groups.flatMap(({ arr, ...group }) => arr.map(entry => ({ ...group, ...entry })))
+  for (const [at, entry] of entries.entries()) write(list, { ...entry, added: -at })
+  storage.remove(places[list])
+}
+look()
 
 const most = 3
-const state = reactive({ queue: [] as DownloadGroup[], done: [] as DownloadGroup[] })
-const running = new Set<string>()
+/** How far those have come that this window fetches. */
+const running = reactive(new Map<string, Partial<DownloadEntry>>())
 const failed = new Set<string>()
-let owner: Id | undefined
 
-const write = () => {
-  storage.set('fileList', state.queue)
-  storage.set('accomplishList', state.done)
+/** The newest of a project says how its group stands. */
+const grouped = (entries: Kept[]) => {
+  const found = new Map<number, DownloadGroup>()
+  for (const { projectName, projectId, unfold, updateTime, ...entry } of entries) {
+    const group = found.get(projectId) ?? { projectName, projectId, unfold, updateTime, arr: [] }
+    group.arr.push({ ...entry, ...running.get(entry.key) })
+    found.set(projectId, group)
+  }
+  return [...found.values()].sort((one, other) => (other.updateTime ?? 0) - (one.updateTime ?? 0))
 }
-/** Another user, or another start: what their storage holds counts. */
-const read = () => {
-  const now = storage.get('userId')
-  if (owner === now && storage.get('fileList')) return
-  owner = now
-  state.queue = storage.get('fileList') ?? []
-  state.done = storage.get('accomplishList') ?? []
-}
-const find = (key: string) => state.queue.flatMap(({ arr }) => arr).find(entry => entry.key === key)
-const without = (groups: DownloadGroup[], key: string) =>
-  groups.map(group => ({ ...group, arr: group.arr.filter(entry => entry.key !== key) })).filter(({ arr }) => arr.length)
+const state = reactive({ queue: computed(() => grouped(kept.queue)), done: computed(() => grouped(kept.done)) })
+const kilobytes = (bytes: number) => `${Math.trunc(bytes / 1024)}kb`
 
-const fetchOne = async (key: string) => {
-  const mine = owner
-  const entry = find(key)!
-  const { url, fileName } = entry
-  running.add(key)
-  failed.delete(key)
+/** Whether it needs no further try. */
+const arrive = async (key: string) => {
+  const waiting = read(key)
+  if (!waiting) return true
+  const { url, fileName } = waiting
   const onProgress = (percent: number, loaded: number, total: number) =>
-    Object.assign(find(key) ?? {}, {
+    running.set(key, {
       percent,
       totalBytesWritten: kilobytes(loaded),
       totalBytesExpectedToWrite: kilobytes(total),
     })
   const reply = await download(url, { onProgress }).catch(reportFault)
-  running.delete(key)
-  // Somebody else has logged in.
-  if (mine !== storage.get('userId')) return
-  // Removed meanwhile: another one has its place.
-  if (!find(key)) return next()
-  if (reply?.status === 200) {
-    const group = state.queue.find(({ arr }) => arr.some(other => other.key === key))!
-    const date = officeTime.now()
-    const arrived = {
-      ...find(key)!,
-      url: keepFile(reply.data, savedName({ url, name: fileName }, reply.name)),
-      percent: 100,
-      isAccomplish: true,
-      date,
-    }
-    state.done = newestFirst(arrMerge(state.done, [{ ...group, arr: [arrived], updateTime: date }]))
-    state.queue = without(state.queue, key)
-    if (arrived.contentType === 'application/pdf')
-      void import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()).catch(reportFault)
-  } else {
-    failed.add(key)
-    if (reply) find(key)!.percent = 0
+  // Removed meanwhile, or its user has left this phone.
+  if (!read(key)) return true
+  const entry = { ...read(key)!, ...running.get(key) }
+  if (reply?.status !== 200) {
+    write('queue', reply ? { ...entry, percent: 0 } : entry)
+    return false
   }
-  write()
+  const date = officeTime.now()
+  const group = kept.done.find(({ projectId }) => projectId === entry.projectId)
+  write('done', {
+    ...entry,
+    unfold: group?.unfold ?? entry.unfold,
+    updateTime: group?.updateTime ?? date,
+    url: keepFile(reply.data, savedName({ url, name: fileName }, reply.name)),
+    percent: 100,
+    isAccomplish: true,
+    date,
+  })
+  storage.remove(place('queue', key))
+  if (entry.contentType === 'application/pdf')
+    void import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()).catch(reportFault)
+  return true
+}
+const fetchOne = async (key: string) => {
+  running.set(key, {})
+  failed.delete(key)
+  // What another window fetches comes by itself.
+  const isDone = await oneWindow(place('queue', key), () => arrive(key)).catch(reportFault)
+  if (!isDone) failed.add(key)
+  running.delete(key)
+  look()
   next()
 }
 const next = () => {
-  for (const { key } of state.queue.flatMap(({ arr }) => arr))
-    if (running.size < most && !running.has(key) && !failed.has(key)) void fetchOne(key)
+  for (const { key } of kept.queue) if (running.size < most && !running.has(key) && !failed.has(key)) void fetchOne(key)
 }
 
 export const downloads = {
   state,
-  isRunning: (key: string) => running.has(key),
   add(rows: Pick<PmArchiveFile, 'fileName' | 'contentType' | 'url'>[], projectId: number, projectName: string) {
-    read()
-    if (!rows.length) return
-    const arr = rows.map(({ fileName, contentType, url }) => ({
-      key: crypto.getRandomValues(new Uint32Array(2)).join(''),
-      fileName,
-      contentType,
-      url,
-      percent: 0,
-      isAccomplish: false,
-      totalBytesWritten: 0,
-      totalBytesExpectedToWrite: 0,
-    }))
-    state.queue = arrMerge([{ projectName, projectId, unfold: true, arr }], state.queue)
-    write()
+    const now = officeTime.now()
+    for (const [at, { fileName, contentType, url }] of rows.entries())
+      write('queue', {
+        key: crypto.getRandomValues(new Uint32Array(2)).join(''),
+        fileName,
+        contentType,
+        url,
+        percent: 0,
+        isAccomplish: false,
+        totalBytesWritten: 0,
+        totalBytesExpectedToWrite: 0,
+        projectName,
+        projectId,
+        unfold: true,
+        // In their order, before the older ones.
+        added: now + rows.length - at,
+      })
     next()
   },
   /** All that waits, also what has failed before. */
   resume() {
-    read()
+    look()
     failed.clear()
     next()
   },
   retry(key: string) {
     if (!running.has(key)) void fetchOne(key)
   },
-  remove(list: 'queue' | 'done', { key, url }: DownloadEntry) {
-    state[list] = without(state[list], key)
+  remove(list: List, { key, url }: DownloadEntry) {
+    storage.remove(place(list, key))
     if (list === 'done') dropFile(url)
-    write()
+    look()
   },
-  fold(group: DownloadGroup) {
-    group.unfold = !group.unfold
-    write()
+  fold(list: List, { projectId, unfold }: DownloadGroup) {
+    for (const entry of kept[list]) if (entry.projectId === projectId) write(list, { ...entry, unfold: !unfold })
   },
 }
