@@ -3,7 +3,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { chatWith, field, say } from '../chatting'
 import { wordPaper } from '../papers'
-import { askAs, late, phones, says, stored, top, watchNotices, worksOffline } from '../phone'
+import { askAs, late, openAbove, phones, says, stored, top, watchNotices, worksOffline } from '../phone'
 
 const { as } = phones({ kept: true })
 // Nobody else's test logs these in: a second phone would end the first.
@@ -134,9 +134,15 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await receipt.getByText('/2').waitFor()
   await one.getByRole('button', { name: '详情' }).click()
 
+  // What somebody writes meanwhile stays open, and so does its page.
+  await openAbove(other, '/subpkgRoomClient/pages/customerContact/addclient', {})
+  await top(other).getByLabel('姓名').fill('沈灯光')
   await one.getByRole('button', { name: '解散群聊' }).click()
   await one.getByRole('alertdialog').getByText('“彩排小组”解散后将无法恢复').waitFor()
   await one.getByRole('button', { name: '解散', exact: true }).click()
+  await says(other, '马骏解散了群组')
+  await expect.poll(() => top(other).getByLabel('姓名').inputValue()).toBe('沈灯光')
+  await other.goBack()
   await top(other).getByText('马骏解散了群组').waitFor()
   await top(one).getByText('系统消息').waitFor()
   await expect.poll(() => top(one).getByText('彩排小组').count()).toBe(0)

@@ -1,8 +1,9 @@
-import { computed, onMounted, shallowRef, watch } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { Conversation, ConversationType, type Message, type UserInfo } from '~/model/im'
 import type { ConversationKey } from '~/model/im/wire'
 import { $go2ConversationPage } from '~/app/common/pageHelpers'
-import { backPages, openPage, switchTab, usePageQuery } from '~/app/frame/pages'
+import { onPageShow } from '~/app/frame/pageEvents'
+import { openPage, switchTab, topPage, usePage, usePageQuery } from '~/app/frame/pages'
 import { tabStorage } from '~/app/frame/storage'
 import { qln } from '~/app/im'
 import { type ShownTarget, store } from '~/app/im/store'
@@ -47,11 +48,13 @@ export const useConversation = (goesOn = false) => {
     const last = tabStorage.get(kept)?.split('\n')
     const found = goesOn ? last || named : named || last
     if (found) store.setCurrentConversation(new Conversation(Number(found[0]), found[1]!, Number(found[2])))
-    else if (goesOn) onMounted(() => backPages())
   }
-  // The group is gone, or the user is out of it: so is everything that shows it.
   const info = computed(() => chats.currentConversationInfo)
-  watch(info, now => !now && switchTab('/pages/index/index'))
+  const page = usePage()
+  // The group is gone, or the user is out of it: so is everything that shows it. Whoever is elsewhere meanwhile goes on there.
+  const leave = () => topPage() === page && !info.value && switchTab('/pages/index/index')
+  watch(info, leave)
+  onPageShow(() => setTimeout(leave))
   return info
 }
 
