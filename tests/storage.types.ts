@@ -2,9 +2,9 @@ import { lasting, storage, tabStorage } from '~/app/frame/storage'
 
 /** Never run: the compiler must refuse each line under its mark, or the types check fails. */
 export const refused = () => {
-  storage.get('approverMeetTime')?.selectdate?.trim()
+  storage.get('Organizing')?.name.trim()
   // @ts-expect-error nobody has named it
-  storage.get('approverMeetTimes')
+  storage.get('Organizings')
   // @ts-expect-error another type than its reader expects
   storage.set('OrganizingId', { id: 1 })
   // @ts-expect-error it may be missing

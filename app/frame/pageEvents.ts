@@ -1,5 +1,6 @@
 import { onBeforeUnmount, onMounted, onUnmounted, watch } from 'vue'
-import { type Page, topPage, usePage } from './pages'
+import { type Page, topPage, usePage, useWorkOwner } from './pages'
+import { type PageWork, pageWork } from './pageWork'
 import { networkReturns } from './pictures'
 
 const on = (moment: keyof Page['listeners']) => (listener: () => unknown) => {
@@ -14,6 +15,14 @@ export const onPageShow = (listener: () => unknown) => {
   const page = usePage()
   onShow(listener)
   if (page.mounted) onMounted(() => topPage() === page && listener())
+}
+/** What a page above has made for this one: told once, as soon as this one has the screen again. */
+export const onMade = <Name extends keyof PageWork & string>(name: Name, tell: (work: PageWork[Name]) => unknown) => {
+  const work = pageWork(name, useWorkOwner())
+  onPageShow(() => {
+    const made = work.take()
+    if (made !== undefined) tell(made)
+  })
 }
 export const onPageHide = on('hide')
 /** It is left for good: neither covered by another nor reloaded. */

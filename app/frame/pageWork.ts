@@ -15,10 +15,18 @@ export interface ForPage {
  */
 export const pageWork = <Name extends keyof PageWork & string>(name: Name, owner: number) => {
   const key = `${name} ${owner}` as never
+  const get = () => tabStorage.get(key) as PageWork[Name] | undefined
+  const remove = () => tabStorage.remove(key)
   return {
-    get: () => tabStorage.get(key) as PageWork[Name] | undefined,
+    get,
     set: (work: PageWork[Name]) => tabStorage.set(key, work as never),
-    remove: () => tabStorage.remove(key),
+    remove,
+    /** Answers it once. */
+    take() {
+      const work = get()
+      remove()
+      return work
+    },
   }
 }
 

@@ -1,10 +1,20 @@
 import { expect, test } from 'vitest'
-import { late, phones, says, top } from '../phone'
+import type { Page } from 'playwright-core'
+import { late, openAbove, phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const [writer, reader, keeper] = ['13900000013', '13900000014', '13800000001']
 /** Nobody in the demo has written one, whatever the day. */
 const free = /^自主汇报/
+const address = async (page: Page) => {
+  await top(page).getByRole('button', { name: '选择汇报给' }).click()
+  await top(page).getByPlaceholder('搜索').fill('彭思远')
+  await top(page).getByPlaceholder('搜索').press('Enter')
+  await top(page)
+    .getByRole('checkbox', { name: /彭思远/ })
+    .setChecked(true)
+  await top(page).getByRole('button', { name: '确认选择' }).click()
+}
 
 test('a report goes to somebody, who reads it, and its writer sees so', async () => {
   const [one, other] = await Promise.all([as(writer), as(reader)])
@@ -12,11 +22,7 @@ test('a report goes to somebody, who reads it, and its writer sees so', async ()
   await top(one).getByRole('button', { name: free }).click()
   await top(one).getByRole('button', { name: '提交', exact: true }).click()
   await says(one, '汇报给不能为空')
-  await top(one).getByRole('button', { name: '选择汇报给' }).click()
-  await top(one).getByPlaceholder('搜索').fill('彭思远')
-  await top(one).getByPlaceholder('搜索').press('Enter')
-  await top(one).getByText('彭思远').first().click()
-  await top(one).getByRole('button', { name: '确认选择' }).click()
+  await address(one)
   await top(one).getByRole('textbox', { name: '汇报内容' }).fill('调试返听音箱')
   await top(one).getByRole('button', { name: '提交', exact: true }).dblclick()
   await top(one).getByRole('button', { name: free }).click()
@@ -103,12 +109,7 @@ test('a late report is put right, even if another phone has done so meanwhile', 
     await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
   }
   await write('装灯', /^补交 /)
-  await top(page).getByRole('button', { name: '选择汇报给' }).click()
-  await top(page).getByPlaceholder('搜索').fill('彭思远')
-  await top(page)
-    .getByRole('checkbox', { name: /彭思远/ })
-    .click()
-  await top(page).getByRole('button', { name: '确认选择' }).click()
+  await address(page)
   const sent = page.waitForRequest(/report\/submit/)
   await submit()
   const body = (await sent).postDataJSON() as object
@@ -139,6 +140,52 @@ test('a late report is put right, even if another phone has done so meanwhile', 
   await top(page).getByRole('tab', { name: '我提交的' }).click()
   await top(page).getByText('拆灯').waitFor()
   await expect.poll(() => top(page).getByText('已被替换').count()).toBe(2)
+})
+
+test('whoever writes a report that its reminder has opened once more is asked what becomes of the first', async () => {
+  const page = await as('13900000012')
+  await page.goto('/subpkgApprove/pages/report/report')
+  await top(page).getByRole('button', { name: free }).click()
+  const content = top(page).getByRole('textbox', { name: '汇报内容' })
+  await address(page)
+  await content.fill('布光')
+  const { path, query } = await page.evaluate(() => history.state as { path: string; query: string })
+  await openAbove(page, path, JSON.parse(query))
+  await expect.poll(() => content.inputValue()).toBe('')
+  await content.fill('收光')
+  const submit = () => top(page).getByRole('button', { name: '提交', exact: true }).click()
+  await submit()
+  await expect.poll(() => content.inputValue()).toBe('布光')
+  await submit()
+  await page.getByRole('dialog').getByText('再提交一份').waitFor()
+  await page.goBack()
+  await expect.poll(() => content.inputValue()).toBe('布光')
+})
+
+test('how a report is due stays with its own kind, whatever a second window sets meanwhile', async () => {
+  const first = await as(keeper)
+  const second = await first.context().newPage()
+  await second.goto('/')
+  const row = (page: Page, name: string) => top(page).getByRole('button', { name }).first()
+  const open = async (page: Page, kind: string) => {
+    await page.bringToFront()
+    await openAbove(page, '/subpkgApprove/pages/report/report', {})
+    await top(page).getByRole('tab', { name: '管理' }).click()
+    await row(page, kind).click()
+    await row(page, '汇报方式').waitFor()
+  }
+  await open(second, '周报')
+  const weekly = await row(second, '汇报方式').innerText()
+  await open(first, '日报')
+  await row(first, '汇报方式').click()
+  await first.getByRole('switch', { name: '跳过周末' }).click()
+  await row(first, '截止时间').click()
+  await first.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await top(first).getByRole('button', { name: '保存修改' }).click()
+  await row(first, '汇报方式').waitFor()
+  await second.bringToFront()
+  await expect.poll(() => row(second, '汇报方式').innerText()).toBe(weekly)
+  await second.close()
 })
 
 test('what the warehouse hands out is collected with the code on the phone', async () => {

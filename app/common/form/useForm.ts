@@ -271,6 +271,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       )
     },
 
+    /** What stood there when it was opened: a request that isn't a record says so in its own way. */
+    opened: () => before,
     isChanged: (): boolean => !isSame(before, { ...values }),
     body: () => ({
       ...toWire(fields.value, values, base.value),

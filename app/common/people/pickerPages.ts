@@ -170,11 +170,6 @@ export const picking = (name: PickName, asker: number) => {
     },
     /** Confirmed, and not yet taken: without it a caller changes nothing, wherever the user comes back from. */
     awaits: () => !!chosen.get(),
-    /** Answers the choice once. */
-    take() {
-      const people = chosen.get()
-      chosen.remove()
-      return people
-    },
+    take: chosen.take,
   }
 }

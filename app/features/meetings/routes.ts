@@ -1,9 +1,10 @@
 import type { Id } from '~/model/api/service'
 import type { MeetingRoom, MeetTimeSelection } from '~/model/records/meetings'
 import type { NoQuery } from '~/app/frame/pages'
+import type { ForPage } from '~/app/frame/pageWork'
 import type { PagesOf, Tool } from '~/app/pages'
 
-interface RoomDay {
+interface RoomDay extends ForPage {
   id: Id
   name: string
   dates: string
@@ -34,8 +35,8 @@ interface Queries {
 declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}
 }
-declare module '~/app/frame/storage' {
-  interface StorageKeys {
+declare module '~/app/frame/pageWork' {
+  interface PageWork {
     /** The half hours that were chosen for an application. */
     approverMeetTime: MeetTimeSelection
   }

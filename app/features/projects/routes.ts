@@ -2,6 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { PmContract, PmFinancial } from '~/model/records/finance'
 import type { PmArchiveFile, PmChangeRecord, PmProgress } from '~/model/records/projects'
 import type { NoQuery } from '~/app/frame/pages'
+import type { ForPage } from '~/app/frame/pageWork'
 import type { PagesOf, Tool } from '~/app/pages'
 import type { Code, codes } from './pagePurposes'
 import './projectRecord.css'
@@ -80,8 +81,8 @@ interface Queries {
   '/subpkgProject2/pages/LogManagement/LogManagement': NoQuery
   '/subpkgProject2/pages/LogManagement/LogApprove': For<'log'>
   /** Of a log; -1 is the one being written. */
-  '/subpkgProject2/pages/LogManagement/performanceList': { id: Id; projectId: Id }
-  '/subpkgProject2/pages/LogManagement/performanceDetail': { type: 1; id: -1 }
+  '/subpkgProject2/pages/LogManagement/performanceList': ForPage & { id: Id; projectId: Id }
+  '/subpkgProject2/pages/LogManagement/performanceDetail': ForPage & { type: 1; id: -1 }
   '/subpkgProject2/pages/LogManagement/performanceProjectList': { id: Id }
   '/subpkgProject2/pages/LogManagement/analysis': NoQuery
 }

@@ -1,5 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { ReportCycleStat, ReportRule, ReportTemplate } from '~/model/records/reports'
+import type { ForPage } from '~/app/frame/pageWork'
 import type { PagesOf, Tool } from '~/app/pages'
 
 interface Report {
@@ -15,7 +16,7 @@ interface Queries {
   '/subpkgApprove/pages/report/reportWrite': { id: Id; title: string; period?: number }
   '/subpkgApprove/pages/report/reportDetail': Report
   '/subpkgApprove/pages/report/reportRule': { id: Id }
-  '/subpkgApprove/pages/report/reportWay': { templateRules: ReportRule[] }
+  '/subpkgApprove/pages/report/reportWay': ForPage & { templateRules: ReportRule[] }
   '/subpkgApprove/pages/report/statisticsList': { id: Id; type: string; isNext: string; data: ReportTemplate }
   '/subpkgApprove/pages/report/statisticsDetail': { id: Id; detail: ReportCycleStat }
   '/subpkgApprove/pages/report/repetition': { id: Id; detail: ReportCycleStat }

@@ -3,13 +3,12 @@ import type { Field } from '~/model/rules/formFields'
 import { businessTypes, performTypes } from '~/model/rules/projectOptions'
 
 export const path = '/subpkgProject2/pages/LogManagement/'
-declare module '~/app/frame/storage' {
-  interface StorageKeys {
+declare module '~/app/frame/pageWork' {
+  interface PageWork {
+    /** Those of the log that is being written. */
     performanceList: PmPerformDetail[]
   }
 }
-/** Where the performances of the log being written lie. */
-export const written = 'performanceList'
 
 export const performanceFields: Field[] = [
   { key: 'performName', label: '演出名称', kind: 'text', hint: '请输入', max: 100, need: '演出名称不能为空' },

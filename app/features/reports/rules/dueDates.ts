@@ -2,14 +2,12 @@ import type { ReportRule } from '~/model/records/reports'
 import type { Field, Values } from '~/model/rules/formFields'
 import { ruleValue, wayCodes } from '~/model/rules/reportRules'
 
-declare module '~/app/frame/storage' {
-  interface StorageKeys {
+declare module '~/app/frame/pageWork' {
+  interface PageWork {
+    /** How often a kind of report is due, and when, on its way back to the rules of that kind. */
     reportRule: ReportRule[]
   }
 }
-
-/** The key under which the page of due dates hands its rules back. */
-export const handedBack = 'reportRule'
 
 const choice = (key: string, label: string, names: string[], first = 0): Field => ({
   key,
