@@ -84,18 +84,20 @@ test('what fails for some of many holds up none of the others, and is tried agai
     *run() {
       for (const one of [...waiting])
         yield () => {
+          // Slow enough for several turns.
+          for (const begun = performance.now(); performance.now() - begun < 0.2;);
           if (fails && one < 120) throw new Error('on purpose')
           waiting.delete(one)
         }
     },
   })
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
-  await clock.tick(Date.now() + 60_000)
+  for (const minutes of [1, 2]) await clock.tick(Date.now() + minutes * 60_000)
   expect([...waiting]).toEqual(Array.from({ length: 120 }, (_, one) => one))
   expect(logged, 'one slip').toHaveBeenCalledTimes(1)
   logged.mockRestore()
   fails = false
-  await clock.tick(Date.now() + 120_000)
+  await clock.tick(Date.now() + 180_000)
   expect(waiting.size).toBe(0)
 })
 
