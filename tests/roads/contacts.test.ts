@@ -195,6 +195,7 @@ test('a picker keeps its own ticks: a second one, above it or in another window,
 
   const second = await boss.context().newPage()
   await second.goto('/')
+  await second.getByRole('button', { name: '工作台' }).waitFor()
   for (const page of [second, boss]) {
     await page.bringToFront()
     await openAbove(page, '/subpkg/pages/addressBook/setRespon', asked)

@@ -57,7 +57,7 @@ test('a form is designed, filled in by whom it names, and counted', async () => 
   await row(me, '观影报名').getByText('人员未设置').waitFor({ state: 'detached' })
 
   await filler.getByText('系统消息').click()
-  await tap(filler, '您有新的表单需要填写')
+  await tap(filler, '您有新的表单需要填写：观影报名')
   await top(filler).getByText('查看详情').first().click()
   await expect.poll(() => top(filler).getByRole('tab').count(), { message: 'only managers design and count' }).toBe(0)
   await row(filler, '观影报名').getByText('未填').waitFor()

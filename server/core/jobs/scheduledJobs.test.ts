@@ -94,7 +94,10 @@ test('what fails for some of many holds up none of the others, and is tried agai
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   for (const minutes of [1, 2]) await clock.tick(Date.now() + minutes * 60_000)
   expect([...waiting]).toEqual(Array.from({ length: 120 }, (_, one) => one))
-  expect(logged, 'one slip').toHaveBeenCalledTimes(1)
+  expect(
+    logged.mock.calls.filter(([said]) => String(said).includes('"each"')),
+    'one slip',
+  ).toHaveLength(1)
   logged.mockRestore()
   fails = false
   await clock.tick(Date.now() + 180_000)

@@ -110,6 +110,7 @@ test('whose leaving is agreed after the holidays has missed nothing since their 
   }
   expect(await absences()).toBe(4)
   await pass(44, '', '', values)
+  await at('2027-01-09T00:01:00')
   expect(office.office.staff.organizationsOf(id(worker))).toEqual([])
   expect(await absences()).toBe(2)
 })
