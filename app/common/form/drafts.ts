@@ -42,12 +42,14 @@ export const drafts = <Open extends object, Left extends object>(
   page: Page,
   left: () => Left | undefined,
   about: object = page.query,
+  /** Of a page with several forms. */
+  part = '',
 ) => {
-  const key = prefix + page.id
+  const key = prefix + page.id + part
   /** Long lists lie beside the rest. */
   const beside = `${key} `
   const written = new Map<string, object>()
-  const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(about, byId)}`
+  const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(about, byId)}${part}`
   let timer: ReturnType<typeof setTimeout> | undefined
   let latest: [Open, Lists] | undefined
   let isOver = false

@@ -55,6 +55,8 @@ interface Options {
   draft?: boolean | 'reload'
   /** What it is for, where the page is handed more than that. */
   about?: object
+  /** Its name among several forms of a page. */
+  part?: string
   checks?: Check[]
   /** Once refused, every empty field says so, not the first alone. */
   hints?: boolean
@@ -106,7 +108,16 @@ export const heldUpBy = (sending: Iterable<Sending>) => {
 
 /** A form's values by the description of its fields: checks, drafts that survive a reload, and one `send` from the press until the page has left. */
 export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}) => {
-  const { record, stands = !!record && 'id' in record, listed, here, draft = true, about, hints = false } = options
+  const {
+    record,
+    stands = !!record && 'id' in record,
+    listed,
+    here,
+    draft = true,
+    about,
+    part,
+    hints = false,
+  } = options
   const page = usePage()
   const { press, leave } = useSubmit()
   const fields = computed(() => toValue(described))
@@ -129,6 +140,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
             : undefined
         },
         about,
+        part,
       )
     : undefined
   const { revision } = base.value as Pick<Open, 'revision'>
