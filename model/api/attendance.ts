@@ -32,7 +32,7 @@ interface Replies {
   inquireSpecialDates: Page<SpecialDate>
   shiftCycleList: Page<ClockShiftCycle>
   getShiftSchedule: {
-    userClockShiftChedules: { userId: Id; clockShiftSchedules: ScheduledDay[]; isOpenToday?: boolean }[]
+    userClockShiftChedules: { userId: Id; name?: string; clockShiftSchedules: ScheduledDay[]; isOpenToday?: boolean }[]
     coming?: { userId: Id; name: string }[]
   }
   clockCheck: boolean

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { late, phones, says, top, turnWheel } from '../phone'
+import { late, openAbove, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones()
 const manager = '13800000001'
@@ -244,4 +244,59 @@ test('shifts over midnight, a cycle of them, and who works them next week', asyn
   arrive()
   await says(page, '保存成功')
   await expect.poll(() => cells.count()).toBe(7)
+})
+
+test('a rule stays itself below another one and beside a second window, and what wasn’t sent is there again', async () => {
+  const page = await as(manager)
+  const list = '/subpkg2/pages/clock/ruleList'
+  const isNamed = (text: string) => row(page, `规则名称 ?${text}`).waitFor()
+  await openAbove(page, list, {})
+  await openRule(page, '总部办公考勤')
+  await name(page, '总部弹性考勤')
+
+  // As by a tapped notice.
+  await openAbove(page, '/subpkg1/pages/clockIn/clockIn', {})
+  await openAbove(page, list, {})
+  await openRule(page, '舞台技术排班')
+  const window = await page.context().newPage()
+  await window.goto('/')
+  await window.getByRole('button', { name: '工作台' }).waitFor()
+  await openAbove(window, list, {})
+  await openRule(window, '总部办公考勤')
+  await row(window, '打卡人员').waitFor()
+  await window.close()
+
+  await row(page, '排班设置').click()
+  await row(page, '编辑排班').click()
+  const people = top(page).locator('.schedule-rows .schedule-row')
+  await expect.poll(() => people.count()).toBe(5)
+  await press(page, '下一周')
+  await press(page, '袁磊')
+  await tap(page, /^清除班次/)
+  const cells = top(page).getByRole('button', { name: /^袁磊 / })
+  await expect.poll(() => cells.allInnerTexts()).toEqual(Array(7).fill(''))
+  await page.goBack()
+  await row(page, '编辑排班').click()
+  await top(page).getByText('上次的修改尚未提交').waitFor()
+  await press(page, '下一周')
+  await expect.poll(() => cells.allInnerTexts()).toEqual(Array(7).fill(''))
+  await press(page, '放弃修改')
+  await expect.poll(() => cells.allInnerTexts()).not.toContain('')
+
+  for (let steps = 5; steps--;) await page.goBack()
+  await isNamed('总部弹性考勤')
+  await page.goBack()
+  await openRule(page, '总部办公考勤')
+  await isNamed('总部弹性考勤')
+  await press(page, '编辑规则')
+  await says(page, '修改成功')
+  for (const text of ['总部弹性考勤', '舞台技术排班']) await top(page).getByText(text, { exact: true }).waitFor()
+
+  await press(page, '新建规则')
+  await name(page, '半成品')
+  await page.goBack()
+  await press(page, '新建规则')
+  await isNamed('半成品')
+  await press(page, '放弃修改')
+  await isNamed('未设置')
 })

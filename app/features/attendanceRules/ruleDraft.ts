@@ -57,7 +57,7 @@ export interface RuleQuery extends ForPage {
   ruleType?: number
 }
 /** With the editor whose draft they change. */
-type Edited = RuleQuery & { workOf: number }
+export type Edited = RuleQuery & { workOf: number }
 /** For which rule and editor this page was opened: it hands both on. */
 export const useRule = <A extends Address>() => ({ ...usePageQuery<A>(), workOf: useWorkOwner() })
 export const isSaved = ({ id }: RuleQuery) => !!id && Number(id) !== -1

@@ -254,6 +254,11 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
     endDate: '2027-01-31 23:59:59',
     userClockShiftSchedules: [{ userId, clockShiftSchedules: days }],
   }
+  const { id: other, name } = office.account(boss)
+  const strangers = [...body.userClockShiftSchedules, { userId: other, clockShiftSchedules: days }]
+  expect(
+    await office.ask(boss, () => attendanceApi.saveShiftSchedule({ ...body, userClockShiftSchedules: strangers })),
+  ).toMatchObject({ code: 1000, msg: `${name}不在此规则的打卡人员中，请返回核对并保存规则` })
   expect(await office.ask(boss, () => attendanceApi.saveShiftSchedule(body))).toMatchObject({
     code: 0,
     msg: '保存成功',

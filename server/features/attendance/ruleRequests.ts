@@ -13,6 +13,7 @@ import { done } from '../../core/requests/replies'
 import { nextId, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/people/staff'
+import { peopleAt } from '../../core/people/whoWorksWhere'
 import type { Days } from './dutiesAndResults'
 import { type Body, type KeptRule, type Rules, withoutPeople } from './storedRules'
 
@@ -278,19 +279,21 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const rule = managed(asked, ruleId)
         if (dayOf(endDate) > dayAfter(dayOf(startDate), 100)) refuse('日期范围过大，请减少天数')
         const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
-        const planned = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
-        const coming = rules.coming(rule).filter(userId => !planned.has(userId))
-        for (const userId of coming) planned.set(userId, [])
+        const people = new Map(rules.covered(rule).map(({ userId, account }) => [userId, account.name]))
+        const coming = rules.coming(rule).filter(userId => !people.has(userId))
+        for (const userId of coming) people.set(userId, office.staff.accounts.get(userId)!.name)
+        const planned = new Map([...people.keys()].map(userId => [userId, [] as object[]]))
         for (const { userId, date, shiftId } of rules.schedule.between(rule.id, dayOf(startDate), dayOf(endDate)))
           planned.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
         const isOpenToday = openToday(rule)
         return {
           userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => ({
             userId,
+            name: people.get(userId),
             clockShiftSchedules,
             isOpenToday: !coming.includes(userId) && isOpenToday(userId),
           })),
-          coming: coming.map(userId => ({ userId, name: office.staff.accounts.get(userId)!.name })),
+          coming: coming.map(userId => ({ userId, name: people.get(userId) })),
         }
       },
     },
@@ -307,6 +310,12 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const coming = new Set(rules.coming(rule))
         const today = getFormattedDate()
         const isOpenToday = openToday(rule)
+        const bound = new Set([...rules.covered(rule).map(({ userId }) => userId), ...coming])
+        const { here: staff } = peopleAt(office.staff, rule.organizationId)
+        const others = userClockShiftSchedules.flatMap(({ userId }) =>
+          bound.has(userId) ? [] : (staff.get(userId)?.account.name ?? []),
+        )
+        if (others.length) refuse(`${someOf(others)}不在此规则的打卡人员中，请返回核对并保存规则`)
         for (const { userId, days: changed, clockShiftSchedules } of userClockShiftSchedules) {
           // Whoever has left meanwhile doesn't stop the others' shifts.
           if (!office.staff.membership(userId, rule.organizationId) && !coming.has(userId)) continue

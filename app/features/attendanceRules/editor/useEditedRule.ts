@@ -58,11 +58,11 @@ export const useEditedRule = ({ read, missing, bound }: Options) => {
   const left = drafts<object, { rule: Draft; before?: ClockRule }>(page, () =>
     isChanged() ? { rule: rule.value, before: before.value } : undefined,
   )
-  const isTakenUp = ref(!draft.isBegun() && !!left.before)
-  if (isTakenUp.value) {
-    change(left.before!.rule)
-    if (left.before!.before) begin(left.before!.before)
+  if (left.before && !draft.isBegun()) {
+    change(left.before.rule)
+    if (left.before.before) begin(left.before.before)
   }
+  const isTakenUp = ref(isChanged())
 
   const load = async () => {
     const [found] = answerOf(await read!(!isReady.value)).records

@@ -22,5 +22,32 @@ test('a week read again brings what colleagues planned and leaves other weeks an
     '早班',
     '早班',
   ])
-  expect(schedule.take()).toMatchObject([{ userId: '7', days: ['2026-11-03', '2026-11-05'] }])
+  const sent = schedule.unsaved()
+  expect(sent).toMatchObject([{ userId: '7', days: ['2026-11-03', '2026-11-05'] }])
+
+  // On its way it changes again.
+  schedule.set(7, [['2026-11-05', { shiftId: 3, shiftName: '中班' }]])
+  schedule.settle(sent)
+  expect(schedule.unsaved()).toMatchObject([{ userId: '7', days: ['2026-11-05'] }])
+})
+
+test('a plan that was left unsaved goes on, but not over what others have planned since', () => {
+  const [early, late] = [1, 2].map(shiftId => ({ shiftId, shiftName: `${shiftId}` }))
+  const [monday, tuesday, wednesday] = ['2026-11-02', '2026-11-03', '2026-11-04']
+  const open = (...planned: [date: string, shift: typeof early][]) => {
+    const schedule = useSchedule()
+    const days = planned.map(([shiftDate, shift]) => ({ shiftDate, ...shift }))
+    schedule.load([{ userId: 7, clockShiftSchedules: days }], monday, wednesday)
+    return schedule
+  }
+  const first = open([monday, early], [tuesday, early])
+  first.set(7, [
+    [monday, late],
+    [tuesday, undefined],
+    [wednesday, late],
+  ])
+  const next = open([monday, early], [tuesday, early], [wednesday, early])
+  next.restore(JSON.parse(JSON.stringify(first.changes.value)))
+  expect([monday, tuesday, wednesday].map(day => next.at(7, day)?.shiftId)).toEqual([2, undefined, 1])
+  expect(next.unsaved()).toMatchObject([{ userId: '7', days: [monday, tuesday] }])
 })

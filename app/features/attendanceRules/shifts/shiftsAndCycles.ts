@@ -2,24 +2,56 @@ import { computed, ref, type Ref, shallowRef, watch } from 'vue'
 import { attendanceApi } from '~/model/api'
 import type { Envelope, Id, Page } from '~/model/api/service'
 import type { ClockShift, ClockShiftCycle } from '~/model/records/attendance'
+import { drafts } from '~/app/common/form/drafts'
 import { showReply } from '~/app/common/showReply'
 import { isOwnOffice } from '~/app/common/request'
 import { answerOf, whyOf } from '~/app/common/useRetry'
 import { onPageShow } from '~/app/frame/pageEvents'
-import { askedOf, type RuleQuery } from '../ruleDraft'
-import { useSchedule } from './schedule'
+import { usePage } from '~/app/frame/pages'
+import { askedOf, draftOf, type Edited } from '../ruleDraft'
+import { type Node, peopleOf } from '../ruleMembers'
+import { type Change, useSchedule } from './schedule'
 import { nextDay, planned, type Week, type WeekDay } from './weeks'
 
+interface Left {
+  changes: Change[]
+}
+
 /** The shifts and cycles of a rule, and who works them: read from the office, and sent there. */
-export const usePlan = (rule: RuleQuery, today: Ref<string>, week: Readonly<Ref<Week>>) => {
+export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Week>>) => {
   const range = computed(() => planned(today.value))
   const schedule = useSchedule()
   const shifts = shallowRef<ClockShift[]>([])
   const cycles = shallowRef<ClockShiftCycle[]>([])
 
-  /** Who joins the team on a day to come, and who may still get a shift for today. */
-  const coming = shallowRef<{ userId: Id; name: string }[]>([])
+  const asked = shallowRef<Node[]>([])
+  const picked = peopleOf(draftOf(rule.workOf).get().members)
+  /** Whom the rule asks by now or from a day to come, and who was picked in its editor since. */
+  const members = computed(() => [
+    ...new Map([...picked, ...asked.value].map(person => [String(person.id), person])).values(),
+  ])
+  /** Who may still get a shift for today. */
   const open = shallowRef(new Set<string>())
+  const isLocked = (userId: Id, { isLocked, isToday }: Pick<WeekDay, 'isLocked' | 'isToday'>) =>
+    isLocked && !(isToday && open.value.has(String(userId)))
+
+  /** Of an earlier page, until the office has told how it stands there. */
+  let left: Change[] = []
+  const draft = drafts<Left, Left>(usePage(), () => {
+    const changes = [...left, ...schedule.changes.value]
+    return changes.length ? { changes } : undefined
+  })
+  left = (draft.here ?? draft.before)?.changes ?? []
+  watch(schedule.changes, changes => draft.write({ changes }))
+  const isTakenUp = ref(false)
+  const takeUp = () => {
+    const isMember = new Set(members.value.map(({ id }) => String(id)))
+    const isOpen = ({ userId, date }: Change) =>
+      !isLocked(userId, { isLocked: date <= today.value, isToday: date === today.value })
+    schedule.restore(left.filter(change => isMember.has(change.userId) && isOpen(change)))
+    left = []
+    isTakenUp.value = schedule.changes.value.length > 0
+  }
 
   let isSaving = false
   const load = async ({ from, until } = range.value) => {
@@ -34,10 +66,11 @@ export const usePlan = (rule: RuleQuery, today: Ref<string>, week: Readonly<Ref<
     // It knows nothing of what is being saved: the plan is read again right after.
     if (isSaving) return false
     schedule.load(data.userClockShiftChedules, from, until)
-    coming.value = data.coming ?? []
+    asked.value = data.userClockShiftChedules.flatMap(({ userId: id, name }) => (name ? [{ id, name }] : []))
     open.value = new Set(
       data.userClockShiftChedules.flatMap(({ userId, isOpenToday }) => (isOpenToday ? [String(userId)] : [])),
     )
+    if (left.length) takeUp()
     return true
   }
   const take = async <T>(into: Ref<T[]>, asked: Promise<Envelope<Page<T>>>) => {
@@ -52,7 +85,7 @@ export const usePlan = (rule: RuleQuery, today: Ref<string>, week: Readonly<Ref<
   const failed = ref<boolean | string>(false)
   const read = async () => {
     const part = partOf(week.value)
-    const { days } = week.value
+    const days = [...week.value.days, ...left].map(({ date }) => date).sort()
     const lists = () =>
       Promise.all([
         take(shifts, attendanceApi.inquireTime(askedOf(rule))),
@@ -60,7 +93,7 @@ export const usePlan = (rule: RuleQuery, today: Ref<string>, week: Readonly<Ref<
       ])
     let why: boolean | string = false
     const isTaken = await Promise.all([
-      part === 'all' ? load() : load({ from: days[0].date, until: days[6].date }),
+      part === 'all' ? load() : load({ from: days[0], until: days.at(-1)! }),
       shifts.value.length || lists(),
     ]).then(
       ([isTaken]) => isTaken,
@@ -80,15 +113,23 @@ export const usePlan = (rule: RuleQuery, today: Ref<string>, week: Readonly<Ref<
     schedule,
     shifts,
     cycles,
-    coming,
+    members,
     isKnown,
     failed,
     read,
-    isLocked: (userId: Id, { isLocked, isToday }: WeekDay) => isLocked && !(isToday && open.value.has(String(userId))),
+    isLocked,
+    isTakenUp,
+    giveUp() {
+      isTakenUp.value = false
+      schedule.forget()
+      known.value = new Set()
+      void read()
+    },
     resting: computed(() => new Set(shifts.value.filter(({ isWorkday }) => !isWorkday).map(({ id }) => id))),
 
     async save() {
-      const sent = schedule.take()
+      const isMember = new Set(members.value.map(({ id }) => String(id)))
+      const sent = schedule.unsaved().filter(({ userId }) => isMember.has(userId))
       isSaving = true
       const reply = await attendanceApi
         .saveShiftSchedule({
@@ -97,15 +138,14 @@ export const usePlan = (rule: RuleQuery, today: Ref<string>, week: Readonly<Ref<
           startDate: `${nextDay(today.value)} 00:00:00`,
           userClockShiftSchedules: sent,
         })
-        .catch(error => {
-          schedule.giveBack(sent)
-          throw error
-        })
         .finally(() => {
           isSaving = false
           setTimeout(read, 1000)
         })
-      if (!showReply(reply, '保存成功')) schedule.giveBack(sent)
+      if (!showReply(reply, '保存成功')) return
+      schedule.settle(sent)
+      draft.keep()
+      isTakenUp.value = false
     },
   }
 }
