@@ -37,7 +37,7 @@ interface Effect {
   apply?(application: Stored<Filed>, by: UserId): void
   /** Its day isn't over yet: it takes effect later. */
   isUnderWay?(application: Stored<Filed>): boolean
-  /** How the applicant takes back what has been agreed, as long as it hasn't happened. */
+  /** How the applicant takes back what has been agreed, as long as they may; a refusal leaves all as it is. */
   recall?(application: Stored<Filed>): (() => void) | undefined
 }
 
@@ -61,8 +61,10 @@ export const openApplicationEffects = () => {
       of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
     isUnderWay: (application: Stored<Filed>) =>
       of(application.applicationType).some(({ isUnderWay }) => isUnderWay?.(application)),
-    recall: (application: Stored<Filed>) =>
-      of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])[0],
+    recall(application: Stored<Filed>) {
+      const all = of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])
+      return all.length ? () => all.forEach(undo => undo()) : undefined
+    },
   }
 }
 

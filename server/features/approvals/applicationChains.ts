@@ -11,7 +11,7 @@ import {
   supplies,
   transfer,
 } from '~/model/rules/applicationTypes'
-import { ended, passed, rejected } from '~/model/rules/decisionStates'
+import { ended, passed, rejected, withdrawn } from '~/model/rules/decisionStates'
 import type { Application, Filed } from '../../core/decisions/applicationEffects'
 import type { ChainEvent } from '../../core/decisions/approvalChains'
 import type { Stored } from '../../core/data/records'
@@ -19,6 +19,8 @@ import type { Office } from '../../core/office'
 
 /** Rooms, cars, goods and places of one's own; absences and money are owed to who has left, too. */
 const forOneself = new Set([meetingRoom, requisition, car, supplies, carAccess, regular, transfer, departure])
+
+const personnel = 4
 
 /** The chains of all applications. */
 export const openApplications = ({ staff, decisions, applicationEffects, notices }: Office) => {
@@ -70,6 +72,18 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
   )
   return {
     ...chain,
+    /** What was agreed to is taken back: who has read that it holds hears so. */
+    recalled(record: Stored<Filed>) {
+      const { id, userId, organizationId, steps, copied, jobCategory, name } = record
+      const agreed = steps.filter(step => !step.isCopy && step.result === passed).map(step => step.userId)
+      const managers = jobCategory === personnel && organizationId ? staff.deciders(organizationId).userIds : []
+      const readers = new Set([...agreed, ...copied, ...managers])
+      readers.delete(userId)
+      chain.records.change(id, { status: withdrawn })
+      notices.touch(id, userId)
+      const title = `${nameOf(userId)}的${name}已撤回`
+      notices.send(readers, { linkId: id, ...says(record, 'copied'), name: title })
+    },
     /** Nobody decided while it could still be granted. */
     expire: (record: Stored<Filed>) =>
       notices.send([record.userId], { linkId: record.id, ...says(chain.end(record), 'decided'), asks: false }),

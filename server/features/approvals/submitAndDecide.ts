@@ -9,7 +9,7 @@ import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { applicationBodies } from '~/model/bodies/applications'
-import { passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
+import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import type { Applications } from './applicationChains'
 import type { ShownApplications } from './shownApplication'
 import { checkFiles, checkForm } from './checkForm'
@@ -20,7 +20,7 @@ export const serveDecisions = (
   chain: Applications,
   { shown, open }: ShownApplications,
 ) => {
-  const { files, notices, applicationEffects } = office
+  const { files, applicationEffects } = office
   const { records } = chain
   const recallOf = (record: Stored<Filed>) =>
     record.status === passed ? office.applicationEffects.recall(record) : undefined
@@ -103,8 +103,7 @@ export const serveDecisions = (
       const recall = record?.userId === user.id ? recallOf(record) : undefined
       if (record && recall) {
         recall()
-        records.change(record.id, { status: withdrawn })
-        notices.touch(record.id, user.id)
+        chain.recalled(record)
       } else chain.withdraw(user.id, params.id)
       return done('撤回成功')
     },

@@ -153,6 +153,12 @@ export const openDays = (
   const kindOf = (date: string, duty: Duty | undefined, isFree = !isWork(duty)) =>
     !duty ? freeDayType(calendar(date)) : duty.dateType === publicHoliday ? publicHoliday : isFree ? restDay : workday
 
+  const judgeAnew = ({ userId, organizationId, from, to }: Omit<ExcuseRow, 'hours'>, now: number) => {
+    const last = formatDate(new Date(Math.min(to, now)))
+    for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date))
+      it.refresh(userId, organizationId, date, { now })
+  }
+
   const it = {
     ...book,
     asked,
@@ -346,13 +352,23 @@ export const openDays = (
     /** An application has passed: the days it touches are judged anew, with the night before. */
     excuse(excuse: ExcuseRow, now = Date.now()) {
       book.keepExcuse(excuse)
-      const { userId, organizationId, from, to } = excuse
+      const { userId, organizationId, from } = excuse
       const date = formatDate(new Date(from))
       if (excuse.type === reclock && it.lost(userId, organizationId, date, { now }))
         return void it.refresh(userId, organizationId, date, { now, own: anew(userId, organizationId), isDue: true })
-      const last = formatDate(new Date(Math.min(to, now)))
-      for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date))
-        it.refresh(userId, organizationId, date, { now })
+      judgeAnew(excuse, now)
+    },
+    /** It is taken back: they are judged as if it had never been. */
+    unexcuse(excuse: Omit<ExcuseRow, 'hours'>, now = Date.now()) {
+      const { applicationId, userId, organizationId, type, from } = excuse
+      book.dropExcuse(applicationId)
+      const date = formatDate(new Date(from))
+      const isLost = () =>
+        !concerns(rules.forPerson(userId, organizationId), date) &&
+        !punchesOf(userId, organizationId, date).length &&
+        !excusesOf(userId, organizationId, date).length
+      if (type === reclock && isLost()) book.drop(userId, organizationId, date)
+      else judgeAnew(excuse, now)
     },
     isAway: (userId: UserId, organizationId: OrganizationId, now: number) =>
       excusesOf(userId, organizationId, formatDate(new Date(now))).some(

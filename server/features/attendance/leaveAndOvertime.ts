@@ -19,9 +19,10 @@ import { punched } from '~/model/rules/attendance/attendanceCodes'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { type Filed, paramOf, type Sent } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
-import { kind } from '../../core/data/records'
+import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import type { Days } from './dutiesAndResults'
+import type { ExcuseRow } from './storedDays'
 import type { Rules } from './storedRules'
 
 /** In days: what one request may make the office judge. */
@@ -50,6 +51,15 @@ const excluding: Record<number, number[]> = {
 }
 /** What says how long it takes: of a car, too. */
 const durations = ['duration', 'userCarDuration']
+
+/** How such an application stands in the days. */
+const excuseOf = (record: Stored<Filed>): Omit<ExcuseRow, 'hours'> => ({
+  applicationId: record.id,
+  userId: record.userId,
+  organizationId: record.organizationId!,
+  type: record.applicationType,
+  ...periodOf(record),
+})
 
 /** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
 export const bindApplications = ({ applicationEffects, store }: Office, rules: Rules, days: Days) => {
@@ -115,13 +125,13 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
       apply: record =>
         record.organizationId &&
         days.excuse({
-          applicationId: record.id,
-          userId: record.userId,
-          organizationId: record.organizationId,
-          type,
-          ...periodOf(record),
+          ...excuseOf(record),
           hours: Number(hoursOf(record) ?? paramOf(record, 'duration')) || 0,
         }),
+    })
+  for (const type of touchingDays)
+    applicationEffects.on(type, {
+      recall: record => (record.organizationId ? () => days.unexcuse(excuseOf(record)) : undefined),
     })
 
   const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
@@ -189,11 +199,7 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
     apply(record) {
       if (record.organizationId)
         days.excuse({
-          applicationId: record.id,
-          userId: record.userId,
-          organizationId: record.organizationId,
-          type: reclock,
-          ...periodOf(record),
+          ...excuseOf(record),
           side: sideOf(record),
           spanId: record.clockTimeIntervalId,
           hours: 0,

@@ -6,7 +6,7 @@ import { options } from '~/model/rules/applicationForms'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { extraSpan } from '~/model/rules/attendance/requiredWork'
 import { workBetween } from '~/model/rules/attendance/leaveHours'
-import { formatDate } from '~/model/rules/dates'
+import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
@@ -45,37 +45,50 @@ export const limitLeave = (
 ) => {
   const quotas = kind<Quota>(store, 'leave quota')
 
-  const takenIn = (year: number, inDays: boolean, application: Filed) => {
+  const typeOf = (application: Filed) => Number(paramOf(application, 'leaveType')) - 1
+  const limitIn = (year: number, application: Filed) => {
+    const { userId, organizationId } = application
+    const [quota] = quotas.find(
+      { userId, organizationId: organizationId!, leaveType: typeOf(application), year: { to: year } },
+      '-year',
+    )
+    return quota?.isLimit ? quota : undefined
+  }
+  const yearOf = (date: string) => Number(date.slice(0, 4))
+
+  /** Day by day. */
+  const takenOn = (application: Filed, inDays: boolean) => {
+    const { userId, organizationId } = application
     const [from, to] = ['startDate', 'endDate'].map(code => Number(paramOf(application, code)))
     const [first, last] = [from, to].map(moment => formatDate(new Date(moment)))
-    let taken = 0
+    const found: { date: string; taken: number }[] = []
     // The night before may reach into the first morning.
     for (let date = dayAfter(first, -1); date <= last; date = dayAfter(date)) {
-      if (Number(date.slice(0, 4)) !== year) continue
-      if (days.isUntold(application.userId, application.organizationId!, date)) {
-        taken += takenOfUntold(date, from, to, { inDays })
+      if (days.isUntold(userId, organizationId!, date)) {
+        found.push({ date, taken: takenOfUntold(date, from, to, { inDays }) })
         continue
       }
-      const duty = days.of(application.userId, application.organizationId!, date)?.duty
+      const duty = days.of(userId, organizationId!, date)?.duty
       if (duty?.spans.length && !duty.isOff && duty.spans[0].id !== extraSpan)
-        taken += takenOf(duty, from, to, { inDays })
+        found.push({ date, taken: takenOf(duty, from, to, { inDays }) })
     }
-    return taken
+    return found
   }
+  const takenIn = (year: number, inDays: boolean, application: Filed) =>
+    takenOn(application, inDays).reduce((sum, { date, taken }) => (yearOf(date) === year ? sum + taken : sum), 0)
 
   applicationEffects.on(leave, {
     check(application) {
       const { userId, organizationId } = application
       // What was filed within the limit may pass when it has changed.
       if ('id' in application || !organizationId) return
-      const typeOf = (other: Filed) => Number(paramOf(other, 'leaveType')) - 1
       const leaveType = typeOf(application)
       const [first, last] = ['startDate', 'endDate'].map(code =>
         new Date(Number(paramOf(application, code))).getFullYear(),
       )
       for (let year = first; year <= last; year++) {
-        const quota = quotas.find({ userId, organizationId, leaveType, year: { to: year } }, '-year')[0]
-        if (!quota?.isLimit) continue
+        const quota = limitIn(year, application)
+        if (!quota) continue
         const inDays = quota.leaveUnit === 1
         const others = applications
           .find({ userId, applicationType: leave, status: [pending, passed] })
@@ -89,6 +102,23 @@ export const limitLeave = (
             `超出${year}年${options['请假类型'][leaveType]}限额：共${Number(quota.duration)}${unit}，连同本次已申请${wanted}${unit}`,
           )
       }
+    },
+    /** Days that were taken, and of which no clock tells, would be granted anew. */
+    recall: application => () => {
+      const { userId, organizationId } = application
+      const today = getFormattedDate()
+      const isTold = (date: string) => {
+        const { detail = [], details = [] } = days.of(userId, organizationId!, date) ?? {}
+        return (
+          detail.length > 0 ||
+          details.some(it => it.in.time !== undefined || it.out.time !== undefined) ||
+          days.punchesOf(userId, organizationId!, date).length > 0
+        )
+      }
+      const isGone = takenOn(application, false).some(
+        ({ date, taken }) => date < today && taken && limitIn(yearOf(date), application) && !isTold(date),
+      )
+      if (isGone) refuse('已休的假期无法撤回')
     },
   })
 }

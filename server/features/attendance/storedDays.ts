@@ -280,6 +280,15 @@ export const openDayBook = (store: Store) => {
         date,
         organizationId,
       ),
+    /** Nothing was asked of the day: it stood there by a re-clock alone. */
+    drop(userId: UserId, organizationId: OrganizationId, date: string) {
+      for (const table of ['day', 'overtime'])
+        query(`DELETE FROM ${table} WHERE userId = ? AND date = ? AND organizationId = ?`).run(
+          userId,
+          date,
+          organizationId,
+        )
+    },
     /** Whose day is written down. */
     keptOn: (organizationId: OrganizationId, date: string) =>
       query<{ userId: UserId }>('SELECT userId FROM day WHERE organizationId = ? AND date = ?')
@@ -361,6 +370,7 @@ export const openDayBook = (store: Store) => {
         spanId ?? null,
         hours,
       ),
+    dropExcuse: (applicationId: number) => void query('DELETE FROM excuse WHERE applicationId = ?').run(applicationId),
     /** Passed applications with a part in this range. */
     excusesIn: (
       organizationId: OrganizationId,

@@ -378,12 +378,6 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
           changes.remove(waiting.id)
           const place = type === departure && membership(waiting.userId, waiting.organizationId)
           if (place) memberships.change(place.id, { lastDay: undefined })
-          const whose = type === entry ? `${paramOf(record, 'employeeName')}的` : ''
-          const stays = type === departure ? '，继续在职' : ''
-          tell(waiting.organizationId, `${accounts.get(waiting.userId)?.name}已撤回${whose}${record.name}${stays}`, [
-            ...waiting.approvers,
-            ...record.copied,
-          ])
         }
       },
     })

@@ -214,9 +214,9 @@ test.each([
   expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('撤回成功')
   expect((await state()).status).toBe(3)
   expect(
-    (await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0]?.name,
+    (await office.as(brand)('GET', 'message/notice/list?typeCode=APPROVAL')).data.records[0]?.name,
     'who has read that they leave',
-  ).toBe('周子昂已撤回离职申请，继续在职')
+  ).toBe('周子昂的离职申请已撤回')
   const copy = await office.as(brand)('GET', `audit/detail?applicationId=${id}`)
   expect(copy.data, 'their list leads there').toMatchObject({ status: 3 })
   expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('该申请已处理')
@@ -227,8 +227,8 @@ test('an agreed entry and transfer can be taken back until their day', async () 
   const candidate = '13600000077'
   const move = { newDepartment: [{ name: '票务组' }], newDirectSuperior: [], transferDate: day(3), position: '-' }
   const table = [
-    [boss, 41, { ...entryOf(candidate, '秦朗'), joinDate: day(3) }, '陈立远已撤回秦朗的入职申请'],
-    [tech, 43, move, '周子昂已撤回调动申请'],
+    [boss, 41, { ...entryOf(candidate, '秦朗'), joinDate: day(3) }, '陈立远的入职申请已撤回'],
+    [tech, 43, move, '周子昂的调动申请已撤回'],
   ] as const
   const { staff } = office.office
   const place = staff.memberships.first({ userId: idOf(tech) })
@@ -236,7 +236,7 @@ test('an agreed entry and transfer can be taken back until their day', async () 
     const id = await pass(who, type, values, brand)
     if (who === tech) await office.as(boss)('PUT', 'audit/pass', { applicationId: id })
     expect((await office.as(who)('PUT', `application/${id}/revoke`)).msg).toBe('撤回成功')
-    const { records } = (await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data
+    const { records } = (await office.as(brand)('GET', 'message/notice/list?typeCode=APPROVAL')).data
     expect(records[0].name, 'who has agreed hears of it').toBe(told)
   }
   await wait(4)

@@ -1,0 +1,113 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { applicationApi, attendanceApi, noticeApi, personnelProfileApi } from '~/model/api'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { leave, overtime, reclock } from '~/model/rules/applicationTypes'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { paramsOf } from '~/model/rules/templateFields'
+import { clockRule, inside } from '~/tests/clocking'
+import { openTestOffice } from '~/tests/office'
+import { linesOf } from '~/tests/sheet'
+
+/** Two who do the same as others, without their mistakes. */
+const [boss, works, asWorks, stays, asStays, ruleless] = [
+  '13800000001',
+  '13800000003',
+  '13900000015',
+  '13800000004',
+  '13900000016',
+  '13900000014',
+]
+let office: Awaited<ReturnType<typeof openTestOffice>>
+const at = async (text: string) => {
+  vi.setSystemTime(new Date(`${text}+08:00`))
+  await office?.office.scheduledJobs.tick()
+}
+const id = (mobile: string) => office.account(mobile).id
+const members = (...mobiles: string[]) => mobiles.map(mobile => ({ objectType: 4, objectId: id(mobile) }))
+
+/** Agreed to; the id of the application. */
+const agree = async (who: string, type: number, values: object, more: object = {}) => {
+  const params = paramsOf(fieldsOf(kindOf(type)!), { leaveType: '1', duration: '1', reason: '-', ...values })
+  const auditUser = [{ id: id(boss) }]
+  const filed = await office.ask(who, () =>
+    applicationApi.submit({ applicationType: type, params, auditUser, ...more }),
+  )
+  expect(filed.msg).toBe('提交成功')
+  const { data } = await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 }))
+  const applicationId = Number(data.records[0].id)
+  expect((await office.ask(boss, () => applicationApi.auditPass({ applicationId }))).msg).toBe('审批通过')
+  return applicationId
+}
+const recall = async (who: string, application: number) =>
+  (await office.ask(who, () => applicationApi.applicationRevoke(application, {}))).msg
+const between = (first: string, last = first) => ({ startDate: `${first} 09:00:00`, endDate: `${last} 18:00:00` })
+const range = (first: string, last = first) => ({ startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` })
+const clock = (who: string) => office.ask(who, () => attendanceApi.clockIn(inside))
+/** What the sheet says of each day: the lines that pay is made of. */
+const sheetOf = async (who: string, first: string, last = first) => {
+  const { rawPayload } = await office.app.inject({
+    url: `/api/v1/attendance/export/me?startDate=${first}%2000:00:00&endDate=${last}%2023:59:59`,
+    headers: { authorization: `Bearer ${office.token(who)}` },
+  })
+  return linesOf(rawPayload)
+}
+
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  await at('2026-10-30T07:00:00')
+  office = await openTestOffice()
+})
+afterAll(async () => {
+  await office.close()
+  vi.useRealTimers()
+})
+
+/** Without what names the person. */
+const plain = (lines: Record<string, string>[]) =>
+  lines.map(({ 姓名: _, 部门: __, 手机号: ___, 工号: ____, ...line }) => line)
+
+test('agreed leave, overtime and re-clocks are taken back: the days read as if they had never been', async () => {
+  const rule = clockRule('办公', members(works, asWorks, stays, asStays), {}, { ALLOW_SPULLY_CLOCK_IN: '1' })
+  await office.ask(boss, () => attendanceApi.addRule(rule))
+  // Nobody misses anything on their first day under a rule.
+  await at('2026-11-02T07:00:00')
+  const [monday, friday] = ['2026-11-02', '2026-11-06']
+  for (const who of [works, stays, ruleless]) {
+    const quota = { userId: id(who), year: 2026, leaveType: 0, isLimit: 1, leaveUnit: 1, duration: 5, seen: '' }
+    await office.ask(boss, () => personnelProfileApi.setLeaveMemberList({ members: [quota] }))
+  }
+  const taken = new Map<string, number>()
+  for (const who of [works, stays, ruleless]) taken.set(who, await agree(who, leave, between(monday, friday)))
+  const saturday = { startDate: '2026-11-07 09:00:00', endDate: '2026-11-07 19:00:00' }
+  const extra = await agree(stays, overtime, saturday)
+  for (let day = monday; day <= friday; day = dayAfter(day))
+    for (const time of ['08:55', '18:05']) {
+      await at(`${day}T${time}:00`)
+      for (const who of [works, asWorks]) await clock(who)
+    }
+  await at('2026-11-09T10:00:00')
+  // Nobody came at all, and a re-clock says they had.
+  const again = { repairType: '1', clockAgainDate: `${friday} 09:00:00` }
+  expect(plain(await sheetOf(works, monday, friday))).not.toEqual(plain(await sheetOf(asWorks, monday, friday)))
+  expect((await sheetOf(stays, '2026-11-07'))[0]?.['加班（小时）']).toBe('9')
+  expect(await recall(stays, extra)).toBe('撤回成功')
+
+  for (const [who, as] of [
+    [works, asWorks],
+    [stays, asStays],
+  ]) {
+    expect(await recall(who, taken.get(who)!)).toBe('撤回成功')
+    expect(plain(await sheetOf(who, monday, '2026-11-08'))).toEqual(plain(await sheetOf(as, monday, '2026-11-08')))
+  }
+  const mended = await agree(stays, reclock, again)
+  expect(plain(await sheetOf(stays, friday))).not.toEqual(plain(await sheetOf(asStays, friday)))
+  expect(await recall(stays, mended)).toBe('撤回成功')
+  expect(plain(await sheetOf(stays, friday))).toEqual(plain(await sheetOf(asStays, friday)))
+
+  expect(await recall(ruleless, taken.get(ruleless)!), 'no clock tells whether they were there').toBe(
+    '已休的假期无法撤回',
+  )
+  await agree(works, leave, between('2026-11-04'))
+  const { records } = (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'APPROVAL' }))).data
+  expect(records.map(({ name }) => name)).toContain(`${office.account(works).name}的请假已撤回`)
+})
