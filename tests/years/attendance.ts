@@ -225,11 +225,14 @@ const file = async (book: Book, clocker: Clocker, type: number, hours: number[])
       against[type].includes(it.application.type) &&
       it.hours.some(hour => hours.includes(hour)),
   )
-  const application = await book.town.apply(person, company, type, values, () => clocker.agreed.push({ type, hours }))
+  const own = { type, hours }
+  const application = await book.town.apply(person, company, type, values, () => clocker.agreed.push(own))
   expect(typeof application === 'string', `${person.name} asks twice for the same hours: ${String(application)}`).toBe(
     isDouble,
   )
-  if (typeof application !== 'string') book.filed.push({ clocker, application, hours })
+  if (typeof application === 'string') return
+  application.undone = () => void clocker.agreed.splice(clocker.agreed.indexOf(own), 1)
+  book.filed.push({ clocker, application, hours })
 }
 
 /** Days to come change with the rule; what one comes to that has begun, maybe at 23:00 before it, nobody promises. */
@@ -386,15 +389,19 @@ export const attendance: Life<Book> = {
             it.hours[0] === hour,
         )
         const values = { repairType: isIn ? '1' : '0', clockAgainDate: moment(hour), reason: '-' }
+        const side = isIn ? 'came' : 'went'
         const mended = () =>
-          revise(clocker, clockDate, {
-            mended: { ...clocker.days.get(clockDate)!.mended, [isIn ? 'came' : 'went']: hour },
-          })
+          revise(clocker, clockDate, { mended: { ...clocker.days.get(clockDate)!.mended, [side]: hour } })
         const application = await town.apply(who, clocker.place.company, reclock, values, mended, undefined, {
           clockTimeIntervalId,
         })
         expect(typeof application === 'string' ? application : '').toBe(isDouble ? '补卡申请审批中，请勿重复提交' : '')
-        if (typeof application !== 'string') filed.push({ clocker, application, hours: [hour] })
+        if (typeof application === 'string') return
+        application.undone = () => {
+          const { [side]: _, ...rest } = clocker.days.get(clockDate)!.mended!
+          revise(clocker, clockDate, { mended: rest })
+        }
+        filed.push({ clocker, application, hours: [hour] })
       },
     },
     'empties the desk': {

@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { addressBookApi, applicationApi, userApi } from '~/model/api'
 import { dayAfter } from './hours'
 import type { Life } from './life'
-import type { Place, Town } from './town'
+import type { Application, Place, Town } from './town'
 import type { Person } from './world'
 
 const sorted = (ids: readonly (number | string)[]) => ids.map(Number).sort((one, other) => one - other)
@@ -60,8 +60,15 @@ export const people: Life<Town> = {
           leaveOfficeReason: '1',
           handover: '-',
         }
-        const filed = await town.apply(who, place.company, 44, values, () => end(town, place, lastDay))
+        const filed = await town.apply(who, place.company, 44, values, () => {
+          end(town, place, lastDay)
+          place.leaving = filed as Application
+        })
         expect(filed).toBeTypeOf('object')
+        Object.assign(filed as Application, {
+          mayUndo: () => place.leaving === filed,
+          undone: () => void Object.assign(place, { until: undefined, lastDay: undefined, leaving: undefined }),
+        })
       },
     },
     'moves to another department': {
@@ -80,10 +87,15 @@ export const people: Life<Town> = {
           transferDate: from,
           reason: '-',
         }
-        await town.apply(who, place.company, 43, values, () => {
+        let moved: object | undefined
+        const filed = await town.apply(who, place.company, 43, values, () => {
           // Those that are agreed first take effect first, each on its day.
           if (town.departments.includes(department))
-            town.move(place, from < town.today() ? town.today() : from, department)
+            moved = town.move(place, from < town.today() ? town.today() : from, department)
+        })
+        Object.assign(filed as Application, {
+          mayUndo: () => from > town.today(),
+          undone: () => void (place.departments = place.departments.filter(it => it !== moved)),
         })
       },
     },
@@ -109,6 +121,15 @@ export const people: Life<Town> = {
         const { application } = dice.pick(town.waiting().filter(({ person }) => person === who))
         await town.need(who, () => applicationApi.applicationRevoke(application.id, {} as never), application.company)
         application.state = 'withdrawn'
+      },
+    },
+    'takes back what was agreed to': {
+      by: town => town.recallable().map(({ person }) => person),
+      async does(who, town, dice) {
+        const application = dice.pick(town.recallable().filter(({ person }) => person === who))
+        await town.need(who, () => applicationApi.applicationRevoke(application.id, {} as never), application.company)
+        application.state = 'withdrawn'
+        application.undone!()
       },
     },
     'makes a department': {

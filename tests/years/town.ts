@@ -23,6 +23,8 @@ export interface Place {
   until?: string
   /** The one that they wanted: it may have been over when it was agreed. */
   lastDay?: string
+  /** What was agreed last about it. */
+  leaving?: Application
 }
 export interface Department {
   id: number
@@ -42,6 +44,9 @@ export interface Application {
   approvers: Person[]
   state: 'waits' | 'agreed' | 'refused' | 'withdrawn' | 'ended'
   agreed?: () => void
+  /** Back to how it was, as long as who filed it may take back what was agreed. */
+  undone?: () => void
+  mayUndo?: () => boolean
   /** Something stands against it by now: nobody can agree as long as it does. */
   isHindered?: () => boolean
   /** After that nobody can agree any more. */
@@ -187,6 +192,12 @@ export const openTown = async (firstDay?: string) => {
       return filed
     },
 
+    /** What was agreed to, and can still be taken back by who filed it. */
+    recallable: () =>
+      applications.filter(
+        ({ state, person, place, undone, mayUndo = () => true }) =>
+          state === 'agreed' && undone && place && isNow(place) && !locked.has(person) && mayUndo(),
+      ),
     /** Those that wait, with who can decide them. */
     waiting: () => {
       for (const it of applications)

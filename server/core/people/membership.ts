@@ -21,5 +21,7 @@ export interface Membership {
   firstDay?: string
   /** yyyy-MM-dd */
   lastDay?: string
+  /** It had gone by when it was agreed: they are there until the end of this one. */
+  leavesOn?: string
   superiorId?: UserId
 }

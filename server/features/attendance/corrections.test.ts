@@ -41,7 +41,6 @@ const agree = async (who: string, type: number, values: object, more: object = {
 const recall = async (who: string, application: number) =>
   (await office.ask(who, () => applicationApi.applicationRevoke(application, {}))).msg
 const between = (first: string, last = first) => ({ startDate: `${first} 09:00:00`, endDate: `${last} 18:00:00` })
-const range = (first: string, last = first) => ({ startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` })
 const clock = (who: string) => office.ask(who, () => attendanceApi.clockIn(inside))
 /** What the sheet says of each day: the lines that pay is made of. */
 const sheetOf = async (who: string, first: string, last = first) => {

@@ -57,7 +57,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   const employed = (
     userId: UserId,
     organizationId: OrganizationId,
-  ): (Employed & Pick<Membership, 'joined' | 'before' | 'departmentId' | 'lastDay'>) | undefined => {
+  ): (Employed & Pick<Membership, 'joined' | 'before' | 'departmentId' | 'lastDay' | 'leavesOn'>) | undefined => {
     const place = staff.membership(userId, organizationId)
     return place && staff.isActive(userId)
       ? { ...place, id: userId, departments: departmentsOf(organizationId, place.departmentId) }
@@ -264,7 +264,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         since: commute && it.since(person, commute),
         isSpared: !!commute && isSpared(commute, person),
         departmentId: person.departmentId,
-        lastDay: person.lastDay,
+        lastDay: person.leavesOn ?? person.lastDay,
       }
     },
     since(

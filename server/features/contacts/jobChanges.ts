@@ -342,10 +342,11 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
           .filter((step: Step) => !step.isCopy && step.result === passed)
           .map(({ userId }) => userId)
         const isGranted = approvers.some(letsIn(record.organizationId))
+        // Who is gone loses their places and functions: a wrong day can still be taken back until midnight.
+        const leavesOn = type === departure && day < today() ? today() : undefined
         const change = changes.add({
           type,
-          // Who is gone loses their places and functions: a wrong day can still be taken back until midnight.
-          date: type === departure && day < today() ? today() : day,
+          date: leavesOn ?? day,
           applicationId: record.id,
           userId: record.userId,
           organizationId: record.organizationId,
@@ -363,7 +364,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
           }))
             if (id !== change.id) changes.remove(id)
           const place = membership(record.userId, record.organizationId)
-          if (place) memberships.change(place.id, { lastDay: day })
+          if (place) memberships.change(place.id, { lastDay: day, leavesOn })
         }
         if (type !== departure && day <= getFormattedDate()) carryOut(change)
         // Their first shifts are planned before they come.
@@ -377,7 +378,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         return () => {
           changes.remove(waiting.id)
           const place = type === departure && membership(waiting.userId, waiting.organizationId)
-          if (place) memberships.change(place.id, { lastDay: undefined })
+          if (place) memberships.change(place.id, { lastDay: undefined, leavesOn: undefined })
         }
       },
     })
