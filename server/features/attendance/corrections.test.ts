@@ -4,7 +4,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { leave, overtime, reclock } from '~/model/rules/applicationTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { paramsOf } from '~/model/rules/templateFields'
-import { clockRule, inside } from '~/tests/clocking'
+import { clockRule, inside, interval } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
 import { linesOf } from '~/tests/sheet'
 
@@ -109,4 +109,57 @@ test('agreed leave, overtime and re-clocks are taken back: the days read as if t
   await agree(works, leave, between('2026-11-04'))
   const { records } = (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'APPROVAL' }))).data
   expect(records.map(({ name }) => name)).toContain(`${office.account(works).name}的请假已撤回`)
+})
+
+test('hours that were wrong are mended for the day under way, where that finds less fault', async () => {
+  const people = ['13900000005', '13900000006', '13900000007', '13900000008']
+  const [early, usual, late, none] = people
+  await at('2026-11-10T07:00:00')
+  const wrong = clockRule('八点', members(...people), {
+    clockShifts: [
+      {
+        week: '1,2,3,4,5',
+        isWorkday: 1,
+        clockShiftTimeIntervals: [interval('08:00', '17:00', ['04:00', '16:59'], ['08:01', '23:59'])],
+      },
+    ],
+  })
+  const { data: rule } = await office.ask(boss, () => attendanceApi.addRule(wrong))
+  const move = async (from: string, to: string) => {
+    const { data } = await office.ask(boss, () => attendanceApi.inquireTime({ ruleId: rule.id }))
+    const [set] = data.records
+    const [hours] = set.clockShiftTimeIntervals!
+    const mended = { ...hours, clockInTime: from, clockOutTime: to }
+    await office.ask(boss, () => attendanceApi.putTime(set.id, { ...set, clockShiftTimeIntervals: [mended] } as never))
+  }
+  const results = async (date: string) =>
+    Object.fromEntries(
+      await Promise.all(
+        people.map(async who => {
+          const [line] = await sheetOf(who, date)
+          return [who, [line['迟到（分钟）'], line['早退（分钟）'], line.上班结果, line.下班结果].join(' ').trim()]
+        }),
+      ),
+    )
+  for (const [who, time] of [
+    [early, '07:50'],
+    [usual, '08:55'],
+    [late, '09:20'],
+  ]) {
+    await at(`2026-11-11T${time}:00`)
+    await clock(who)
+  }
+  await at('2026-11-11T10:00:00')
+  await move('09:00', '18:00')
+  await at('2026-11-11T17:02:00')
+  await clock(early)
+  await at('2026-11-11T18:02:00')
+  for (const who of [usual, late]) await clock(who)
+  await at('2026-11-12T00:10:00')
+  expect(await results('2026-11-11')).toEqual({
+    [early]: '正常 正常',
+    [usual]: '正常 正常',
+    [late]: '20  迟到 正常',
+    [none]: '未打卡 未打卡',
+  })
 })

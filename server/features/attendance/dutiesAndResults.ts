@@ -20,7 +20,7 @@ import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { spansOf } from '~/model/rules/attendance/clockWindows'
 import { leaveBetween, workBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate, readMoment } from '~/model/rules/dates'
-import { dayStates } from '~/model/rules/attendance/attendanceCodes'
+import { dayFaults, dayStates } from '~/model/rules/attendance/attendanceCodes'
 import type { Office } from '../../core/office'
 import type { Membership } from '../../core/people/membership'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook } from './storedDays'
@@ -50,6 +50,13 @@ interface State {
 const concerns = ({ isSpared, since = 0, lastDay = '9' }: Own, date: string) =>
   !isSpared && since < momentAt(date, 1440) && date <= lastDay
 const isExtra = ({ spans }: Duty) => spans[0]?.id === extraSpan
+/** In minutes; a punch that is missing weighs more than any that came late. */
+const faultsOf = ({ detail }: Day) =>
+  detail.reduce(
+    (sum, { result, time, duration }) =>
+      sum + ([dayFaults.late, dayFaults.early].some(it => it === result) ? duration : time * 1440),
+    0,
+  )
 /** Nothing, overtime for who wants it, work. */
 const weightOf = (duty: Duty | undefined) => (duty?.spans.length ? (isExtra(duty) ? 1 : 2) : 0)
 /** Asked something that has to be done, not just allowed. */
@@ -270,6 +277,25 @@ export const openDays = (
           excusesOf(userId, organizationId, near).some(({ type }) => type === overtime)
         )
           it.refresh(userId, organizationId, near, { now })
+    },
+
+    /** The hours of their rule are mended: a day under way takes the new ones where these find less fault; against harsher ones it goes on as it began. */
+    correct(userId: UserId, organizationId: OrganizationId, { id, clockShifts }: KeptRule, now = Date.now()) {
+      for (const date of [-1, 0, 1].map(days => dayAfter(formatDate(new Date(now)), days))) {
+        const kept = book.day(userId, organizationId, date)
+        if (!kept?.terms || kept.isClosed || Number(kept.terms.id) !== id) continue
+        const terms = { ...kept.terms, clockShifts }
+        const punches = punchesOf(userId, organizationId, date)
+        const excuses = excusesOf(userId, organizationId, date)
+        const first = punches.find(({ clockType }) => clockType !== outOfOffice)
+        const since = kept.duty.since && momentAt(date, kept.duty.since)
+        const duty = asked({ commute: terms, since }, userId, date, { now: first?.time ?? now })
+        if (!duty) continue
+        // As if it were over: who has gone home by the old hours may have left too early by the new ones.
+        const end = Math.max(closesAt(duty), closesAt(kept.duty))
+        const [then, mended] = [kept.duty, duty].map(of => faultsOf(book.judged(of, punches, excuses, { now: end })))
+        if (mended < then) it.refresh(userId, organizationId, date, { now, state: { kept, terms, duty } })
+      }
     },
 
     /** Their leaving was agreed late: what they didn't come for after their last day was no absence. */

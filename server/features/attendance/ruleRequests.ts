@@ -44,6 +44,15 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         ...days.clockedOn(organizationId, today),
       ])).has(userId)
   }
+  const correct = office.resumableWork(
+    'days under way by mended hours',
+    20,
+    (userIds: UserId[], { ruleId }: { ruleId: number }) => {
+      const rule = rules.rules.get(ruleId)
+      for (const userId of rule ? userIds : [])
+        office.store.attempt(`the day of ${userId}`, () => days.correct(userId, rule!.organizationId, rule!))
+    },
+  )
   const withAlone = (said: string, alone: string[]) =>
     alone.length ? `${said}，${someOf(alone)}现在没有打卡规则` : said
   const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) =>
@@ -231,6 +240,8 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         // As its editor holds it: with what a shift leaves unsaid.
         const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
         rules.shifts.save(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)
+        const people = rules.covered(rule as Stored<KeptRule>).map(({ userId }) => userId)
+        correct(rule.id, people, { ruleId: rule.id })
         return done('修改成功')
       },
     },
