@@ -163,3 +163,38 @@ test('hours that were wrong are mended for the day under way, where that finds l
     [none]: '未打卡 未打卡',
   })
 })
+
+test('who was out of their rule for some minutes is asked as before', async () => {
+  const people = ['13900000009', '13900000010', '13900000011', '13900000012']
+  const [absent, late, spared, fresh] = people
+  await at('2026-11-16T07:00:00')
+  const rule = clockRule('九点', members(absent, late, spared))
+  let { id: ruleId } = (await office.ask(boss, () => attendanceApi.addRule(rule))).data
+  const name = (ruleMembers: object[], more: object = {}) =>
+    office.ask(boss, () => attendanceApi.putClockAll(ruleId, { ruleMembers, ...more } as never))
+  const results = async (date: string) =>
+    Promise.all(
+      people.map(async who => {
+        const [line] = await sheetOf(who, date)
+        return line && [line['迟到（分钟）'], line.上班结果].join(' ').trim()
+      }),
+    )
+  await at('2026-11-17T09:55:00')
+  await name(members(spared), { ruleWhiteList: members(spared) })
+  await at('2026-11-17T10:00:00')
+  await name(members(...people), { ruleWhiteList: [] })
+  await at('2026-11-17T10:30:00')
+  for (const who of [late, fresh]) await clock(who)
+  await at('2026-11-18T09:55:00')
+  await office.ask(boss, () => attendanceApi.delRule(ruleId))
+  await at('2026-11-18T10:00:00')
+  ruleId = (await office.ask(boss, () => attendanceApi.addRule({ ...rule, ruleMembers: members(...people) }))).data.id
+  await at('2026-11-18T10:30:00')
+  for (const who of [late, fresh]) await clock(who)
+  await at('2026-11-19T00:10:00')
+  // Whoever comes for the first time at ten is late from then on.
+  expect([await results('2026-11-17'), await results('2026-11-18')]).toEqual([
+    ['未打卡', '90 迟到', '未打卡', '30 迟到'],
+    ['未打卡', '90 迟到', '未打卡', '90 迟到'],
+  ])
+})

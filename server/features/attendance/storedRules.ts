@@ -5,6 +5,8 @@ import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { byShifts, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { type Employed, isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
 import { outsideParams } from '~/model/rules/attendance/clockRuleSettings'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
 import { derivedCache } from '../../core/data/derivedCache'
@@ -33,11 +35,20 @@ export const withoutPeople = <Rule extends object>(rule: Rule) => ({
 
 export type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
 
+/** Who was taken out of a rule, or spared by it, on a day, and since when it had asked them. */
+interface Released {
+  organizationId: OrganizationId
+  ruleId: number
+  day: string
+  since: Record<UserId, number>
+}
+
 const holidaySwitch = 'FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH'
 
 /** The rules by which people clock in, with all their parts. */
 export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => {
   const rules = kind<KeptRule>(store, 'clockRule', ['organizationId', 'clockShifts[].id', 'clockShiftCycles[].id'])
+  const released = kind<Released>(store, 'people out of a rule', ['organizationId day'])
   const schedule = openSchedule(store)
   const shifts = openShifts(store, rules, schedule)
   const members = openMembers(staff)
@@ -107,9 +118,25 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   const withIds = <T extends object>(list: T[], ruleId: number) =>
     list.map(entry => ({ ...entry, id: nextId(store), ruleCommutingId: ruleId }))
 
+  const noteReleased = (people: UserId[], known: Stored<KeptRule>) => {
+    const { id: ruleId, organizationId } = known
+    const since = people.flatMap(userId => {
+      const person = employed(userId, organizationId)
+      return person ? [[userId, it.since(person, known)]] : []
+    })
+    if (!since.length) return
+    const day = getFormattedDate()
+    for (const old of released.ids({ organizationId, day: { to: dayAfter(day, -3) } })) released.remove(old)
+    released.add({ organizationId, ruleId, day, since: Object.fromEntries(since) })
+  }
   /** Whomever this rule doesn't mean any more comes under another one now; answers who has none. */
-  const release = (people: Employee[], { id, organizationId }: Stored<KeptRule>) => {
+  const release = (people: Employee[], known: Stored<KeptRule>) => {
+    const { id, organizationId } = known
     const now = people.length ? everybody(organizationId) : undefined
+    noteReleased(
+      people.flatMap(({ userId }) => (now?.get(userId)?.commute?.id === id ? [] : userId)),
+      known,
+    )
     const came = new Map<Stored<KeptRule>, number[]>()
     const alone: string[] = []
     for (const { userId, account } of people) {
@@ -122,6 +149,20 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         arrived: { ...rule.arrived, ...Object.fromEntries(ids.map(userId => [userId, Date.now()])) },
       })
     return alone
+  }
+
+  /** Taken out by mistake and back on the same day, also by a rule that was made anew: it counts as if they had always been there. */
+  const backSince = (
+    userId: UserId,
+    { ruleId, organizationId }: { ruleId: number; organizationId: OrganizationId },
+    since: number,
+  ) => {
+    // Only of a day that isn't closed yet anybody asks.
+    if (since < Date.now() - 2 * 86_400_000) return since
+    const before = released
+      .find({ organizationId, day: formatDate(new Date(since)) })
+      .filter(it => it.ruleId === ruleId || (it.id < ruleId && !rules.get(it.ruleId)))
+    return Math.min(since, ...before.flatMap(it => it.since[userId] ?? []))
   }
 
   const it = {
@@ -216,7 +257,8 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const [workdays] = known.clockType === freeHours ? (body.clockShifts ?? []) : []
       if (workdays) shifts.check(workdays, 4)
       const given = new Map(body.ruleCommutingParams?.map(param => [param.code, param]))
-      const made = rules.change(known.id, {
+      noteReleased(Object.keys(members.unspared(whiteList, known.ruleWhiteList, organizationId)).map(Number), known)
+      rules.change(known.id, {
         name: body.name || known.name,
         selfChooseShift: body.selfChooseShift ?? known.selfChooseShift,
         ...bound,
@@ -235,7 +277,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
             }
           : {}),
       })
-      return release(people, made)
+      return release(people, known)
     },
 
     setHolidays: (known: Stored<KeptRule>, isFree: boolean) =>
@@ -281,7 +323,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         before.until > since &&
         ruleFor({ id, departments: departmentsOf(organizationId, before.departmentId) }, of(organizationId)).commute
           ?.id !== ruleId
-      return isNew ? before.until : since
+      return backSince(Number(id), { ruleId, organizationId }, isNew ? before.until : since)
     },
     /** Without those who have left: they find their place again when they come back. */
     there: (list: Member[], organizationId: OrganizationId) => members.from(list as MemberBody[], organizationId, list),
