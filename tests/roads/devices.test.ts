@@ -50,6 +50,8 @@ test('a device is registered, put into a new area, looked back on, and taken out
   await fill(me, '区域坐标(Y)', '0')
   await fill(me, '区域坐标(Z)', '0')
   await press(me, '保存')
+  await me.getByText('区域新增后不能修改或删除').waitFor()
+  await me.getByRole('button', { name: '确定' }).click()
   await says(me, '新增区域成功！')
   await press(me, '后台的设备列表')
   await press(me, '添加设备')

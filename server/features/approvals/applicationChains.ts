@@ -82,7 +82,7 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
       chain.records.change(id, { status: withdrawn })
       notices.touch(id, userId)
       const title = `${nameOf(userId)}的${name}已撤回`
-      notices.send(readers, { linkId: id, ...says(record, 'copied'), name: title })
+      notices.send(readers, { linkId: id, ...says(record, 'copied'), name: title, asks: false })
     },
     /** Nobody decided while it could still be granted. */
     expire: (record: Stored<Filed>) =>

@@ -1,6 +1,7 @@
 import type { Taken } from '~/model/records/files'
 import type { Field } from '~/model/rules/formFields'
 import { projectTypes } from '~/model/rules/projectOptions'
+import { finished } from '~/model/rules/projectStages'
 
 export const nameOfType = (type: number) => projectTypes.find(({ value }) => value === type)?.name ?? ''
 
@@ -14,6 +15,9 @@ export const typeFact = (key: 'projectType' | 'pmProjectType'): Field => ({
 })
 /** Whose record this is. */
 export const projectFacts: Field[] = [typeFact('projectType'), fact('projectName', '所属项目')]
+
+/** Nobody reports on a stage that is finished. */
+export const warnsOf = (status: unknown) => (status === finished ? '阶段完成后不能再变更' : undefined)
 
 /** What belongs to a project: pictures and documents in one list. */
 export const projectFiles = (label = '项目附件'): Field => ({
