@@ -1,11 +1,12 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { z } from 'zod'
+import * as api from '~/model/api'
 import { formPress } from '~/model/api/presses'
-import { get, post, put, service } from '~/model/api/service'
+import { get, type Line, post, put, service } from '~/model/api/service'
 import { count, id, nothing, text } from '~/model/records/wire'
 import { openTestOffice } from '~/tests/office'
 import { file } from './replies'
@@ -62,6 +63,32 @@ afterAll(() => office.close())
 test('who may ask what is as it is written down', async () => {
   // After a change that is meant: -u writes it anew.
   await expect(`${rights.sort().join('\n')}\n`).toMatchFileSnapshot('rights.snapshot.txt')
+})
+
+/** `METHOD path: way`, where a way is the request that undoes it, `again` (with what stood there before), `asks “its question”`, or why there is nothing to lose. */
+test('whatever people do can be undone, or a question comes before it', () => {
+  const textOf = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf8')
+  const ways = new Map(
+    textOf('undo.txt')
+      .trim()
+      .split('\n')
+      .map(line => /^(\S+ \S+): (.+)$/.exec(line)!.slice(1) as [string, string]),
+  )
+  const writing = rights.map(right => right.split(': ')[0]).filter(door => !door.startsWith('GET'))
+  expect([...ways.keys()].sort(), 'a new one needs its line in undo.txt').toEqual(writing.sort())
+
+  const services = Object.values(api) as unknown as Record<string, { line?: Line }>[]
+  const asked = new Set(
+    services
+      .flatMap(service => Object.values(service))
+      .flatMap(({ line }) => (line ? `${line.method} ${line.path.replace(/\{.*?\}/g, '{}')}` : [])),
+  )
+  const said = textOf('../../../tests/texts.txt') + textOf('../../../tests/knownTexts.txt')
+  const isWay = (way: string) => {
+    const [, question] = /^asks “(.+)”$/.exec(way) ?? []
+    return question ? said.includes(question) : way === 'again' || /^nothing: ./.test(way) || asked.has(way)
+  }
+  expect([...ways].filter(([, way]) => !isWay(way))).toEqual([])
 })
 
 test('a role is asked for before the body is read', async () => {
