@@ -306,9 +306,7 @@ export const attendance: Life<Book> = {
       const day = book.clockers
         .find(it => it.place.person === place.person && it.place.company === place.company)
         ?.days.get(yesterday)
-      if (place.until !== yesterday || !day?.shift || Date.now() >= hourOf(yesterday, day.shift.closes) * 3_600_000)
-        return false
-      return place.lastDay === yesterday || !day.shift.isFree || day.came !== undefined
+      return place.until === yesterday && !!day?.shift && Date.now() < hourOf(yesterday, day.shift.closes) * 3_600_000
     }
     await plan(book)
     return book

@@ -13,6 +13,8 @@ interface Room {
   name: string
   containNumber: number
   isOpen: boolean
+  /** Deleted, maybe by mistake. */
+  isGone?: boolean
 }
 interface Meeting {
   id: number
@@ -44,6 +46,8 @@ const all: object = { pageSize: 500 }
 const endOf = ({ day, span }: Meeting) => bookedOn(day, span).meetingEndTime
 /** Once they are known by their ids. */
 const toCome = ({ meetings }: Book) => meetings.filter(meeting => meeting.id && endOf(meeting) > getDate())
+const standing = ({ rooms }: Pick<Book, 'rooms'>) => rooms.filter(({ isGone }) => !isGone)
+const bossesOf = (rooms: Room[]) => rooms.map(({ company }) => company.boss)
 const drop = <T>(list: T[], one: T) => void list.splice(list.indexOf(one), 1)
 const isFree = (book: Book, room: Room, day: string, span: Span, own?: Meeting) =>
   !book.meetings.some(other => other !== own && other.room === room && other.day === day && overlaps(other.span, span))
@@ -142,9 +146,9 @@ export const meetings: Life<Book> = {
     },
     'changes a room while somebody else does, too': {
       often: 1,
-      by: ({ rooms }) => rooms.map(({ company }) => company.boss),
+      by: book => bossesOf(standing(book)),
       async does(who, { town, rooms }, dice) {
-        const room = dice.pick(rooms.filter(({ company }) => company.boss === who))
+        const room = dice.pick(standing({ rooms }).filter(({ company }) => company.boss === who))
         const opened = { name: room.name, containNumber: room.containNumber, position: '一层', deviceType: '1' }
         room.containNumber = 2 + dice.below(9)
         await town.need(
@@ -158,9 +162,9 @@ export const meetings: Life<Book> = {
     },
     'closes a room, or opens it again': {
       often: 1,
-      by: ({ rooms }) => rooms.map(({ company }) => company.boss),
+      by: book => bossesOf(standing(book)),
       async does(who, { town, rooms }, dice) {
-        const room = dice.pick(rooms.filter(({ company }) => company.boss === who))
+        const room = dice.pick(standing({ rooms }).filter(({ company }) => company.boss === who))
         await town.need(
           who,
           () => (room.isOpen ? meetingApi.disablemeet : meetingApi.enablemeet)(room.id),
@@ -169,16 +173,27 @@ export const meetings: Life<Book> = {
         room.isOpen = !room.isOpen
       },
     },
+    'deletes a room, or makes it anew': {
+      often: 1,
+      by: ({ rooms }) => bossesOf(rooms),
+      async does(who, { town, rooms }, dice) {
+        const room = dice.pick(rooms.filter(({ company }) => company.boss === who))
+        const { name, containNumber, company, isGone } = room
+        const body = { name, containNumber, position: '一层', deviceType: '1' }
+        await town.need(who, () => (isGone ? meetingApi.createmeet(body) : meetingApi.delmeet(room.id)), company)
+        Object.assign(room, { isGone: !isGone, isOpen: !!isGone })
+      },
+    },
     'asks for a room': {
       often: 6,
       by: ({ town, rooms }) =>
         town
           .staff()
-          .filter(({ company }) => rooms.some(room => room.company === company))
+          .filter(({ company }) => standing({ rooms }).some(room => room.company === company))
           .map(({ person }) => person),
       async does(who, book, dice) {
         const { town, rooms, meetings } = book
-        const room = dice.pick(rooms.filter(({ company }) => town.placeOf(who, company)))
+        const room = dice.pick(standing({ rooms }).filter(({ company }) => town.placeOf(who, company)))
         const [day, span] = [dayAfter(town.today(), 1 + dice.below(6)), someSpan(dice)]
         const values = { meetingRoom: room.name, scheduleDate: day, scheduleTime: textOfSpan(span), pepoleCount: '2' }
         const booked = () =>
@@ -345,7 +360,7 @@ export const meetings: Life<Book> = {
     }
     for (const company of town.companies) {
       const { records } = await town.need(company.boss, () => meetingApi.querymeet(all), company)
-      const told = rooms
+      const told = standing({ rooms })
         .filter(room => room.company === company)
         .map(({ name, containNumber, isOpen }) => [name, containNumber, isOpen ? 0 : 1])
       expect(
@@ -359,7 +374,7 @@ export const meetings: Life<Book> = {
       expect(found, `${title} of ${organizer.name}`).toMatchObject({
         title,
         ...bookedOn(day, span),
-        roomName: room.name,
+        roomName: room.isOpen ? room.name : `${room.name}（已停用）`,
         ifSelfCreate: 1,
       })
       const answers = (JSON.parse(found!.partakeName) as { name: string; status: number }[]).map(
