@@ -14,6 +14,7 @@ import type {
   OvertimeRow,
   OvertimeRule,
   OwnRule,
+  PeopleNamed,
   PersonRow,
   RuleMember,
   ScheduledDay,
@@ -32,7 +33,13 @@ interface Replies {
   inquireSpecialDates: Page<SpecialDate>
   shiftCycleList: Page<ClockShiftCycle>
   getShiftSchedule: {
-    userClockShiftChedules: { userId: Id; name?: string; clockShiftSchedules: ScheduledDay[]; isOpenToday?: boolean }[]
+    userClockShiftChedules: {
+      userId: Id
+      name?: string
+      clockShiftSchedules: ScheduledDay[]
+      isOpenToday?: boolean
+      openDays?: string[]
+    }[]
     coming?: { userId: Id; name: string }[]
   }
   clockCheck: boolean
@@ -58,7 +65,8 @@ interface Replies {
   getEgressTotal: { pepoleNumber: number }
   getEgressDetail: PersonRow[]
   getLeavers: { userId: Id; name: string }[]
-  getUnruled: Page<{ userId: Id; name: string; place: string }>
+  /** Who has no rule, and beside them who has no shift today. */
+  getUnruled: PeopleNamed & { unplanned?: PeopleNamed }
   getlocationToAddress: { showapi_res_body?: { formatted_address?: string } } | null
   faceCheck: boolean
 }

@@ -172,6 +172,12 @@ export interface Duty {
   leaveNeedsPunches?: boolean
 }
 
+/** The first of many, and how many they are. */
+export interface PeopleNamed {
+  records: { userId: Id; name: string; place: string }[]
+  total: number
+}
+
 /** As it holds for who asks. */
 export interface OwnRule extends ClockRule {
   /** What yesterday and today ask, and tomorrow where its work is clocked this evening; or the days that were asked for, with the one before. */

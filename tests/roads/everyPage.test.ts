@@ -3,6 +3,9 @@ import { createRequire } from 'node:module'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { routes } from '~/app/routes'
+import { entry } from '~/model/rules/applicationTypes'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { paramsOf } from '~/model/rules/templateFields'
 import { askByFetch } from '../askByFetch'
 import { openingsOf } from '../pages'
 import { phones } from '../phone'
@@ -257,13 +260,22 @@ type Window = { equipped: Equipped }
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 const account = '13800000001'
+/** Let in by HR: nobody has seen their ID card yet. */
+const newcomer = '13800000006'
 const home = '/pages/my/my'
 /** Where it is another day than at the office. */
 const far = new Date().getTimezoneOffset() < 0 ? 'Etc/GMT+12' : 'Pacific/Kiritimati'
-let state: Awaited<ReturnType<ReturnType<Page['context']>['storageState']>>
+type State = Awaited<ReturnType<ReturnType<Page['context']>['storageState']>>
 const { as, phone, office } = phones()
+/** What the phone of somebody holds who has just logged in. */
+const stateOf = async (mobile: string) => {
+  const page = await as(mobile)
+  const state = await page.context().storageState()
+  await page.context().close()
+  return state
+}
 
-const equippedPhone = async (zone?: string) => {
+const equippedPhone = async (state: State, zone?: string) => {
   const page = await phone({ state, zone })
   const errors: string[] = []
   page.on('pageerror', ({ message }) => errors.push(message))
@@ -314,12 +326,11 @@ const equippedPhone = async (zone?: string) => {
 }
 
 test('each page reads the same in another time zone, says why it lacks something, and bars nobody', async () => {
-  const page = await as(account)
-  state = await page.context().storageState()
+  const state = await stateOf(account)
   const kept = (name: string) =>
     JSON.parse(state.origins[0].localStorage.find(entry => entry.name === `office.${name}`)!.value)
   const [token, organization] = [kept('token'), kept('OrganizingId')]
-  await page.context().close()
+  const headers = { authorization: `Bearer ${token}`, id: organization }
   const get = async (path: string, query = {}) => {
     const asked = new URLSearchParams({
       projectId: '1',
@@ -329,12 +340,19 @@ test('each page reads the same in another time zone, says why it lacks something
       pageSize: '10',
       ...query,
     })
-    return (
-      await fetch(`${office()}/api/v1/${path}?${asked}`, {
-        headers: { authorization: `Bearer ${token}`, id: organization },
-      })
-    ).json()
+    return (await fetch(`${office()}/api/v1/${path}?${asked}`, { headers })).json()
   }
+  const send = async (method: string, path: string, body: object) => {
+    const sent = { ...headers, 'content-type': 'application/json' }
+    const reply = await fetch(`${office()}/api/v1/${path}`, { method, headers: sent, body: JSON.stringify(body) })
+    expect(await reply.json()).toMatchObject({ code: 0 })
+  }
+  const values = { employeeName: '林小满', gender: '2', mobile: newcomer, employeeType: '1', joinDate: '2026-01-05' }
+  const params = paramsOf(fieldsOf(kindOf(entry)!), { ...values, department: [{ name: '票务组' }], position: '-' })
+  await send('POST', 'application/submit', { applicationType: entry, params, auditUser: [{ id: kept('userId') }] })
+  const [filed] = (await get('application/audit/list/me', { result: '0,3', pageSize: '1' })).data.records
+  await send('PUT', 'audit/pass', { applicationId: filed.id })
+  const theirs = await stateOf(newcomer)
   const openings = openingsOf({ get, organization })
   expect(Object.keys(routes).filter(path => !openings.has(path))).toEqual([])
   const only = process.env.PAGES ?? ''
@@ -357,15 +375,16 @@ test('each page reads the same in another time zone, says why it lacks something
   const found: string[] = []
   let hasWaited = false
   const walk = async () => {
-    const users = await Promise.all([equippedPhone(), equippedPhone(far), equippedPhone()])
+    const users = await Promise.all([equippedPhone(state), equippedPhone(state, far), equippedPhone(state)])
     const [here, abroad, cut] = users
+    const guest = await equippedPhone(theirs)
     let before: Reading | undefined
     const look = async (path: string, query: object, patience: number, left: Record<string, string>) => {
       await Promise.all(users.map(({ take }) => take(left)))
       // Nobody has to wait for what comes at once.
       const soon = patience / 2.5
       const plainly = here.visit(path, query, patience)
-      const [read, tabbed, [there, barred, refused], [held, away]] = await Promise.all([
+      const [read, tabbed, [there, barred, refused], [held, away], led] = await Promise.all([
         plainly,
         plainly.then(() => here.tab()),
         (async () => {
@@ -375,6 +394,7 @@ test('each page reads the same in another time zone, says why it lacks something
           return [there, barred, await abroad.visit(path, query, soon, 'gone')] as const
         })(),
         (async () => [await cut.visit(path, query, soon, 'held'), await cut.cut(soon)] as const)(),
+        guest.visit(path, query, soon),
       ])
       // Figures that change from one reading to the next, as of devices, say nothing.
       const isMoving = before?.route === path && compare('', before, read).length > 0
@@ -391,11 +411,12 @@ test('each page reads the same in another time zone, says why it lacks something
         ...(lacks(refused) && !refused.lines.some(line => [gone, clockAway].includes(line))
           ? [`doesn’t say why it lacks ${lacks(refused)}`]
           : []),
+        ...(led.route === read.route ? [] : [`leads who is new to ${led.route}`]),
         ...barred,
         ...tabbed,
-        ...users.flatMap(({ errors }) => errors.splice(0)),
+        ...[...users, guest].flatMap(({ errors }) => errors.splice(0)),
       ]
-      await Promise.all(users.map(({ leave }) => leave()))
+      await Promise.all([...users, guest].map(({ leave }) => leave()))
       return said
     }
     for (let next; (next = waiting.shift());) {

@@ -1,4 +1,5 @@
 import fc from 'fast-check'
+import type { Settings } from '~/server/core/settings'
 import { openTown, type Town } from './town'
 import type { Person } from './world'
 
@@ -25,6 +26,8 @@ interface Act<Book> {
 export interface Life<Book = never> {
   /** First days, of which each seed takes another one: what turns with the year does so early or late. */
   from?: string[]
+  /** An office of its own, without the demo: then it is lived alone. */
+  settings?: Partial<Settings>
   begins(town: Town): Book | Promise<Book>
   acts: Record<string, Act<Book>>
   holds(book: Book): Promise<unknown>
@@ -109,7 +112,7 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 }
     async (story: Iterable<Deed>) => {
       // Short enough: what is still to be tried counts as right.
       if (last && performance.now() > begun + shrinkFor) return
-      const town = await openTown(first[seed % first.length])
+      const town = await openTown(first[seed % first.length], all[0].settings)
       end = Date.now() + lasts * 60_000
       const holds = async () => {
         for (const life of all) await life.holds(books.get(life) as never)

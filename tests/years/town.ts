@@ -5,6 +5,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { getDate } from '~/model/rules/dates'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
+import type { Settings } from '~/server/core/settings'
 import { openWorld, type Person } from './world'
 
 export interface Company {
@@ -58,8 +59,8 @@ const bosses = ['13900000001', '13800000001', '13900000022']
 const endsWithPlace = [21, 22, 25, 28, 29, 41, 42, 43, 44]
 
 /** Who works where, as the people of the demo's companies know it: the ground of all other books. */
-export const openTown = async (firstDay?: string) => {
-  const world = await openWorld(firstDay)
+export const openTown = async (firstDay?: string, settings?: Partial<Settings>) => {
+  const world = await openWorld(firstDay, settings)
   const { staff } = world.office
   const people: Person[] = staff.accounts
     .find({ state: 'active' })
@@ -67,7 +68,7 @@ export const openTown = async (firstDay?: string) => {
   const by = (mobile: string) => people.find(person => person.mobile === mobile)!
   const companies: Company[] = staff.organizations
     .find()
-    .map(({ id, name }, at) => ({ id, name, boss: by(bosses[at]) }))
+    .map(({ id, name }, at) => ({ id, name, boss: by(settings?.adminMobile ?? bosses[at]) }))
   const departments: Department[] = staff.departments.find().map(({ id, name, parentId, organizationId }) => ({
     id,
     name,

@@ -88,7 +88,8 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     await app.ready()
     return { office, app }
   }
-  const firstDay = firstDays.get(begin)
+  const key = `${begin} ${JSON.stringify(settings)}`
+  const firstDay = firstDays.get(key)
   if (firstDay) cpSync(firstDay, given.data, { recursive: true })
   let now = await open()
   const shut = async () => {
@@ -115,8 +116,8 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     if (formatDate(new Date(next)) === world.today()) await now.office.scheduledJobs.tick(next)
   }
   if (!firstDay) {
-    firstDays.set(begin, newFolder())
-    cpSync(given.data, firstDays.get(begin)!, { recursive: true })
+    firstDays.set(key, newFolder())
+    cpSync(given.data, firstDays.get(key)!, { recursive: true })
   }
 
   const tokens = new Map<string, string>()

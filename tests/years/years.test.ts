@@ -19,7 +19,7 @@ const together = 'everything'
 const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY } = process.env
 const chosen = [
   ...Object.entries(lives).map(([name, life]): [string, object[]] => [name, [life]]),
-  [together, Object.values(lives)] as const,
+  [together, Object.values(lives).filter(life => !('settings' in life))] as const,
 ].filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
 const first = Number(YEARS_SEED || 1)
 const until = performance.now() + Number(YEARS_MINUTES || 0) * 60_000
@@ -27,7 +27,8 @@ let lived = 0
 
 const one = async (name: string, some: readonly object[], seed: number) => {
   try {
-    await live([...new Set([people, ...some])], seed, { shrinkFor: 40_000 })
+    const isOwn = some.some(life => 'settings' in life)
+    await live(isOwn ? [...some] : [...new Set([people, ...some])], seed, { shrinkFor: 40_000 })
     lived++
   } catch (error) {
     ;(error as Error).message = `\nnpm run years -- --only ${name} --seed ${seed}\n\n${(error as Error).message}`

@@ -1,18 +1,25 @@
 import { shallowRef } from 'vue'
 import { attendanceApi } from '~/model/api'
+import type { PeopleNamed } from '~/model/records/attendance'
 import { currentCompany } from '~/app/common/currentCompany'
 import { isOwnOffice } from '~/app/common/request'
 import { reportFault } from '~/app/frame/appFaults'
 
-/** All rules, and who clocks by none of them: nobody counts their days. */
+/** All rules, and whose days nobody counts: who clocks by none of them, and who has no shift today. */
 export const useRules = () => {
-  const unruled = shallowRef<Awaited<ReturnType<typeof attendanceApi.getUnruled>>['data']>()
+  const lacking = shallowRef<[title: string, people: PeopleNamed][]>([])
   return {
-    unruled,
+    lacking,
     async read() {
       const asked = isOwnOffice() ? attendanceApi.getUnruled(currentCompany()).catch(reportFault) : undefined
       const [reply, left] = await Promise.all([attendanceApi.getClockList(currentCompany()), asked])
-      if (left?.code === 0) unruled.value = left.data
+      if (left?.code === 0) {
+        const { unplanned, ...unruled } = left.data
+        lacking.value = [
+          ...(unruled.total ? [[`${unruled.total}人没有打卡规则`, unruled] satisfies [string, PeopleNamed]] : []),
+          ...(unplanned?.total ? [[`${unplanned.total}人今日未排班`, unplanned] satisfies [string, PeopleNamed]] : []),
+        ]
+      }
       return reply
     },
   }

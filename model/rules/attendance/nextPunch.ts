@@ -15,6 +15,9 @@ export interface Place {
   due: number
 }
 
+/** So many ms somebody may work at a stretch. */
+const longest = 16 * 3_600_000
+
 /** The first window that is open; `days` are yesterday, today and tomorrow, which may begin this evening. */
 export const clockAt = (days: Day[], now: number): Place | undefined => {
   const today = formatDate(new Date(now))
@@ -34,6 +37,11 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           const isToday = duty.date === today
           const begun = detail.in.time !== undefined
           const done = detail.out.time !== undefined
+          // Nobody knows when work ends that wasn't planned: the next day begins once they can't be at it any more.
+          if (duty.isOpen)
+            return isIn(begun ? span.outWindow : span.inWindow)
+              ? [{ rank: isToday ? 5 : !done && now < detail.in.time! + longest ? 4 : 6, place: place(begun ? 0 : 1) }]
+              : []
           // A day off gives way to every set window.
           if (duty.workDuration !== undefined)
             return isIn(begun && !done ? span.outWindow : span.inWindow)

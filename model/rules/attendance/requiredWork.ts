@@ -10,10 +10,12 @@ import { dateRangeOn, repeatedDateOn, singleDateOn } from './specialDates'
 
 /** What a day asks of a person. Page, server, statistics, exports and leave hours ask here. */
 
-/** The interval of a day off that is clocked all the same. */
+/** The interval of a day off, or one that nobody planned, that is clocked all the same. */
 export const extraSpan = -10
 /** Who works on a day off may go on into the night: until 06:00. */
 const extraEnd = 1800
+/** A night that nobody planned may last until noon. */
+const openEnd = 2160
 
 interface Around {
   calendar: (date: string) => CalendarDay | undefined
@@ -53,10 +55,10 @@ export const wholeSpan = (id: Id, from = 0): Span => {
     mustOut: false,
   }
 }
-const extraHours: Hours = {
-  spans: [{ ...wholeSpan(extraSpan), outWindow: [0, extraEnd - 1], mustIn: false }],
+const extraHours = (until: number): Hours => ({
+  spans: [{ ...wholeSpan(extraSpan), outWindow: [0, until - 1], mustIn: false }],
   workDuration: 0,
-}
+})
 
 const elasticOf = ({ enableElastic, mapClockShiftElastic }: ClockShift): Duty['elastic'] => {
   const { ELASTIC_CLOCK_TYPE: kind = '0', ...limits } = mapClockShiftElastic ?? {}
@@ -78,7 +80,8 @@ const byShift = (shift: ClockShift): Hours => {
 }
 
 const bySchedule = ({ schedule }: AskedDay): Answer => {
-  if (!schedule) return { spans: [], isOpen: true }
+  // Who comes all the same isn't turned away: the day may be planned afterwards.
+  if (!schedule) return { ...extraHours(openEnd), isOpen: true }
   return schedule.isWorkday ? byShift(schedule) : dayOff
 }
 
@@ -142,7 +145,7 @@ export const dutyOf = (
 ): Duty | undefined => {
   if (since >= momentAt(date, wholeDay) || isSpared) return
   const festival = calendar(date)
-  const hours = isExtra ? extraHours : hoursOf({ date, rule, festival, schedule, chosen })
+  const hours = isExtra ? extraHours(extraEnd) : hoursOf({ date, rule, festival, schedule, chosen })
   if (!hours || hours === dayOff) return
   const { spans, ...more } = hours
   // Kept days share what they ask by its text: the order of its parts stays.

@@ -638,7 +638,15 @@ test('work that begins at midnight is clocked the evening before', async () => {
     attendanceApi.addRule(ruleOf(worker, '三班', { clockType: 3, clockShifts: [midnight] })),
   )
   const [{ id: shiftId }] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
-  const schedule = { userId: office.account(worker).id, clockShiftSchedules: [{ shiftDate: '2027-04-06', shiftId }] }
+  const [, rest] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const schedule = {
+    userId: office.account(worker).id,
+    days: ['2027-04-05', '2027-04-06'],
+    clockShiftSchedules: [
+      { shiftDate: '2027-04-05', shiftId: rest.id },
+      { shiftDate: '2027-04-06', shiftId },
+    ],
+  }
   await office.ask(boss, () =>
     attendanceApi.saveShiftSchedule({
       ruleId,

@@ -72,9 +72,11 @@ export const serveShiftChoice = ({ office: { calendar }, serve }: FeatureContext
       if (body.shiftDate && ![today, date].includes(body.shiftDate)) refuse('只能选择今日的班次')
       if (!mayChoose(commute, user.id, date))
         refuse(date === today ? '今日已排班，无需选择班次' : '明日已排班，无需选择班次')
-      if (hasClocked(user.id, here(), date)) refuse('今日已打卡，不能更换班次')
+      // Who clocked before may still say by which one.
+      if (rules.schedule.chosenOn(user.id, commute.id, date) !== undefined && hasClocked(user.id, here(), date))
+        refuse('今日已打卡，不能更换班次')
       rules.schedule.plan(user.id, commute.id, date, { shiftId: body.shiftId, isOwn: true })
-      days.forget(user.id, here(), date)
+      days.planned(user.id, here(), [date])
       return done('选择成功')
     },
   })

@@ -11,15 +11,17 @@ import { noticeTypes } from '~/model/rules/noticeTypes'
 import { legalDays } from '../../core/publicHolidays'
 import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
+import type { Employee } from '../../core/people/staff'
 import { kind } from '../../core/data/records'
 import type { Telling } from '../../core/notices/notices'
 import type { Days } from './dutiesAndResults'
 import type { KeptRule, Rules } from './storedRules'
+import type { Plans } from './unplannedDays'
 import { someOf } from './ruleRequests'
 
 const day = 1440
 /** Each replaces the last one of its own kind, unless it tells of another day. */
-export const reminderKinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5, closure: 6 }
+export const reminderKinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5, closure: 6, ending: 7, unplanned: 8 }
 
 /** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
 export const remind = (
@@ -32,6 +34,7 @@ export const remind = (
   }: Pick<Office, 'store' | 'scheduledJobs' | 'notices' | 'staff' | 'calendar'>,
   rules: Rules,
   days: Days,
+  plans: Plans,
 ) => {
   const tell = (
     kind: keyof typeof reminderKinds,
@@ -168,6 +171,27 @@ export const remind = (
               name: `${someOf(all.map(({ account }) => account.name))}没有打卡规则，请为其设置`,
               asks: false,
             })
+        }
+    },
+  })
+
+  scheduledJobs.at('shifts that nobody has planned', {
+    *run(span) {
+      const mornings = daysAt('09:00', span)
+      const today = mornings.at(-1)
+      if (!today) return
+      for (const { id: organizationId } of staff.organizations.find())
+        yield () => {
+          const say = (kind: 'ending' | 'unplanned', people: Employee[], text: string) =>
+            people.length &&
+            tell(kind, staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, {
+              name: `${someOf(people.map(({ account }) => account.name))}${text}`,
+              asks: false,
+            })
+          // In time to go on with it; also where the office was closed on the day itself.
+          for (const last of mornings.map(date => dayAfter(date, 3)).filter(date => date >= today))
+            say('ending', plans.ending(organizationId, last), `的排班到${spokenDay(readMoment(last))}为止，请继续排班`)
+          say('unplanned', plans.unplanned(organizationId, today), '今日未排班，请为其排班')
         }
     },
   })

@@ -525,14 +525,16 @@ test('a day that can’t be judged leaves nobody else’s open', async () => {
     store.query(`UPDATE day SET dutyId = ? WHERE date = '2026-11-05' AND userId = ?`).run(dutyId, first)
   put(0)
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
-  await midnight('2026-11-06')
+  // Until then somebody may still work whose day nobody had planned.
+  at('2026-11-06T12:00:05')
+  await office.office.scheduledJobs.tick()
   expect([isOpen(), logged.mock.calls.length > 0]).toEqual([[first], true])
   // Hundreds by the same slip, and due before that one.
   store.sql.exec(`CREATE TEMP TABLE slip AS SELECT * FROM day WHERE date = '2026-11-05' AND userId = ${first}`)
   for (let userId = -1; userId >= -120; userId--)
     store.sql.exec(`UPDATE slip SET userId = ${userId}, next = 0; INSERT INTO day SELECT * FROM slip`)
   put(broken.dutyId)
-  at('2026-11-06T00:01:05')
+  at('2026-11-06T12:01:05')
   await office.office.scheduledJobs.tick()
   logged.mockRestore()
   expect(isOpen()).toHaveLength(120)

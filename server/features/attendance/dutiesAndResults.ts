@@ -246,10 +246,15 @@ export const openDays = (
     },
 
     /** The calendar says something else of the day: as if it always had, by the rule of then. What people have called off stays. */
-    learn(userId: UserId, organizationId: OrganizationId, date: string, { now = Date.now() }: { now?: number } = {}) {
+    learn(
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      { now = Date.now(), by }: { now?: number; by?: RuleTerms } = {},
+    ) {
       const kept = book.day(userId, organizationId, date)
       if (!kept?.terms || (kept.isClosed && kept.duty.isOff)) return
-      const { terms, duty: before } = kept
+      const [terms, before] = [by ?? kept.terms, kept.duty]
       const own = rules.forPerson(userId, organizationId)
       // Earlier versions didn't write down who was spared.
       if (!before.spans.length && before.isOff === undefined && own.commute && !concerns(own, date)) return
@@ -296,6 +301,36 @@ export const openDays = (
         const [then, mended] = [kept.duty, duty].map(of => faultsOf(book.judged(of, punches, excuses, { now: end })))
         if (mended < then) it.refresh(userId, organizationId, date, { now, state: { kept, terms, duty } })
       }
+    },
+
+    /** Somebody has planned days that had begun without a shift: they are judged by it, with the punches of then. */
+    planned(userId: UserId, organizationId: OrganizationId, dates: string[], now = Date.now()) {
+      const own = rules.forPerson(userId, organizationId)
+      const judgeAnew = () => {
+        for (const date of dates) it.learn(userId, organizationId, date, { now, by: own.commute })
+      }
+      judgeAnew()
+      // Who ended a night while nothing was known of it has begun the next day with that.
+      const near = [...new Set(dates.flatMap(date => [date, dayAfter(date)]))]
+      const punches = near
+        .flatMap(date => punchesOf(userId, organizationId, date))
+        .filter(({ spanId }) => spanId === extraSpan)
+        .sort((one, other) => one.time - other.time)
+      const moved = punches.filter(({ id, date, time }) => {
+        const around = [-1, 0, 1].flatMap(step => {
+          const day = dayAfter(formatDate(new Date(time)), step)
+          const { duty } = stateOf(userId, organizationId, day, { now, own, isDue: true })
+          const before = punchesOf(userId, organizationId, day).filter(punch => punch.time < time)
+          return duty?.spans.length ? [book.judged(duty, before, [], { now: time })] : []
+        })
+        const place = clockAt(around, time)
+        if (!place || place.date === date) return false
+        book.movePunch(id, place.date)
+        return true
+      })
+      if (!moved.length) return
+      judgeAnew()
+      for (const date of near) if (!dates.includes(date)) it.refresh(userId, organizationId, date, { now, isDue: true })
     },
 
     /** Their leaving was agreed late: what they didn't come for after their last day was no absence. */
@@ -514,7 +549,13 @@ export const openDays = (
         .map(duty => (isWork(duty) ? duty : undefined))
       return [beginningOf(current, before), 1440 + beginningOf(next, current)]
     }
-    const worked = { day: day && isWork(day.duty) ? day : undefined, punches, applications, reach }
+    const worked = {
+      day: day && isWork(day.duty) ? day : undefined,
+      // Whether it was overtime will be known once somebody has planned the day.
+      punches: day?.duty.isOpen ? [] : punches,
+      applications,
+      reach,
+    }
     if (terms) return book.keepOvertime(userId, organizationId, date, overtimeOf(date, type, terms.overtimes, worked))
     // Days that earlier versions didn't keep know no rule of their own: more may be approved for them, nothing is lost.
     const found =

@@ -14,6 +14,7 @@ import { serveShiftChoice } from './chooseShift'
 import { serveRecords } from './attendanceRecords'
 import { serveOwnRule } from './ownClockRule'
 import { serveClockIn } from './clockIn'
+import { openPlans } from './unplannedDays'
 
 /** By which rules people clock in, and what becomes of their days. */
 export default (context: FeatureContext) => {
@@ -26,9 +27,10 @@ export default (context: FeatureContext) => {
   limitLeave(office, applications, days)
   learnHolidays(office, days)
   settleDays(office, rules, days)
-  remind(office, rules, days)
+  const plans = openPlans(office, rules, days)
+  remind(office, rules, days, plans)
   tellOutages(office, rules)
-  serveRules(context, rules, days)
+  serveRules(context, rules, days, plans)
   serveStatistics(context, days)
   const records = serveRecords(context, applications, rules, days)
   const choice = serveShiftChoice(context, rules, days)

@@ -31,7 +31,7 @@ export const serveOwnRule = (
       const held = days.around(user.id, organizationId).map(({ duty }) => duty)
       const asked = query.startDate && query.endDate ? datesOf(query) : []
       const duty = held.find(({ date }) => date === today)
-      const extra = duty?.spans.filter(({ id }) => Number(id) < 0) ?? []
+      const extra = duty?.isOpen ? [] : (duty?.spans.filter(({ id }) => Number(id) < 0) ?? [])
       const front: ClockShift[] = extra.length
         ? [
             {

@@ -1,7 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies, type ShiftBody } from '~/model/bodies/attendance'
 import type { SpecialDate } from '~/model/records/attendance'
-import type { GivenId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { specialRefusal } from '~/model/rules/attendance/specialDates'
@@ -12,10 +12,11 @@ import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { nextId, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { superAdmin } from '../../core/people/staff'
+import { type Employee, superAdmin } from '../../core/people/staff'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import type { Days } from './dutiesAndResults'
 import { type Body, type KeptRule, type Rules, withoutPeople } from './storedRules'
+import type { Plans } from './unplannedDays'
 
 const personnel = ['ROLE_PERSONNEL_MANAGER', superAdmin]
 const dayOf = (moment: string | undefined) => moment?.slice(0, 10) ?? getFormattedDate()
@@ -25,7 +26,7 @@ export const someOf = (names: string[]) =>
   names.length > 3 ? `${names.slice(0, 3).join('、')}等${names.length}人` : names.join('、')
 
 /** How managers make the rules. */
-export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days: Days) => {
+export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days: Days, plans: Plans) => {
   const managed = ({ here }: Pick<Asked, 'here'>, id: GivenId) => rules.rule(here(), id)
   /** One's own rule may be read by everybody. */
   const readable = (asked: Pick<Asked, 'needs' | 'here' | 'user'>, id: GivenId) => {
@@ -34,15 +35,24 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     if (own.commute?.id !== found.id && own.outside?.id !== found.id) asked.needs(...personnel)
     return found
   }
-  /** Today may still be planned for who has neither a shift nor a punch: nobody knew of their first day before. */
-  const openToday = ({ id, organizationId }: Stored<KeptRule>) => {
+  /** Days that have begun and may still be planned, for a month: nobody had, or only since then. */
+  const openDays = (rule: Stored<KeptRule>, from: string, to: string) => {
     const today = getFormattedDate()
-    let closed: Set<number> | undefined
-    return (userId: UserId) =>
-      !(closed ??= new Set([
-        ...rules.schedule.between(id, today, today).map(({ userId }) => userId),
-        ...days.clockedOn(organizationId, today),
-      ])).has(userId)
+    const open = new Set<string>()
+    const [first, last] = [dayAfter(today, -31), dayAfter(today, -1)]
+    if (from <= last)
+      for (const { userId, date } of rules.schedule.begunWithout(rule, {
+        from: from > first ? from : first,
+        to: to < last ? to : last,
+      }))
+        open.add(`${userId} ${date}`)
+    const planned = rules.schedule.between(rule.id, today, today).filter(({ isLate }) => !isLate)
+    const closed = new Set([
+      ...planned.map(({ userId }) => userId),
+      ...days.keptOn(rule.organizationId, today, rule.id),
+    ])
+    return (userId: UserId, date: string) =>
+      date === today ? from <= today && today <= to && !closed.has(userId) : open.has(`${userId} ${date}`)
   }
   const correct = office.resumableWork(
     'days under way by mended hours',
@@ -51,6 +61,14 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       const rule = rules.rules.get(ruleId)
       for (const userId of rule ? userIds : [])
         office.store.attempt(`the day of ${userId}`, () => days.correct(userId, rule!.organizationId, rule!))
+    },
+  )
+  const judgePlanned = office.resumableWork(
+    'days that were planned afterwards',
+    20,
+    (people: [userId: UserId, dates: string[]][], { organizationId }: { organizationId: OrganizationId }) => {
+      for (const [userId, dates] of people)
+        office.store.attempt(`the planned days of ${userId}`, () => days.planned(userId, organizationId, dates))
     },
   )
   const withAlone = (said: string, alone: string[]) =>
@@ -130,14 +148,17 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     getUnruled: {
       role: personnel,
       run({ here }) {
-        const people = rules.alone(here()) ?? []
-        const placeOf = office.staff.placeNames(people)
-        return {
-          records: people
-            .slice(0, 500)
-            .map(person => ({ userId: person.userId, name: person.account.name, place: placeOf(person) })),
-          total: people.length,
+        const named = (people: Employee[]) => {
+          const placeOf = office.staff.placeNames(people)
+          return {
+            records: people
+              .slice(0, 500)
+              .map(person => ({ userId: person.userId, name: person.account.name, place: placeOf(person) })),
+            total: people.length,
+          }
         }
+        const unplanned = named(plans.unplanned(here(), getFormattedDate()))
+        return { ...named(rules.alone(here()) ?? []), unplanned }
       },
     },
     addRule: {
@@ -296,14 +317,22 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const planned = new Map([...people.keys()].map(userId => [userId, [] as object[]]))
         for (const { userId, date, shiftId } of rules.schedule.between(rule.id, dayOf(startDate), dayOf(endDate)))
           planned.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
-        const isOpenToday = openToday(rule)
+        const [first, last] = [dayOf(startDate), dayOf(endDate)]
+        const isOpen = openDays(rule, first, last)
+        const today = getFormattedDate()
+        const begun: string[] = []
+        for (let date = first; date <= last && date <= today; date = dayAfter(date)) begun.push(date)
         return {
-          userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => ({
-            userId,
-            name: people.get(userId),
-            clockShiftSchedules,
-            isOpenToday: !coming.includes(userId) && isOpenToday(userId),
-          })),
+          userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => {
+            const openDays = coming.includes(userId) ? [] : begun.filter(date => isOpen(userId, date))
+            return {
+              userId,
+              name: people.get(userId),
+              clockShiftSchedules,
+              isOpenToday: openDays.includes(today),
+              openDays,
+            }
+          }),
           coming: coming.map(userId => ({ userId, name: people.get(userId) })),
         }
       },
@@ -319,28 +348,33 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const to = dayOf(endDate)
         const shifts = new Set(rule.clockShifts.map(({ id }) => Number(id)))
         const coming = new Set(rules.coming(rule))
-        const today = getFormattedDate()
-        const isOpenToday = openToday(rule)
         const bound = new Set([...rules.covered(rule).map(({ userId }) => userId), ...coming])
         const { here: staff } = peopleAt(office.staff, rule.organizationId)
         const others = userClockShiftSchedules.flatMap(({ userId }) =>
           bound.has(userId) ? [] : (staff.get(userId)?.account.name ?? []),
         )
         if (others.length) refuse(`${someOf(others)}不在此规则的打卡人员中，请返回核对并保存规则`)
+        const begun = userClockShiftSchedules
+          .flatMap(({ days = [] }) => days.flatMap(date => (date && date < tomorrow ? date : [])))
+          .sort()
+        const hasBegun = begun.length ? openDays(rule, begun[0], begun.at(-1)!) : () => false
+        const planned: [UserId, string[]][] = []
         for (const { userId, days: changed, clockShiftSchedules } of userClockShiftSchedules) {
           // Whoever has left meanwhile doesn't stop the others' shifts.
           if (!office.staff.membership(userId, rule.organizationId) && !coming.has(userId)) continue
-          const isOpen = (date: string) => (from <= date && date <= to) || (date === today && isOpenToday(userId))
-          const named = changed && new Set(changed.filter(date => date && isOpen(date)))
+          const isOpen = (date: string) => (from <= date && date <= to) || hasBegun(userId, date)
+          const named = changed && new Set(changed.flatMap(date => (date && isOpen(date) ? date : [])))
           for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]])
             rules.schedule.clear(userId, rule.id, { from: first!, to: last! })
           for (const { shiftDate, shiftId } of clockShiftSchedules) {
             if (!shiftDate || (named ? !named.has(shiftDate) : shiftDate < from || shiftDate > to)) continue
             if (!shifts.has(shiftId)) refuse('所选班次已删除，请返回重试')
-            rules.schedule.plan(userId, rule.id, shiftDate, { shiftId })
-            if (shiftDate === today) days.forget(userId, rule.organizationId, today)
+            rules.schedule.plan(userId, rule.id, shiftDate, { shiftId, isLate: shiftDate < tomorrow })
           }
+          const late = [...(named ?? [])].filter(date => date < tomorrow).sort()
+          if (late.length) planned.push([userId, late])
         }
+        if (planned.length) judgePlanned(nextId(office.store), planned, { organizationId: rule.organizationId })
         return done('保存成功')
       },
     },

@@ -289,10 +289,12 @@ export const openDayBook = (store: Store) => {
           organizationId,
         )
     },
-    /** Whose day is written down. */
-    keptOn: (organizationId: OrganizationId, date: string) =>
-      query<{ userId: UserId }>('SELECT userId FROM day WHERE organizationId = ? AND date = ?')
-        .all(organizationId, date)
+    /** The day whose shift it began or ended became known afterwards. */
+    movePunch: (id: number, date: string) => void query('UPDATE punch SET date = ? WHERE id = ?').run(date, id),
+    /** Whose day is written down, or of whom only what another rule asked. */
+    keptOn: (organizationId: OrganizationId, date: string, otherThan = 0) =>
+      query<{ userId: UserId }>('SELECT userId FROM day WHERE organizationId = ? AND date = ? AND ruleId <> ?')
+        .all(organizationId, date, otherThan)
         .map(({ userId }) => userId),
     keptAfter: (userId: UserId, organizationId: OrganizationId, date: string) =>
       query<{ date: string }>('SELECT date FROM day WHERE userId = ? AND date > ? AND +organizationId = ?')

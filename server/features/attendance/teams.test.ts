@@ -164,7 +164,7 @@ test('newcomers of a shift team are planned before they come, or on the day itse
 
   await at('2026-11-11T07:50:00')
   expect(await punch(first)).toBe('打卡成功')
-  expect(await punch(second)).toBe('未到打卡时间')
+  expect(await punch(second), 'who comes all the same').toBe('打卡成功')
   const isOpen = async (mobile: string) =>
     (await grid()).userClockShiftChedules.find(({ userId }) => userId === id(mobile))!.isOpenToday
   expect([await isOpen(first), await isOpen(second)]).toEqual([false, true])

@@ -22,11 +22,12 @@ export const useChoice = (
     if (!chosen.value) return toast('请先选择一个时间节点')
     const { userId, date } = chosen.value
     if (!isShown(userId)) return
-    if (!date && week.value.days.some(day => day.isLocked)) return toast('选择日期中存在已发生日期')
+    if (!date && week.value.days.some(day => isLocked(userId, day.date))) return toast('选择日期中存在已发生日期')
     const dates = date ? days(date) : week.value.days.filter(day => !isOut(day)).map(day => day.date)
     schedule.set(
       userId,
-      dates.map((it, at) => [it, entryOf(at)]),
+      // A cycle that begins on a day gone by leaves those that had a shift.
+      dates.flatMap((it, at) => (isLocked(userId, it) && schedule.at(userId, it) ? [] : [[it, entryOf(at)]])),
     )
   }
 
@@ -35,7 +36,7 @@ export const useChoice = (
     isOut,
     isChosen: (userId: Id | undefined, date?: string) => chosen.value?.userId === userId && chosen.value?.date === date,
     choose(userId: Id, day?: WeekDay) {
-      if (day && isLocked(userId, day)) return toast('暂不支持修改已发生日期')
+      if (day && isLocked(userId, day.date)) return toast('暂不支持修改已发生日期')
       if (day && isOut(day)) return toast('最多支持3个月排班')
       marked.value = undefined
       chosen.value = { userId, date: day?.date }

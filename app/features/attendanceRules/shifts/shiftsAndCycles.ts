@@ -11,7 +11,7 @@ import { usePage } from '~/app/frame/pages'
 import { askedOf, draftOf, type Edited } from '../ruleDraft'
 import { type Node, peopleOf } from '../ruleMembers'
 import { type Change, useSchedule } from './schedule'
-import { nextDay, planned, type Week, type WeekDay } from './weeks'
+import { nextDay, planned, type Week } from './weeks'
 
 interface Left {
   changes: Change[]
@@ -30,10 +30,10 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
   const members = computed(() => [
     ...new Map([...picked, ...asked.value].map(person => [String(person.id), person])).values(),
   ])
-  /** Who may still get a shift for today. */
-  const open = shallowRef(new Set<string>())
-  const isLocked = (userId: Id, { isLocked, isToday }: Pick<WeekDay, 'isLocked' | 'isToday'>) =>
-    isLocked && !(isToday && open.value.has(String(userId)))
+  /** Days that have begun without a shift may still get one: whose, by their weeks. */
+  const open = shallowRef(new Map<string, Set<string>>())
+  const isLocked = (userId: Id, date: string) =>
+    date <= today.value && ![...open.value.values()].some(days => days.has(`${userId} ${date}`))
 
   /** Of an earlier page, until the office has told how it stands there. */
   let left: Change[] = []
@@ -46,9 +46,7 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
   const isTakenUp = ref(false)
   const takeUp = () => {
     const isMember = new Set(members.value.map(({ id }) => String(id)))
-    const isOpen = ({ userId, date }: Change) =>
-      !isLocked(userId, { isLocked: date <= today.value, isToday: date === today.value })
-    schedule.restore(left.filter(change => isMember.has(change.userId) && isOpen(change)))
+    schedule.restore(left.filter(({ userId, date }) => isMember.has(userId) && !isLocked(userId, date)))
     left = []
     isTakenUp.value = schedule.changes.value.length > 0
   }
@@ -67,9 +65,10 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
     if (isSaving) return false
     schedule.load(data.userClockShiftChedules, from, until)
     asked.value = data.userClockShiftChedules.flatMap(({ userId: id, name }) => (name ? [{ id, name }] : []))
-    open.value = new Set(
-      data.userClockShiftChedules.flatMap(({ userId, isOpenToday }) => (isOpenToday ? [String(userId)] : [])),
+    const days = data.userClockShiftChedules.flatMap(({ userId, openDays = [] }) =>
+      openDays.map(date => `${userId} ${date}`),
     )
+    open.value = new Map([...open.value, [from, new Set(days)]])
     if (left.length) takeUp()
     return true
   }

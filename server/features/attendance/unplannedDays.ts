@@ -1,0 +1,51 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
+import { leave } from '~/model/rules/applicationTypes'
+import { byShifts } from '~/model/rules/attendance/clockTypes'
+import { dutyOf } from '~/model/rules/attendance/requiredWork'
+import { isSpared } from '~/model/rules/attendance/ruleMembers'
+import type { Office } from '../../core/office'
+import type { Employee } from '../../core/people/staff'
+import type { Days } from './dutiesAndResults'
+import type { Rules } from './storedRules'
+
+/** Whom nobody tells when they work. A planned day of rest is told, too; who chooses their own shift waits for nobody. */
+export const openPlans = ({ calendar }: Pick<Office, 'calendar'>, rules: Rules, days: Days) => {
+  const among = (organizationId: OrganizationId, date: string, isMeant: (ruleId: number) => (id: UserId) => boolean) =>
+    rules
+      .of(organizationId)
+      .filter(({ clockType, selfChooseShift }) => clockType === byShifts && !selfChooseShift)
+      .flatMap((rule): Employee[] => {
+        if (!dutyOf(date, rule, { calendar })?.isOpen) return []
+        const is = isMeant(rule.id)
+        return rules
+          .covered(rule)
+          .filter(
+            ({ userId, departmentId, lastDay = date }) =>
+              is(userId) &&
+              date <= lastDay &&
+              !isSpared(rule, { id: userId, departments: rules.departmentsOf(organizationId, departmentId) }),
+          )
+      })
+  return {
+    /** Without an entry on this day, and not on leave. */
+    unplanned(organizationId: OrganizationId, date: string) {
+      let onLeave: Set<UserId> | undefined
+      return among(organizationId, date, ruleId => {
+        const planned = new Set(rules.schedule.between(ruleId, date, date).map(({ userId }) => userId))
+        onLeave ??= new Set(
+          days
+            .excusesIn(organizationId, { from: date, to: date })
+            .flatMap(({ type, userId }) => (type === leave ? userId : [])),
+        )
+        return userId => !planned.has(userId) && !onLeave!.has(userId)
+      })
+    },
+    /** Whose last planned day this is. */
+    ending: (organizationId: OrganizationId, date: string) =>
+      among(organizationId, date, ruleId => {
+        const last = new Set(rules.schedule.endingOn(ruleId, date))
+        return userId => last.has(userId)
+      }),
+  }
+}
+export type Plans = ReturnType<typeof openPlans>
