@@ -145,7 +145,7 @@ export const firstMonths: Life<Book> = {
       often: 6,
       by: boss,
       async does(_, book, dice) {
-        if (book.colleagues.length > 11) return
+        if (book.colleagues.length > 6) return
         const { town } = book
         const [mobile, department] = [numberOf(book), dice.pick([...book.rooms.values()])]
         const [name, day] = [`工人${book.newcomers}`, lately(dice, town.today())]
@@ -162,7 +162,7 @@ export const firstMonths: Life<Book> = {
     'joins by themselves': {
       by: boss,
       async does(who, book, dice) {
-        if (book.colleagues.length > 11) return
+        if (book.colleagues.length > 6) return
         const { town, company } = book
         const { staff, files } = town.world.office
         const [mobile, name] = [numberOf(book), `师傅${book.newcomers}`]
