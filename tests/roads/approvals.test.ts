@@ -139,6 +139,23 @@ test('the first agrees on the notice, the second in the detail, each in their tu
   await expect.poll(() => top(applicant).getByRole('button', { name: '撤回' }).count()).toBe(0)
 })
 
+test('who has agreed to a leave reads that it was taken back', async () => {
+  const [applicant, approver] = [await as(brand), await as(boss)]
+  const leave = { leaveType: '3', startDate: '2031-03-03 09:00:00', endDate: '2031-03-07 18:00:00', duration: '1' }
+  await file(applicant, 11, { ...leave, reason: '体检' }, [approver])
+  await notices(approver)
+  await notice(approver, '的请假').getByRole('button', { name: '同意' }).click()
+  await notice(approver, '的请假').getByText('已同意').waitFor()
+  await home(applicant, '已提交')
+  await card(applicant, '2031-03-03').click()
+  await press(applicant, '撤回')
+  await applicant.getByRole('alertdialog').getByText('撤回后，需要时须重新提交审批').waitFor()
+  await applicant.getByRole('alertdialog').getByRole('button', { name: '撤回' }).click()
+  await says(applicant, '撤回成功')
+  await notice(approver, '的请假已撤回').getByText('查看详情').click()
+  await top(approver).getByText('手动撤销').waitFor()
+})
+
 test('on a slow line what was decided waits no longer, before its list has come again', async () => {
   const [applicant, approver] = [await as(tech), await as(boss)]
   await file(applicant, 23, repair('调光台'), [approver])
