@@ -22,8 +22,11 @@ export const serveDecisions = (
 ) => {
   const { files, applicationEffects } = office
   const { records } = chain
-  const recallOf = (record: Stored<Filed>) =>
-    record.status === passed ? office.applicationEffects.recall(record) : undefined
+  const recallOf = (record: Stored<Filed>) => {
+    // What a company has agreed with somebody who has left it stays.
+    const isThere = record.organizationId && office.staff.membership(record.userId, record.organizationId)
+    return record.status === passed && isThere ? applicationEffects.recall(record) : undefined
+  }
 
   /** Numbers count anew each day. */
   const nextCode = () => {
