@@ -89,7 +89,12 @@ export const openGroupStore = (store: Store) => {
     has: (id: string, person: string) =>
       !!query('SELECT 1 FROM im_member WHERE groupId = ? AND person = ?').get(id, person),
     groupOf: (id: string): WireGroup => groups.find(id) ?? refuse(refusal.notFound),
-    memberOf: (id: string, person: string): WireMember => groups.members(id).get(person) ?? refuse(refusal.notMember),
+    memberOf(id: string, person: string): WireMember {
+      const known = members.get(id)?.get(person)
+      if (known) return known
+      const row = query<{ data: string }>('SELECT data FROM im_member WHERE groupId = ? AND person = ?').get(id, person)
+      return row ? (JSON.parse(row.data) as WireMember) : refuse(refusal.notMember)
+    },
 
     change(groupId: string, people: string[], fields: Partial<WireMember>) {
       query(

@@ -1,7 +1,7 @@
 import type { GroupNotificationContent } from '~/model/im/content'
 import type { OrganizationId } from '~/model/records/ids'
 import * as notices from '~/model/im/groupNotices'
-import { isPortrait, isServant, refusal, type WireGroup, type WireMember } from '~/model/im/wire'
+import { isPortrait, isServant, refusal, type WireGroup } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import type { AccountLimits } from '../../core/requests/accountLimits'
 import type { Staff } from '../../core/people/staff'
@@ -114,8 +114,9 @@ export const openGroups = ({
     const { type } = groupStore.memberOf(id, person)
     leaveGroup(id, person, new notices.QuitGroupNotification(person), { members: [person] })
     if (type !== owner) return
-    const rank = (it: WireMember) => (people.isActive(it.memberId) ? 2 : 0) + (it.type === manager ? 1 : 0)
-    const heir = [...groupStore.members(id).values()].sort((a, b) => rank(b) - rank(a))[0]
+    const all = [...groupStore.members(id).values()]
+    const inOrder = [...all.filter(it => it.type === manager), ...all.filter(it => it.type !== manager)]
+    const heir = inOrder.find(it => people.isActive(it.memberId)) ?? inOrder[0]
     if (!heir) return groupStore.end(id)
     groupStore.change(id, [heir.memberId], { type: owner })
     groupStore.save({ ...groupStore.groupOf(id), owner: heir.memberId })
@@ -294,19 +295,18 @@ export const openGroups = ({
    * their own stays theirs unless it was for people of that company alone.
    */
   const isOver = ({ target, owner }: WireGroup, person: string, organizationId: OrganizationId) => {
-    const others = [...groupStore.members(target).keys()].filter(other => other !== person)
+    const others = owner === person ? [...groupStore.members(target).keys()].filter(other => other !== person) : []
     const companies = people.companiesOf([person, ...(owner === person ? others : [owner])])
     const stays = [...companies.get(person)!]
     const works = (other: string) => !!companies.get(other)?.has(organizationId)
     const isNear = (other: string) => stays.some(company => companies.get(other)!.has(company))
-    return (
-      !stays.length ||
-      (owner === person ? others.every(works) && !others.every(isNear) : works(owner) && !isNear(owner))
-    )
+    return owner === person ? others.every(works) && !others.every(isNear) : works(owner) && !isNear(owner)
   }
   staff.whenLeaving('chat groups', ({ userId, organizationId }) => {
     const person = staff.accounts.get(userId)!.imId
-    for (const group of groupStore.of(person)) if (isOver(group, person, organizationId)) quit(group.target, person)
+    const staysElsewhere = !!staff.memberships.first({ userId })
+    for (const group of groupStore.of(person))
+      if (!staysElsewhere || isOver(group, person, organizationId)) quit(group.target, person)
   })
   store.steps([
     {
