@@ -630,6 +630,26 @@ test('overtime of a day off stands in the sheet; a day off that had to be worked
   ).toMatchObject({ msg: '提交成功' })
 })
 
+test('whoever never came is absent also where that could only be judged later', async () => {
+  const { store } = office.office
+  const states = () =>
+    store.query<{ userId: number; state: number }>(`SELECT userId, state FROM day WHERE date = '2026-11-09'`).all()
+  const [first] = people
+  store.sql.exec(
+    `CREATE TEMP TRIGGER slip BEFORE INSERT ON day WHEN NEW.userId = ${first.id} AND NEW.state = 0 BEGIN SELECT RAISE(ABORT, 'on purpose'); END`,
+  )
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await midnight('2026-11-10')
+  const others = states().filter(({ userId }) => userId !== first.id)
+  expect(states()).toContainEqual({ userId: first.id, state: 2 })
+  expect(others.map(({ state }) => state)).toContain(0)
+  store.sql.exec('DROP TRIGGER slip')
+  at('2026-11-10T00:01:05')
+  await office.office.scheduledJobs.tick()
+  logged.mockRestore()
+  expect(states()).toContainEqual({ userId: first.id, state: 0 })
+})
+
 test('days of earlier versions stay as they were, with what their rule says at the change', () => {
   at('2026-11-05T10:00:00')
   const store = openStore(':memory:')

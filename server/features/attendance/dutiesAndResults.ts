@@ -245,6 +245,15 @@ export const openDays = (
       return day
     },
 
+    /** It couldn't be judged when its time had come: it stays open as it was asked, and is due until it can. */
+    keepDue(userId: UserId, organizationId: OrganizationId, date: string, now: number) {
+      const own = rules.forPerson(userId, organizationId)
+      const { kept, duty, terms } = stateOf(userId, organizationId, date, { now, own, isDue: true })
+      const day = { isNormal: dayStates.unsettled, detail: [] }
+      if (!kept && duty?.spans.length)
+        book.keepDay(userId, organizationId, duty, { terms, departmentId: own.departmentId ?? 0, day, now: 0 })
+    },
+
     /** The calendar says something else of the day: as if it always had, by the rule of then. What people have called off stays. */
     learn(
       userId: UserId,
@@ -570,23 +579,33 @@ export const openDays = (
 export type Days = ReturnType<typeof openDays>
 
 /** Judges everybody's day when a window closes, whoever never opened the page too. */
-export const settleDays = ({ scheduledJobs }: Office, rules: Rules, days: Days) =>
+export const settleDays = ({ store, scheduledJobs }: Office, rules: Rules, days: Days) =>
   scheduledJobs.at(task, {
     // Who leaves at midnight has worked until then.
     isFirst: true,
     ends: true,
     *run({ from, to }) {
+      interface Due {
+        userId: UserId
+        organizationId: OrganizationId
+        date: string
+      }
       const judge =
-        ({ userId, organizationId, date }: { userId: UserId; organizationId: OrganizationId; date: string }) =>
+        ({ userId, organizationId, date }: Due) =>
         () =>
           days.refresh(userId, organizationId, date, { now: to, isDue: true })
+      /** Nothing else remembers the day of somebody who never clocked. */
+      const close = (person: Due) => () => {
+        if (!store.attempt('a day that is over', judge(person)))
+          days.keepDue(person.userId, person.organizationId, person.date, to)
+      }
       const closing: (() => void)[] = []
       for (const rule of rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice))
         yield () => {
           const last = formatDate(new Date(to))
           for (let date = dayAfter(formatDate(new Date(from)), -2); date <= last; date = dayAfter(date))
             if (days.settlingMoments(rule, date).some(moment => moment > from && moment <= to))
-              closing.push(...rules.covered(rule).map(person => judge({ ...person, date })))
+              closing.push(...rules.covered(rule).map(person => close({ ...person, date })))
         }
       yield* closing
       // Days that have begun go on to their end, also where no rule knows them any more.

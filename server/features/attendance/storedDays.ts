@@ -249,7 +249,12 @@ export const openDayBook = (store: Store) => {
       userId: UserId,
       organizationId: OrganizationId,
       { date, ...duty }: Duty,
-      { terms, departmentId, day, now }: Pick<KeptDay, 'terms' | 'departmentId'> & { day?: Day; now: number },
+      {
+        terms,
+        departmentId,
+        day,
+        now,
+      }: Pick<KeptDay, 'terms' | 'departmentId'> & { day?: Pick<Day, 'isNormal' | 'detail'>; now: number },
     ) {
       const of = (result: number) => day?.detail.find(entry => entry.result === result)
       const { late, early, missing, absent, other } = dayFaults
