@@ -6,6 +6,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { fileTransferId, longestText, refusal, type Rest, type Say } from '~/model/im/wire'
+import { departure } from '~/model/rules/applicationTypes'
+import { kind } from '~/server/core/data/records'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 
@@ -387,10 +389,10 @@ test('who leaves the company leaves their groups, and a manager goes on', async 
 test('whom an earlier version left in their groups leaves them with the update; who came back later stays', async () => {
   const data = mkdtempSync(join(tmpdir(), 'office-'))
   const settings = { ...office.office.settings, data }
-  const [gone, back, stays] = ['13900000031', '13900000032', '13900000033']
+  const [gone, back, stays, long] = ['13900000031', '13900000032', '13900000033', '13900000026']
   const before = await openTestOffice({ settings })
   const { staff, im, store } = before.office
-  const uids = [stays, gone, back].map(mobile => before.account(mobile).imId)
+  const uids = [stays, gone, back, long].map(mobile => before.account(mobile).imId)
   const enter = (id: string) => {
     im.groupStore.enter(id, uids, '')
     im.groupStore.save({ target: id, name: id, owner: uids[0] } as never)
@@ -402,11 +404,16 @@ test('whom an earlier version left in their groups leaves them with the update; 
       staff.left.add({ ...place, time: Date.now() })
       if (mobile === back) staff.memberships.add(place)
     }
-  store.sql.exec(`DELETE FROM step WHERE name = 'who has left is in no chat group'`)
+  // The earliest ones kept no list of leavers.
+  const [{ id, userId, organizationId }] = staff.memberships.find({ userId: before.account(long).id })
+  store.sql.exec(`DELETE FROM ${staff.memberships.table} WHERE id = ${id}`)
+  kind(store, 'staff change').add({ status: 1, type: departure, date: '2026-01-05', userId, organizationId })
+  store.sql.exec(`DELETE FROM step WHERE name IN ('who has left is in no chat group', 'places left before')`)
   await before.close()
   store.close()
 
   const after = await openTestOffice({ settings })
+  await after.office.scheduledJobs.tick(Date.now() + 60_000)
   expect([...after.office.im.groupStore.members('before').keys()].sort()).toEqual([uids[0], uids[2]].sort())
   await after.close()
   after.office.store.close()

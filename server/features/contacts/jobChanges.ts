@@ -69,6 +69,8 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
               status: permanent,
               joined: 0,
               time: readMoment(`${date} 23:59:59`).getTime(),
+              // Those versions left them there.
+              undone: ['chat groups'],
             })
       },
     },
