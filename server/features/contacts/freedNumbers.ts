@@ -24,12 +24,7 @@ export const freeNumbersOfLeavers = (office: Office, whoIsExpected: () => (accou
         !isExpected(account)
       return accounts
         .some(left.find({ time: { to: until } }, 'time').map(({ userId }) => userId))
-        .filter(isUnused)
-        .map(
-          ({ id }) =>
-            () =>
-              void changeNumber(office, id),
-        )
+        .map(account => () => void (isUnused(account) && changeNumber(office, account.id)))
     },
   })
 }

@@ -51,12 +51,12 @@ export default ({ app, office, serve }: FeatureContext) => {
     finished()
   })
   office.scheduledJobs.at('averages of devices', {
-    run(span) {
+    *run(span) {
       for (const device of devices.find({ removed: null }))
-        if (live.isOnline(device.id)) alarms.stand(device, live.stateOf(device.id))
-      alarms.sumUp()
-      passersBy.flush()
-      if (span.to % (5 * 60_000) === 0) live.flush()
+        if (live.isOnline(device.id)) yield () => alarms.stand(device, live.stateOf(device.id))
+      yield alarms.sumUp
+      yield passersBy.flush
+      if (span.to % (5 * 60_000) === 0) yield live.flush
     },
   })
   office.scheduledJobs.at('old averages of devices', {
