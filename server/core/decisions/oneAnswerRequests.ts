@@ -31,11 +31,11 @@ export const openQuestions = ({ store: { atomic }, staff, notices, renewals }: D
       { same, asks, nobody = '暂无可处理的人员，请联系管理员', mayDecide, passed: effect, tells, waits }: Question<T>,
     ) {
       const waiting = (record: T) => records.first({ ...same(record), status: pending } as Where<T>, '-id')
-      const tell = (record: Stored<T>, isAgain = false) => {
+      const tell = (record: Stored<T>, { isAgain = false, canWait = false } = {}) => {
         const { userIds, says } = asks(record)
         const receivers = userIds.filter(staff.isActive)
         if (!receivers.length) refuse(nobody)
-        const about = { linkId: record.id, ...says, asks: true }
+        const about = { linkId: record.id, ...says, asks: true, canWait }
         if (isAgain) notices.remind(receivers, about)
         else notices.send(receivers, about, true)
       }
@@ -47,7 +47,7 @@ export const openQuestions = ({ store: { atomic }, staff, notices, renewals }: D
         const lost = holders.filter(userId => !mayDecide(record, userId))
         if (lost.length) notices.withdraw(id, lost)
         const deciders = asks(record).userIds.filter(staff.isActive)
-        if (deciders.length && !deciders.some(userId => holders.includes(userId))) tell(record)
+        if (deciders.length && !deciders.some(userId => holders.includes(userId))) tell(record, { canWait: true })
       }
       const name = `${records.table} ${JSON.stringify(waits)}`
       const open = (where?: Where<T>) => (waits ? records.ids({ ...waits, ...where, status: pending } as Where<T>) : [])
@@ -70,7 +70,7 @@ export const openQuestions = ({ store: { atomic }, staff, notices, renewals }: D
         ask: (record: T): Stored<T> =>
           atomic(() => {
             const asked = waiting(record) ?? records.add(record)
-            tell(asked, true)
+            tell(asked, { isAgain: true })
             return asked
           }),
         decide: (userId: UserId, id: GivenId, status: Answer, changes: Partial<T> = {}): Stored<T> =>

@@ -98,11 +98,15 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     drafts.change(id, { amounts, turn: revision + 1, by: userId })
   }
 
-  const announce = ({ id, userId, organizationId, title, userName: name }: Stored<Released>) =>
+  const announce = (
+    { id, userId, organizationId, title, userName: name }: Stored<Released>,
+    { canWait = false } = {},
+  ) =>
     notices.send([userId], {
       typeCode: 'STAFFASSISTANT',
       name: title,
       asks: true,
+      canWait,
       linkId: id,
       // Who has left reads it wherever they are now.
       organizationId: staff.membership(userId, organizationId) ? organizationId : null,
@@ -113,7 +117,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     for (const slip of slips.find({ userId, organizationId })) {
       if (slip.signature) continue
       notices.withdraw(slip.id)
-      announce(slip)
+      announce(slip, { canWait: true })
     }
   })
 
