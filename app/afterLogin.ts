@@ -1,15 +1,18 @@
 import { watch } from 'vue'
 import './frame/cramped.css'
 import { savedDataReady } from './common/savedDataReady'
+import { alarms } from './common/alarms'
 import './common/currentUser'
 import PageNotThere from './common/PageNotThere.vue'
 import './common/otherWindows'
 import { connectMessages, isLoggedIn } from './common/session'
 import { reportFault } from './frame/appFaults'
+import { fetchCode } from './frame/appVersion'
 import { openQuestions } from './frame/http'
 import { describePages, fetchPage, stack, topPage } from './frame/pages'
 import { afterPaint, whenIdle } from './frame/afterPaint'
 import { fetchPictures } from './frame/pictures'
+import { showAbovePages } from './frame/showAbovePages'
 import { lasting, storage } from './frame/storage'
 import { tabBar } from './frame/TabBar.vue'
 import { fileIcons } from './im/store/format'
@@ -81,6 +84,13 @@ void stands
     if (isStart) connectMessages()
     attendMessages()
   })
+
+/** Wherever its reader is. */
+const showAlarms = () => fetchCode(() => import('./features/notices/AlarmsAbovePages.vue'))
+watch(
+  () => alarms.length,
+  length => length && showAlarms().then(it => showAbovePages(it.default), reportFault),
+)
 
 /** What was learned or found without a network may still wait for the office. */
 const sendKept = () => {

@@ -117,13 +117,13 @@ const leadsTo = async ([userId]: number[], { typeCode, name }: Telling) => {
   return target ? `opens ${target[0]}` : 'opens nothing'
 }
 const lineOf = async ({ userIds, said, replaces }: Sent) => {
-  const { asks, isUrgent, canWait, until, name } = said as Said
-  const way = isUrgent ? 'an alarm' : asks ? 'rings' : 'silent'
+  const { asks, alarm, canWait, until, name, linkId } = said as Said
+  const way = alarm ? `an alarm: ${alarm}` : asks ? 'rings' : 'silent'
   const facts = [
     canWait ? `${way}, at night in the morning` : way,
     await leadsTo(userIds, said),
     ...(replaces ? ['replaces the last one'] : []),
-    ...(until ? [`until ${spokenTime(new Date(until))}`] : []),
+    ...(until ? [`until ${spokenTime(new Date(until))}`] : asks ? [linkId ? 'until it is done' : 'for a day'] : []),
   ]
   return `  ${[...new Set(userIds.map(nameOf))].sort().join(', ')}: ${name} (${facts.join('; ')})`
 }
@@ -475,6 +475,11 @@ test('everybody hears of what concerns them, as it is written down', async () =>
       await decide()
     }
   }
+  await leave('colleague')
+  await when('what was agreed to is taken back', async () => {
+    const [{ id }] = (await as('colleague')('GET', 'application/list/me?pageSize=1')).data.records
+    await ok(ask('colleague', () => applicationApi.applicationRevoke(id)))
+  })
   await leave('worker')
   await when('somebody leaves', () => at('00:00', 1))
   await ok(ask('colleague', () => userApi.applydepartment(group('人力资源部'))))

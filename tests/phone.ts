@@ -382,12 +382,12 @@ export const smsCode = async (mobile: string) => {
 export const watchNotices = async (page: Page) => {
   await page.evaluate(async () => {
     await navigator.serviceWorker.ready
-    const { prototype } = ServiceWorkerRegistration
-    const show = prototype.showNotification
+    const { prototype } = ServiceWorker
+    const post = prototype.postMessage as (this: ServiceWorker, data: unknown, options?: object) => void
     const raised: object[] = []
-    prototype.showNotification = async function (title, options) {
-      await show.call(this, title, options)
-      raised.push({ title, body: options?.body, opens: options?.data, tag: options?.tag })
+    prototype.postMessage = function (data: { notice?: Record<'title' | 'text' | 'opens' | 'tag', string> }, options) {
+      post.call(this, data, options as object)
+      if (data.notice) raised.push({ ...data.notice, body: data.notice.text })
     }
     Object.assign(globalThis, { raised })
   })

@@ -3,6 +3,7 @@ import { reportFault } from '~/app/frame/appFaults'
 import { dropUnnamed } from '~/app/frame/files'
 import { lasting, ownId, storage, type StorageKeys, tabStorage } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
+import { dropAlarms } from './alarms'
 import { dropDrafts } from './form/drafts'
 import type { Id } from '~/model/api/service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
@@ -62,6 +63,7 @@ const forgetUser = (kept: (keyof StorageKeys)[]) => {
   storage.clear({ except: kept })
   lasting.remove(lastUser)
   dropDrafts()
+  dropAlarms()
   tabStorage.clear()
   dropUnnamed().catch(reportFault)
 }
@@ -115,7 +117,7 @@ export const switched = (
   storage.set('ifBelongToEnterprise', true)
   storage.set('OrganizingId', organizationId)
   refreshed(reply, organization)
-  void relaunch('/pages/index/index')
+  return relaunch('/pages/index/index')
 }
 
 export const connectMessages = () => {

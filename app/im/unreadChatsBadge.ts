@@ -1,4 +1,5 @@
 import { watchEffect } from 'vue'
+import { badgeText } from '~/app/common/badges'
 import { tabBar } from '~/app/frame/TabBar.vue'
 import { state } from './store'
 
@@ -6,6 +7,6 @@ import { state } from './store'
 watchEffect(() => {
   const all = state.conversation.conversationInfoList
   const sum = all.reduce((sum, { isSilent, _unread, _mentions }) => sum + (isSilent ? _mentions : _unread), 0)
-  if (sum) tabBar.badges[0] = sum > 99 ? '99+' : String(sum)
+  if (sum) tabBar.badges[0] = badgeText(sum)
   else delete tabBar.badges[0]
 })

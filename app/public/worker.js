@@ -66,7 +66,28 @@ self.addEventListener('fetch', event => {
   else if (request.mode === 'navigate' && !url.pathname.startsWith('/files/')) event.respondWith(open(event))
 })
 
+/**
+ * Some phones refuse whatever an app shows beyond 25, calls and alarms too. Those of the office, which begin with this
+ * tag, are gathered from the tenth on: the newest stands alone, before it how many came earlier.
+ */
+const gathered = '/pages/index/noticeDetails'
+const most = 10
+const icon = '/static/icon-192.png'
+const show = async ({ title, text, tag, opens, quiet = false }) => {
+  const { registration } = self
+  const all = tag.startsWith(gathered) ? await registration.getNotifications() : []
+  const earlier = all.filter(it => it.tag.startsWith(gathered) && it.tag !== tag)
+  const count = earlier.reduce((sum, it) => sum + (Number(it.tag.split('#')[1]) || 1), 0)
+  if (count + 1 >= most) {
+    for (const notice of earlier) notice.close()
+    const sum = { tag: `${gathered}#${count}`, data: gathered, silent: true, icon }
+    await registration.showNotification(`${count}条新通知`, sum)
+  }
+  await registration.showNotification(title, { body: text, tag, data: opens, renotify: !quiet, silent: quiet, icon })
+}
+
 self.addEventListener('message', event => {
+  if (event.data.notice) return event.waitUntil(show(event.data.notice))
   if (event.data.isLineDead) {
     line.abort()
     line = new AbortController()
@@ -85,10 +106,7 @@ self.addEventListener('message', event => {
 })
 
 // Browsers want each push to show something; a newer one takes the place of the same chat's or call's.
-self.addEventListener('push', event => {
-  const { title, text, tag, opens, quiet = false } = event.data.json()
-  event.waitUntil(self.registration.showNotification(title, { body: text, tag, data: opens, renotify: !quiet, silent: quiet, icon: '/static/icon-192.png' }))
-})
+self.addEventListener('push', event => event.waitUntil(show(event.data.json())))
 
 // A notice carries the page that it leads to.
 self.addEventListener('notificationclick', event => {

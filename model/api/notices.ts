@@ -8,7 +8,8 @@ interface Replies {
   querynoticelist: Page<NoticeRecord>
   querybulletin: Page<BulletinRecord>
   querybulletinlist: BulletinRecord
-  getUnreadMessage: { unreadCount: number; message: string }
+  /** `elsewhere`: what waits for the user in their other companies. */
+  getUnreadMessage: { unreadCount: number; message: string; elsewhere?: number }
 }
 
 /** Server notices and bulletins. */

@@ -269,6 +269,8 @@ export type Say =
     }
   /** Names what the office has changed for this person; of many who hear it each waits a random part of `within` ms. */
   | { say: 'changed'; what: string[]; within?: number }
+  /** Shows above any page until it is seen to. */
+  | { say: 'alarm'; id: number; name: string; opens: string; isSilent: boolean }
   /** The last frame; the status that the app is to report: -1 lost or expired, -3 blocked, -5 another user's token, -7 another device. */
   | { say: 'bye'; status: number }
 

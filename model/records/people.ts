@@ -5,6 +5,8 @@ export interface OrganizationRecord {
   name: string
   parentId?: Id | null
   projectId?: Id
+  /** How many things wait there for the user. */
+  waits?: number
 }
 
 export interface LoginReply {

@@ -46,7 +46,8 @@ export const openOffice = (settings: Settings) => {
 
   const notices = openNotices(store, {
     changes: userIds => signalChange(userIds, 'notices'),
-    told: (userIds, said, about) => after(() => im.tellClosed(userIds, said, about)),
+    told: (userIds, said, about) =>
+      after(() => im.notice(userIds, said, { ...about, isOpen: userId => notices.isOpen(userId, about.id) })),
     resumableWork,
   })
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))

@@ -193,7 +193,7 @@ export const openService = ({
 
   return {
     connect: openConnections({ tokens, accountLimits, devices, welcomes, answer }),
-    tellClosed: pushed.notice,
+    notice: pushed.notice,
     people,
     groupStore,
     enter: messageStore.enter,

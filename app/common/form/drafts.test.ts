@@ -43,7 +43,7 @@ const logIn = (userId: number) => {
   loggedIn({ userId, token: `token of ${userId}` } as LoginReply)
   storage.set('userId', userId)
 }
-const work = (id: number) => switched({ roles: [], userId: storage.get('userId')! }, id)
+const work = (id: number) => void switched({ roles: [], userId: storage.get('userId')! }, id)
 /** Opens a form, types into it or not, and closes it: what did it begin with? */
 const visit = (path: string, typed?: string, query = {}) => {
   const scope = effectScope()

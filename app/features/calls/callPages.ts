@@ -4,6 +4,7 @@ import { EndReason } from '~/model/im/callMembers'
 import { isLookedAt } from '~/app/frame/attention'
 import { toast } from '~/app/frame/dialogs'
 import { backPages, openPage, topPage } from '~/app/frame/pages'
+import { showAbovePages } from '~/app/frame/showAbovePages'
 import { avengineKit, qln } from '~/app/im'
 import { type CallSession, CallState } from '~/app/im/client/callEngine'
 import { clearNotices, notify } from '~/app/im/plugin/deviceNotices'
@@ -20,7 +21,7 @@ export const showCall = (session: CallSession) => {
   return path && !isCallPage(topPage()?.route.path) ? openPage(path, { session: JSON.stringify(session) }) : undefined
 }
 /** Lies above all pages, and goes with its call. */
-const float = () => void import('./floating').then(it => it.float())
+const float = () => void import('./FloatingCall.vue').then(it => showAbovePages(it.default))
 
 /** Where the page would go without a word that explains it. */
 const endings: Record<number, string> = {

@@ -1,8 +1,8 @@
-import type { NoQuery } from '~/app/frame/pages'
 import type { PagesOf } from '~/app/pages'
 
 interface Queries {
-  '/pages/index/noticeDetails': NoQuery
+  /** A push about another company names it, and the category of its matter. */
+  '/pages/index/noticeDetails': { organizationId?: string; typeCode?: string; name?: string }
   '/subpkg2/pages/notify/notifyList': { typeCode: string; name: string }
 }
 declare module '~/app/frame/pages' {

@@ -39,10 +39,10 @@ export const unsubscribe = () => {
 }
 
 /** `opens` is the page that a tap leads to; what has the same tag takes its place. */
-export const notify = async (title: string, body: string, opens: string, tag = opens) => {
+export const notify = async (title: string, text: string, opens: string, tag = opens) => {
   // Those come from the office.
   if (isSubscribed || !isAllowedToNotify()) return
-  await (await registration())?.showNotification(title, { body, tag, data: opens, icon: '/static/icon-192.png' })
+  ;(await registration())?.active?.postMessage({ notice: { title, text, tag, opens } })
 }
 
 /** All of them, or what leads to one page. */

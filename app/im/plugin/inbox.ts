@@ -14,6 +14,7 @@ import type {
   WireRead,
   WireUser,
 } from '~/model/im/wire'
+import { takeAlarm } from '~/app/common/alarms'
 import { takeChangeSignal } from '~/app/common/changeSignals'
 import { type LocalRecords, type OwnSetting, settingId, type KeptChat } from './localRecords'
 
@@ -252,6 +253,8 @@ export const createInbox = (local: LocalRecords, emit: (name: string, ...values:
           return takeReads(readsOf(frame.conversation, frame.reads))
         case 'changed':
           return takeChangeSignal(frame.what, frame.within)
+        case 'alarm':
+          return takeAlarm(frame)
         case 'online':
           return emit('onUserOnlineEvent', json(frame.states))
       }

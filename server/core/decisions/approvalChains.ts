@@ -120,8 +120,16 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         return opened
       }
 
+      /** Nobody waits any more for who has answered, or for whom others answer. */
+      const settle = (before: Record_, now: Record_) => {
+        const done = before.turn.filter(userId => !now.turn.includes(userId))
+        if (done.length) notices.settle(Number(says(now, 'asked')?.linkId ?? now.id), done)
+        return now
+      }
+
       /** Who stood in from another company reads it only as long as it waits for them: without that, nothing leads there. */
       const leaveOut = (before: Record_, now: Record_) => {
+        settle(before, now)
         const concerned = outlives?.(now) ?? []
         const lost = before.turn.filter(userId => !maySee(now, userId) && !concerned.includes(userId))
         if (lost.length) notices.withdraw(now.id, lost)
@@ -247,8 +255,9 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
           // Who has agreed already does so once more, rather than nobody. Who was asked before may do it for another company now.
           const waiting = stepsFor(asked.length ? asked : people.slice(0, 1), record.organizationId)
           notices.touch(record.id)
-          return advance(
-            change(record, { steps: [...done, ...waiting, ...record.steps.filter(({ isCopy }) => isCopy)] }),
+          return settle(
+            record,
+            advance(change(record, { steps: [...done, ...waiting, ...record.steps.filter(({ isCopy }) => isCopy)] })),
           )
         },
 

@@ -82,12 +82,12 @@ export const openQuestions = ({ store: { atomic }, staff, notices, renewals }: D
             if (status === passed) effect(decided, userId)
             const told = tells?.(decided, status)
             if (told) notices.send(told.userIds, { linkId: record.id, ...told.says, asks: false })
-            notices.touch(record.id)
+            notices.settle(record.id)
             return decided
           }),
         end(record: Stored<T>) {
           records.change(record.id, { status: ended } as Partial<T>)
-          notices.touch(record.id)
+          notices.settle(record.id)
         },
       }
     },

@@ -33,6 +33,9 @@ export const categories = {
 export type Category = keyof typeof categories
 const codes = Object.keys(categories) as Category[]
 
+/** Until then nobody is woken by what can wait. */
+export const morning = '07:00'
+
 type Params = Record<string, unknown>
 /** What all receivers read. */
 export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode'> {
@@ -40,10 +43,10 @@ export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode
   params: Params
   /** Its reader has to decide, sign, or be somewhere: this alone makes it ring. The others inform. */
   asks: boolean
-  /** In ms: later it is of no use. */
+  /** In ms: later it is of no use, and who has read it before has nothing more to do. Without it, it waits until it is settled. */
   until?: number
-  /** Reaches sleeping phones at once; told, not kept. */
-  isUrgent?: boolean
+  /** Reaches sleeping phones at once, and shows above any page; a fire also where all is silenced. Told, not kept. */
+  alarm?: 'fire' | 'fault'
   /** At night it waits for the morning: people leave at midnight, and what they held goes to others. */
   canWait?: boolean
 }
@@ -67,6 +70,8 @@ interface Row {
 /** So many get a notice at once; thousands get it in portions, so that nobody else waits for that. */
 const portion = 100
 const hour = 3_600_000
+const day = 24 * hour
+const forever = 8.64e15
 interface Delivery {
   text: number
   said: Said
@@ -131,6 +136,12 @@ export const openNotices = (
       run: `DROP INDEX notice_link; CREATE INDEX notice_subject ON notice_text(linkId, said ->> 'approvalType', said ->> 'operateType')`,
     },
     { name: 'notices to many', run: 'CREATE TABLE notice_due (text INTEGER PRIMARY KEY, delivery TEXT NOT NULL)' },
+    {
+      name: 'notices of the night',
+      run: `CREATE INDEX notice_night ON notice_text(said ->> 'createTime') WHERE said ->> 'canWait'`,
+    },
+    // Until when something waits for its reader.
+    { name: 'notices that wait', run: 'ALTER TABLE notice ADD COLUMN waits INTEGER NOT NULL DEFAULT 0' },
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
@@ -166,7 +177,7 @@ export const openNotices = (
     if (known?.text === text) return known
     const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, id)!
     const notice = whole(row)
-    const { userId: _, params: __, asks: ___, until: ____, ...fields } = notice
+    const { userId: _, params: __, asks: ___, canWait: ____, ...fields } = notice
     const made = { text, notice, record: Object.freeze({ ...fields, paramsJSON: row.params }) }
     if (cards.size >= 5000) cards.clear()
     cards.set(id, made)
@@ -198,7 +209,7 @@ export const openNotices = (
         )
   }
   const write = (said: Said) => {
-    const { params, isUrgent: _, canWait: __, ...fields } = said
+    const { params, until: _, alarm: __, ...fields } = said
     const text = nextId(store)
     query('INSERT INTO notice_text VALUES (?, ?, ?, ?)').run(
       text,
@@ -242,11 +253,12 @@ export const openNotices = (
           category,
         ])
       }
-      query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(
+      query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1, ? FROM json_each(?)').run(
         nextId(store, userIds.length),
         text,
         category,
         said.organizationId,
+        said.asks ? (said.until ?? forever) : 0,
         all,
       )
       changed(userIds)
@@ -299,6 +311,8 @@ export const openNotices = (
         params: {},
         ...about,
       }
+      // Without a subject nothing settles it.
+      if (said.linkId === null) said.until ??= Date.now() + day
       const receivers = [...new Set(userIds)]
       if (!receivers.length) return
       sent += receivers.length
@@ -342,6 +356,40 @@ export const openNotices = (
         dropUnheld([text])
         changed([userId])
       })
+    },
+
+    /** What it asked of these is done, or somebody else's matter: it counts as read. */
+    settle(linkId: RecordId, userIds: UserId[] = holders(linkId)) {
+      query(`UPDATE notice AS n SET unread = 0, waits = 0 WHERE ${ofSubject('linkId = ?')} AND waits`).run(
+        linkId,
+        JSON.stringify(userIds),
+      )
+      changed(userIds)
+    },
+
+    /** In each company how many things wait for somebody. */
+    waiting: (userId: UserId) =>
+      remembered(userId, 'waiting', () => {
+        const found = query<{ organizationId: OrganizationId; n: number }>(
+          'SELECT organizationId, count(*) n FROM notice WHERE userId = ? AND waits > ? GROUP BY organizationId',
+        ).all(userId, Date.now())
+        return new Map(found.map(({ organizationId, n }) => [organizationId, n]))
+      }),
+
+    /** Still to be read, or done: what was waiting on its way may be neither. */
+    isOpen: (userId: UserId, text: RecordId) =>
+      !!query('SELECT 1 FROM notice WHERE text = ? AND userId = ? AND unread').get(text, userId),
+
+    /** In the morning: what has come at night and could wait. */
+    tellOfNight(day: string) {
+      const found = query<Pick<Row, 'id' | 'said' | 'params'>>(
+        `SELECT id, said, params FROM notice_text WHERE said ->> 'canWait' AND said ->> 'createTime' BETWEEN ? AND ?`,
+      ).all(day, `${day} ${morning}`)
+      for (const { id, said, params } of found) {
+        const userIds = query<UserId>('SELECT userId FROM notice WHERE text = ? AND unread').pluck().all(id)
+        const { linkId, ...fields } = JSON.parse(said) as Said
+        told(userIds, { ...fields, linkId, params: JSON.parse(params) as Params }, { id, about: String(linkId ?? id) })
+      }
     },
 
     /** Something has changed that cards show of their subject: all who hold one read again, and whoever else looks at it. */
@@ -427,15 +475,19 @@ export const openNotices = (
       )
     },
 
-    markRead(userId: UserId, organizationId: Place, code: Category) {
-      const isNews = remembered(userId, `news ${code} ${organizationId}`, () => {
-        const { text, values } = mine(userId, organizationId, code)
-        return !!query(`SELECT 1 FROM notice n WHERE ${text} AND unread LIMIT 1`).get(...values)
-      })
+    /** What informs has been read with the first look at its category; what asks once it was `listed` itself. */
+    markRead(userId: UserId, organizationId: Place, code: Category, listed: RecordId[]) {
+      const { text, values } = mine(userId, organizationId, code)
+      const seen = `${text} AND unread AND (waits < ? OR n.id IN (SELECT value FROM json_each(?)))`
+      const all = [...values, Date.now(), JSON.stringify(listed)]
+      const isNews = remembered(
+        userId,
+        `news ${code} ${organizationId} ${listed.join()}`,
+        () => !!query(`SELECT 1 FROM notice n WHERE ${seen} LIMIT 1`).get(...all),
+      )
       if (!isNews) return
       atomic(() => {
-        const { text, values } = mine(userId, organizationId, code)
-        query(`UPDATE notice AS n SET unread = 0 WHERE ${text} AND unread`).run(...values)
+        query(`UPDATE notice AS n SET unread = 0, waits = iif(waits = ${forever}, waits, 0) WHERE ${seen}`).run(...all)
         changed([userId])
       })
     },

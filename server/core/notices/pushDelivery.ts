@@ -88,7 +88,7 @@ export const openPush = (
     sign: () => string,
   ) => {
     const isThere = query('SELECT 1 FROM push WHERE clientId = ? AND userId = ? AND subscription = ?')
-    const TTL = Math.ceil(((until ?? since + day) - Date.now()) / 1000)
+    const TTL = Math.ceil((Math.min(until ?? Infinity, since + day) - Date.now()) / 1000)
     if (TTL <= 0 || isRead?.() || !isThere.get(clientId, userId, subscription)) return
     const forget = () => change('DELETE FROM push WHERE clientId = ? AND subscription = ?', clientId, subscription)
     const Authorization = sign()

@@ -9,7 +9,7 @@ export interface Notice {
   quiet?: boolean
   /** Wakes a sleeping phone, and goes before others. */
   isUrgent?: boolean
-  /** A call: it comes at once or, after this time, not at all. */
+  /** After this time it doesn't come at all. */
   until?: number
   /** Asked at its turn: what waited long may have been read meanwhile. */
   isRead?(): boolean
@@ -35,7 +35,7 @@ interface Queue<Phone> {
   isUrgent: boolean
 }
 
-const isUrgent = ({ notice }: Waiting) => !!(notice.until ?? notice.isUrgent)
+const isUrgent = ({ notice }: Waiting) => !!notice.isUrgent
 
 /**
  * What waits for one push service; each phone is told one thing after the other. `send` says whether the service has

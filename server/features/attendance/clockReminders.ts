@@ -20,6 +20,7 @@ import type { Plans } from './unplannedDays'
 import { someOf } from './ruleRequests'
 
 const day = 1440
+const hour = 3_600_000
 /** Each replaces the last one of its own kind, unless it tells of another day. */
 export const reminderKinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5, closure: 6, ending: 7, unplanned: 8 }
 
@@ -40,7 +41,7 @@ export const remind = (
     kind: keyof typeof reminderKinds,
     userIds: UserId[],
     organizationId: OrganizationId,
-    { isAnother = false, ...said }: Pick<Telling, 'name' | 'asks'> & { isAnother?: boolean },
+    { isAnother = false, ...said }: Pick<Telling, 'name' | 'asks' | 'until'> & { isAnother?: boolean },
   ) =>
     notices.send(
       userIds,
@@ -106,6 +107,7 @@ export const remind = (
             tell(side, lacking, rule.organizationId, {
               name: side === 'in' ? '上班打卡提醒' : '下班打卡提醒',
               asks: true,
+              until: span.to + hour,
             })
         }
     },

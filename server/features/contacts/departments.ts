@@ -73,7 +73,7 @@ export const serveDepartments = (
     for (const id of ids) {
       if (requests.get(id)?.status !== pending) continue
       requests.change(id, { status: ended })
-      office.notices.touch(id)
+      office.notices.settle(id)
     }
   })
 

@@ -163,6 +163,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       typeCode: 'NOTICE',
       name: `${companyName}已同意您入职，提交加入申请后生效`,
       asks: true,
+      until: readMoment(`${offeredUntil} 23:59:59`).getTime(),
       params: { isOffer: true, companyName, createTime: Date.now() },
     })
   }

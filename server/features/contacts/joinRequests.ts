@@ -112,7 +112,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     // An entry answers what they had asked for themselves.
     for (const { id } of requests.find({ what: 'organization', userId, organizationId, status: pending })) {
       requests.change(id, { status: passed })
-      notices.touch(id)
+      notices.settle(id)
     }
     staff.changed(userId)
   }

@@ -50,7 +50,7 @@ test('somebody hears of every application to join: the managers, else the super 
 })
 
 test('however often somebody presses, they read what they always read, and nobody is rung again within the hour', async () => {
-  const rung = vi.spyOn(office.office.im, 'tellClosed')
+  const rung = vi.spyOn(office.office.im, 'notice')
   const { id } = office.office.staff.organizations.add({ name: '海澜音像', parentId: null })
   const said = []
   for (let press = 0; press < 4; press++)

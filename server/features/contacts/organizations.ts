@@ -70,7 +70,10 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
   })
 
   serve(userApi, {
-    getOrganization: ({ user }) => organizationsOf(user.id),
+    getOrganization({ user }) {
+      const waiting = office.notices.waiting(user.id)
+      return organizationsOf(user.id).map(it => ({ ...it, waits: waiting.get(it.id) }))
+    },
     searchOrganization({ query }) {
       const where = { name: { like: query.name ?? '' } }
       const found = organizations.find(where).filter(it => query.unlisted !== '1' || !it.unlisted)

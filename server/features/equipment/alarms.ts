@@ -15,6 +15,7 @@ import {
 import { getDate } from '~/model/rules/dates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { allowances } from '../../core/requests/accountLimits'
+import type { Said } from '../../core/notices/notices'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'
 import { type Alarm, type Devices, limitsOf, type StoredDevice } from './storedDevices'
@@ -56,7 +57,11 @@ export const openAlarms = (
   const crowded = new Map<number, { device: StoredDevice; said: Map<string, { heard: number; isTold?: boolean }> }>()
 
   /** After the last one has left, a fire must still reach somebody. */
-  const tell = (organizationId: OrganizationId, name: string, params = {}) => {
+  const tell = (
+    organizationId: OrganizationId,
+    name: string,
+    { alarm = 'fault', ...params }: Pick<Said, 'alarm'> & { deviceType?: number; createTime?: string } = {},
+  ) => {
     const own = staff.holders(organizationId, manager)
     const guards = own.length ? { userIds: own, organizationId } : staff.deciders(organizationId)
     notices.send(guards.userIds, {
@@ -65,7 +70,7 @@ export const openAlarms = (
       name,
       organizationId: guards.organizationId,
       asks: true,
-      isUrgent: true,
+      alarm,
       params,
     })
   }
@@ -77,7 +82,13 @@ export const openAlarms = (
       createTime,
     }: Pick<Alarm, 'organizationId' | 'deviceType' | 'deviceName' | 'createTime'>,
     text: string,
-  ) => tell(organizationId, `${kinds[deviceType]?.tab ?? '设备'}：${deviceName} ${text}`, { deviceType, createTime })
+    isBurning: boolean,
+  ) =>
+    tell(organizationId, `${kinds[deviceType]?.tab ?? '设备'}：${deviceName} ${text}`, {
+      deviceType,
+      createTime,
+      alarm: isBurning ? 'fire' : 'fault',
+    })
   const groupOf = ({ organizationId, deviceType }: Pick<Alarm, 'organizationId' | 'deviceType'>) =>
     `${organizationId} ${deviceType}`
 
@@ -142,7 +153,7 @@ export const openAlarms = (
       if (!hasRoom(alarm)) return crowd(device, alarmText(alarm))
       const isNow = isFire(alarm) || !busy.has(group)
       alarms.add({ ...alarm, told: isNow ? 1 : 0 })
-      if (isNow) tellOf(alarm, alarmText(alarm))
+      if (isNow) tellOf(alarm, alarmText(alarm), isFire(alarm))
     })
     if (!isFire(alarm)) busy.add(group)
   }
@@ -248,7 +259,7 @@ export const openAlarms = (
         groups.set(groupOf(alarm), [...(groups.get(groupOf(alarm)) ?? []), alarm])
       for (const [group, all] of groups) {
         for (const { id } of all) alarms.change(id, { told: 1 })
-        tellOf(all[0], `${alarmText(all[0])}${all.length > 1 ? ` 等${all.length}条告警` : ''}`)
+        tellOf(all[0], `${alarmText(all[0])}${all.length > 1 ? ` 等${all.length}条告警` : ''}`, false)
         busy.add(group)
       }
       for (const [deviceId, { device, said }] of crowded) {
@@ -264,6 +275,8 @@ export const openAlarms = (
           tellOf(
             { ...device, deviceName: device.name, createTime: getDate() },
             `另有${news.length}条告警：${first}${news.length > most ? '…' : ''}`,
+            // Nobody knows any more what each of them was.
+            device.deviceType === fire,
           )
       }
     },

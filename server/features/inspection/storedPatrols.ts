@@ -272,6 +272,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
           linkId: id,
           organizationId,
           asks: when === 'opens',
+          until: when === 'opens' ? ends : undefined,
           params: {
             taskName: name,
             ...(when === 'opens' ? { isStart: 1, startTime: said(opens) } : { endTime: said(ends) }),
@@ -372,7 +373,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     reportFault: (fault: Fault) => tellOf(faults.add(fault)),
     mend(fault: Stored<Fault>, repair: Repair) {
       faults.change(fault.id, { repairId: repairs.add(repair).id })
-      notices.touch(fault.id)
+      notices.settle(fault.id)
     },
   }
 }

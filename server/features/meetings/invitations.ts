@@ -70,6 +70,7 @@ export const openInvitations = ({
       linkId: invitation.id,
       ifInvite: 1,
       asks: true,
+      until: ms(invitation.endTime),
       ...how,
     })
   }
@@ -108,6 +109,7 @@ export const openInvitations = ({
         name: `${nameOf(userId)}邀请您参加会议：${said(made)}`,
         linkId: id,
         asks: true,
+        until: ms(endTime),
         params: {
           meetingInvitationId: id,
           meetingName,
@@ -129,6 +131,7 @@ export const openInvitations = ({
       if (status === declined && !reason) refuse('理由不能为空')
       const answered = invitation.invitees.map(it => (it === own ? { userId, status, reason } : it))
       changeInvitees(invitation, answered, userId)
+      notices.settle(invitation.id, [userId])
     },
 
     revoke(userId: UserId, id: GivenId) {

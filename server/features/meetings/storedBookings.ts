@@ -1,5 +1,5 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { formatTimestamp, getDate } from '~/model/rules/dates'
+import { formatTimestamp, getDate, readMoment } from '~/model/rules/dates'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { pending } from '~/model/rules/decisionStates'
 import { type Booked, bookedOn, bookingTime, readSpan, spanOn } from '~/model/rules/meetingTimes'
@@ -94,6 +94,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         organizationId: booking.organizationId,
         params: says(booking),
         asks: true,
+        until: readMoment(booking.meetingEndTime).getTime(),
         ...how,
       },
       true,
@@ -198,6 +199,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       change(booking, {
         participants: booking.participants.map(it => (it.userId === userId ? { userId, status } : it)),
       })
+      notices.settle(booking.id, [userId])
     },
 
     leave(booking: Stored<Booking>, userId: UserId) {

@@ -2,7 +2,8 @@ import { noticeApi } from '~/model/api'
 import type { UserId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
-import { categories, type Category } from '../../core/notices/notices'
+import { daysAt } from '../../core/jobs/scheduledJobs'
+import { categories, type Category, morning } from '../../core/notices/notices'
 import { codes, refuse } from '../../core/refusal'
 
 const isCategory = (code: string | undefined): code is Category => !!code && code in categories
@@ -16,6 +17,10 @@ export default ({ office, serve }: FeatureContext) => {
   const { notices } = office
 
   const own = (userId: UserId, id: string) => notices.get(userId, id) ?? refuse('通知不存在', codes.notFound)
+
+  office.scheduledJobs.at('notices of the night', {
+    run: span => daysAt(morning, span).forEach(notices.tellOfNight),
+  })
 
   serve(noticeApi, {
     querynotice({ user, query }) {
@@ -36,9 +41,15 @@ export default ({ office, serve }: FeatureContext) => {
     querynoticelist({ user, query }) {
       const { typeCode, organizationId } = query
       if (!isCategory(typeCode)) return refuse('没有这类通知')
+      const found = notices.page(user.id, organizationId, typeCode, query)
       // Nothing else tells that they were seen.
-      notices.markRead(user.id, organizationId, typeCode)
-      return notices.page(user.id, organizationId, typeCode, query)
+      notices.markRead(
+        user.id,
+        organizationId,
+        typeCode,
+        found.records.map(({ id }) => Number(id)),
+      )
+      return found
     },
 
     delnotice({ params, user }) {
@@ -56,7 +67,15 @@ export default ({ office, serve }: FeatureContext) => {
 
     getUnreadMessage({ user, query }) {
       const { n, id } = notices.unread(user.id, query.organizationId, wanted(query))
-      return { unreadCount: n, message: id ? notices.title(notices.get(user.id, id)!) : '' }
+      const waiting = notices.waiting(user.id)
+      const elsewhere = office.staff
+        .organizationsOf(user.id)
+        .reduce((sum, { id }) => (String(id) === query.organizationId ? sum : sum + (waiting.get(id) ?? 0)), 0)
+      return {
+        unreadCount: n,
+        message: id ? notices.title(notices.get(user.id, id)!) : '',
+        elsewhere: elsewhere || undefined,
+      }
     },
   })
 }

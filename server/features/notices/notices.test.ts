@@ -106,6 +106,42 @@ test('what was listed counts as read, what belongs to another organization waits
   expect(await category(there)).toMatchObject({ messageName: '那里', messageNumber: 1 })
 })
 
+test('what asks for something stays unread until it was listed or done, and is counted in their other companies', async () => {
+  const me = office.as(both)
+  const { id } = office.account(both)
+  const { notices, staff } = office.office
+  const [here, there] = staff.organizationsOf(id).map(it => it.id)
+  const send = (linkId: number, more = {}) =>
+    notices.send([id], {
+      typeCode: 'NOTICE',
+      name: `第${linkId}件`,
+      asks: true,
+      organizationId: there,
+      linkId,
+      ...more,
+    })
+  for (let at = 1; at <= 14; at++) send(at)
+  send(15, { asks: false })
+  send(16, { until: Date.now() - 1 })
+  const look = (pageNumber = 1) =>
+    me('GET', `message/notice/list?typeCode=NOTICE&organizationId=${there}&pageNumber=${pageNumber}&pageSize=10`)
+  const counts = async () => {
+    const unread = async (place: number) =>
+      (await me('GET', `message/notice/unread/count?organizationId=${place}`)).data as Record<string, number>
+    const own = (await me('GET', 'organization/own/list')).data.find((it: { id: number }) => it.id === there)
+    return [(await unread(there)).unreadCount, (await unread(here)).elsewhere, own.waits]
+  }
+  await look()
+  expect(await counts(), 'ten were listed, and still wait').toEqual([6, 14, 14])
+  notices.settle(1)
+  notices.settle(2, [id + 1])
+  expect(await counts()).toEqual([5, 13, 13])
+  await look(2)
+  expect(await counts()).toEqual([0, 13, 13])
+  for (let at = 2; at <= 14; at++) notices.settle(at)
+  expect(await counts()).toEqual([0, undefined, undefined])
+})
+
 test('a phone hears at once that it has a notice, and when the subject of one has changed', async () => {
   const { id } = office.account(staff)
   const heard: string[][] = []

@@ -237,6 +237,7 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
       )
       if (answers.some(({ isRequired, value }) => isRequired && isMissing({ kind: 'lines' }, value))) refuse(unfinished)
       records.add({ templateId, name, questions: answers, userId: user.id, createTime: getDate() })
+      notices.settle(templateId, [user.id])
       return done('提交成功')
     },
     /** Who runs a form sees what all have sent, others their own. */

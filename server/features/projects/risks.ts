@@ -152,7 +152,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
       userId,
       organizationId,
     }
-    notices.touch(assignment.id)
+    notices.settle(assignment.id)
     const again = assignments.change(assignment.id, {
       userId: next.userId,
       userOrganizationId: next.organizationId,
@@ -352,7 +352,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
         projects.approvers(project),
       )
       assignments.change(assignment.id, { handlingId: handling.id })
-      notices.touch(assignment.id)
+      notices.settle(assignment.id)
       return done('提交成功')
     },
     riskassignpass: decideHandling(passed),

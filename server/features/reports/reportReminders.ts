@@ -28,6 +28,7 @@ export const serveReminders = (
       approvalType: noticeTypes.reportDue,
       name: `请填写${about}`,
       asks: true,
+      until: Math.max(period.to, Date.now() + 86_400_000),
       linkId: template.id,
       organizationId: template.organizationId,
       params,

@@ -101,6 +101,7 @@ export const serveWriting = (
         unread: receivers,
         readTimes: {},
       })
+      notices.settle(template.id, [user.id])
       if (isOn(template, 'ReceiveReportNotifyRecipientimmediately'))
         for (const isHere of [true, false])
           notices.send(

@@ -286,7 +286,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
       if (slip?.userId !== saved.userId) return refuse('工资条已撤回', codes.notFound)
       if (slip.signature) refuse('该工资条已确认')
       slips.change(slip.id, { signature: saved.id })
-      notices.touch(slip.id)
+      notices.settle(slip.id)
     })
     return { code: 0, msg: '确认成功！', data: true }
   })

@@ -135,29 +135,78 @@ test('who has closed the app hears what the office wants of them, with details o
       ...more,
     })
   vi.useFakeTimers({ toFake: ['Date'] })
-  for (const [hour, more, quiet] of [
-    [0, {}, false],
-    [0, { canWait: true }, true],
-    [15, { canWait: true }, false],
-  ] as const) {
-    vi.setSystemTime(new Date().setHours(hour, 5))
-    send({ asks: true, ...more })
-    const tag = expect.stringMatching(`^${opens} \\d+$`)
-    expect((await arrived(1))[0].notice).toEqual({ title: '智慧办公通知消息', text: '请假', tag, opens, quiet })
-  }
+  vi.setSystemTime(new Date().setHours(24, 5))
+  send({ name: '夜里递交', asks: true })
+  send({ name: '转交，已处理', asks: true, canWait: true, linkId: 7 })
+  send({ name: '转交', asks: true, canWait: true })
+  notices.settle(7)
+  vi.setSystemTime(new Date().setHours(7, 0, 1))
+  const rings = (text: string) => ({
+    title: '智慧办公通知消息',
+    text,
+    tag: expect.stringMatching(`^${opens} \\d+$`),
+    opens,
+    quiet: false,
+  })
+  expect((await arrived(1))[0].notice).toEqual(rings('夜里递交'))
+  await office.office.scheduledJobs.tick()
+  expect((await arrived(1))[0].notice, 'what could wait comes in the morning').toEqual(rings('转交'))
   vi.useRealTimers()
   staff.memberships.add({
     ...staff.membership(id, company.id)!,
     organizationId: staff.organizations.find().find(other => other.id !== company.id)!.id,
   })
   send()
-  expect((await arrived(1))[0].notice).toMatchObject({ text: `${company.name}：请假`, quiet: true })
+  const where = new URLSearchParams({ typeCode: 'APPROVAL', name: '审批', organizationId: String(company.id) })
+  expect((await arrived(1))[0].notice).toMatchObject({
+    text: `${company.name}：请假`,
+    opens: `${opens}?${where}`,
+    quiet: true,
+  })
   const again = await device('13800000004')
   await again.ask('setting', { scope: 4, key: '', value: '1' })
   again.close()
   await again.closed
   send()
   expect((await arrived(1))[0].notice.text).toBe('')
+})
+
+test('an alarm shows where the app is open, and rings on the owner’s other devices; only a fire where all is silenced', async () => {
+  const guard = '13900000003'
+  const { id } = office.account(guard)
+  const heard: string[] = []
+  const line = await openLine(
+    office.address,
+    said => said.say === 'alarm' && heard.push(`${said.name} ${said.isSilent}`),
+  )
+  const hello = { token: office.office.im.tokens.issue(id, guard, 2), clientId: guard, platform: 2 }
+  await line.ask('hello', { ...hello, position: 0, records: 0 })
+  for (const clientId of [guard, 'pad'])
+    office.office.push.put({ clientId, userId: id, kind: clientId }, service.subscribe(clientId))
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  /** Half a minute later. */
+  const look = () => {
+    const calls = timers.mock.calls.filter(([, wait]) => wait === 30_000)
+    timers.mockClear()
+    for (const [run] of calls) run()
+  }
+  const alarm = (name: string, kind: 'fire' | 'fault') =>
+    office.office.notices.send([id], { typeCode: 'NOTICE', name, asks: true, alarm: kind })
+
+  alarm('泵房水位', 'fault')
+  expect((await arrived(1)).map(({ to }) => to)).toEqual(['pad'])
+  // A line that only seemed alive is told once more.
+  look()
+  await vi.waitFor(() => expect(heard).toEqual(['泵房水位 false', '泵房水位 false']))
+  await line.ask('ping', {})
+  look()
+  await line.ask('setting', { scope: 2, key: '', value: '1' })
+  alarm('泵房温度', 'fault')
+  alarm('东侧火警', 'fire')
+  expect((await arrived(1))[0]).toMatchObject({ to: 'pad', notice: { text: expect.stringContaining('东侧火警') } })
+  expect(heard.slice(2)).toEqual(['泵房温度 true', '东侧火警 false'])
+  timers.mockRestore()
+  line.close()
 })
 
 test('a push that fails for one keeps nobody else from theirs', async () => {

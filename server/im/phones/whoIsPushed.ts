@@ -2,11 +2,14 @@ import { Conversation, MessageConfig, type Names, NullGroupInfo, NullUserInfo } 
 import { friendAliasScope, PersistFlag, UserSettingScope as Scope } from '~/model/im/constants'
 import type { MessagePayload } from '~/model/im/content'
 import { summaryOf } from '~/model/im/summary'
-import type { ConversationKey } from '~/model/im/wire'
+import type { ConversationKey, Say } from '~/model/im/wire'
+import type { UserId } from '~/model/records/ids'
+import { getDate } from '~/model/rules/dates'
 import { inTurns } from '../../core/jobs/inTurns'
 import type { Store } from '../../core/data/database'
-import type { Said, Told } from '../../core/notices/notices'
+import { categories, morning, type Said, type Told } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/pushDelivery'
+import type { Notice } from '../../core/notices/pushLine'
 import type { Staff } from '../../core/people/staff'
 import type { Ring } from '../calls/calls'
 import type { GroupStore } from '../groups/groupStore'
@@ -30,6 +33,7 @@ interface Parts {
 const slice = 100
 const hiddenText = '新消息来了'
 const noticePage = '/pages/index/noticeDetails'
+const longestSilence = 30_000
 
 const read = (content: StoredMessage['content']) => {
   const messageContent = new (MessageConfig.getMessageContentClazz(content.type))()
@@ -97,6 +101,25 @@ export const openPushes = ({ store, push, staff, messageStore, people, groupStor
     })
   }
 
+  /**
+   * Above any page where the app is open; the owner's other devices get a push. Who is there says so at least each 20
+   * seconds: what looked open, and was dead, is told once more.
+   */
+  const alert = (person: string, frame: Extract<Say, { say: 'alarm' }>, notice: Notice, only?: Set<string>) => {
+    const isWanted = (clientId: string) => !only || only.has(clientId)
+    const inFront = devices.of(person).filter(({ hidden, clientId }) => !hidden && isWanted(clientId))
+    for (const device of inFront) devices.tell(device, frame)
+    const isThere = (clientId: string) => inFront.some(device => device.clientId === clientId)
+    const userId = frame.isSilent ? undefined : reachable(person)
+    if (userId) push.tell(userId, notice, clientId => isWanted(clientId) && !isThere(clientId))
+    const told = Date.now()
+    const look = () => {
+      const unheard = inFront.filter(({ lastHeard }) => lastHeard < told).map(({ clientId }) => clientId)
+      if (unheard.length && store.sql.open && !notice.isRead?.()) alert(person, frame, notice, new Set(unheard))
+    }
+    if (inFront.length) setTimeout(look, longestSilence).unref()
+  }
+
   /** What fails for one keeps nobody else from hearing of it. */
   const each = <T>(receivers: T[], tell: (receiver: T) => void) =>
     void inTurns('pushes', receivers, slice, some => {
@@ -122,24 +145,33 @@ export const openPushes = ({ store, push, staff, messageStore, people, groupStor
       )
     },
 
-    /** A notice of the office, to the same people; who works for several companies reads which one it is. */
-    notice(receivers: Iterable<number>, said: Said, { about }: Told) {
-      // Who leaves does so at midnight, and all that waited for them goes to others: it has time until the morning.
-      const canWait = !!said.canWait && new Date().getHours() < 7
-      const company = staff.organizations.get(said.organizationId)?.name
+    /** A notice of the office, to the same people; an alarm to every device. Who works for several companies reads which one it is. */
+    notice(receivers: Iterable<UserId>, said: Said, { id, about, isOpen }: Told & { isOpen(userId: UserId): boolean }) {
+      // It is told in the morning.
+      if (said.canWait && getDate().slice(11) < morning) return
+      const { alarm, asks, until, typeCode, organizationId } = said
+      const where = new URLSearchParams({ typeCode, name: categories[typeCode] })
+      if (organizationId) where.set('organizationId', String(organizationId))
+      const company = staff.organizations.get(organizationId)?.name
       each([...receivers], userId => {
         const person = staff.accounts.get(userId)?.imId
-        if (!person || !reachable(person) || isOn(person, Scope.GlobalSilent) || !isAway(person)) return
-        const isHidden = isOn(person, Scope.HiddenNotificationDetail)
-        const name = company && staff.memberships.count({ userId }) > 1 ? `${company}：${said.name}` : said.name
-        push.tell(userId, {
+        if (!person || (!alarm && !isAway(person))) return
+        const isSilent = alarm !== 'fire' && isOn(person, Scope.GlobalSilent)
+        const isNamed = !!company && staff.memberships.count({ userId }) > 1
+        const name = isNamed ? `${company}：${said.name}` : said.name
+        const opens = isNamed || alarm ? `${noticePage}?${where}` : noticePage
+        const notice = {
           title: '智慧办公通知消息',
-          text: isHidden ? '' : name,
-          tag: `${noticePage} ${about}`,
-          opens: noticePage,
-          quiet: !said.asks || canWait,
-          isUrgent: said.isUrgent,
-        })
+          text: isOn(person, Scope.HiddenNotificationDetail) ? '' : name,
+          tag: `${alarm ? 'alarm' : noticePage} ${about}`,
+          opens,
+          quiet: !asks,
+          until,
+          isUrgent: !!alarm,
+          isRead: () => !isOpen(userId),
+        }
+        if (alarm) alert(person, { say: 'alarm', id, name, opens, isSilent }, notice)
+        else if (!isSilent && reachable(person)) push.tell(userId, notice)
       })
     },
 
@@ -160,6 +192,7 @@ export const openPushes = ({ store, push, staff, messageStore, people, groupStor
           // The app itself rings as soon as it is open.
           opens: until ? '/' : chatPage(conversationOf(person, chatId)),
           until,
+          isUrgent: !!until,
           quiet: !until,
         },
         clientId => !looksAt.has(clientId) && (!only || only.includes(clientId)),

@@ -3,7 +3,7 @@ import { play } from '~/app/frame/sound'
 type Note = [from: number, seconds: number, pitch: number]
 
 /** Made here: there is no file to wait for. */
-const tones: Record<'ring' | 'end', { seconds: number; notes: Note[] }> = {
+const tones: Record<'ring' | 'end' | 'alarm', { seconds: number; notes: Note[] }> = {
   ring: {
     seconds: 3,
     notes: [
@@ -18,6 +18,15 @@ const tones: Record<'ring' | 'end', { seconds: number; notes: Note[] }> = {
       [0, 0.18, 480],
       [0.3, 0.18, 480],
       [0.6, 0.18, 480],
+    ],
+  },
+  alarm: {
+    seconds: 1.4,
+    notes: [
+      [0, 0.3, 988],
+      [0.35, 0.3, 784],
+      [0.7, 0.3, 988],
+      [1.05, 0.3, 784],
     ],
   },
 }
@@ -44,3 +53,5 @@ export const playTone = (name: keyof typeof tones) => {
   stopTone()
   stop = play(samplesOf(tones[name]), sampleRate, { loop: true })
 }
+/** Once, whatever else sounds. */
+export const playOnce = (name: keyof typeof tones) => void play(samplesOf(tones[name]), sampleRate)
