@@ -37,6 +37,8 @@ const ways = new Map(
 )
 const all = { pageSize: 500 }
 const day = 24 * 60 * 60_000
+/** In days: after the story, however late a slip is seen. */
+const faraway = 250
 
 /** What a manager may do in a moment, without meaning it. */
 const mistakes: Record<string, Mistake> = {
@@ -126,7 +128,7 @@ const mistakes: Record<string, Mistake> = {
       return records.filter(({ meetingName, status }) => meetingName === name && status === 1)
     },
     async does() {
-      const date = dayAfter(town.today(), 60)
+      const date = dayAfter(town.today(), faraway)
       const body = {
         meetingName: name,
         meetingAddress: '-',
@@ -142,7 +144,7 @@ const mistakes: Record<string, Mistake> = {
     },
   }),
   'POST api/v1/application/submit': ({ town, who, company, dice, name }) => {
-    const joinDate = dayAfter(town.today(), 50)
+    const joinDate = dayAfter(town.today(), faraway)
     const mobile = `137${String(10_000_000 + dice.below(89_999_999)).padStart(8, '0')}`
     return {
       // Nobody comes on that day: the lives of the people see to it.
