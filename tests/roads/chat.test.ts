@@ -116,8 +116,16 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await one.reload()
   await top(one).getByText('3人').waitFor()
   await one.getByRole('textbox', { name: '群聊名称' }).fill('彩排小组')
-  await one.getByRole('textbox', { name: '群聊名称' }).blur()
+  // A tapped notice of another chat takes the focus from the name, which is still this group's.
+  const { userId } = await stored(other, 'imLoginResponse')
+  await one.evaluate(target => {
+    const opens = `/pages/conversation/ConversationPage?type=0&target=${target}&line=0`
+    navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { opens } }))
+  }, userId)
   await other.getByRole('heading', { name: '彩排小组' }).waitFor()
+  await top(one).getByRole('heading', { name: '董婉清' }).waitFor()
+  await one.goBack()
+  await top(one).getByText('3人').waitFor()
   await other.getByRole('button', { name: '详情' }).click()
   await top(other).getByText('退出群聊').waitFor()
   await expect.poll(() => top(other).getByRole('button', { name: '移除成员' }).count()).toBe(0)

@@ -51,8 +51,14 @@ export const useConversation = (goesOn = false) => {
   }
   const info = computed(() => chats.currentConversationInfo)
   const page = usePage()
+  const own = info.value?.conversation
   // The group is gone, or the user is out of it: so is everything that shows it. Whoever is elsewhere meanwhile goes on there.
-  const leave = () => topPage() === page && !info.value && switchTab('/pages/index/index')
+  const leave = () => {
+    if (topPage() !== page || info.value) return
+    // A notice had opened another chat above this page.
+    if (own && !goesOn && !isOutOf(own)) store.setCurrentConversation(own)
+    else void switchTab('/pages/index/index')
+  }
   watch(info, leave)
   onPageShow(() => setTimeout(leave))
   return info
