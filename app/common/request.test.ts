@@ -75,12 +75,13 @@ test.each([
   storage.set('OrganizingId', 8)
   answer = { status: 200, data: { code: 0 } }
   page = { route: { path }, whose }
-  names.length = 0
+  names.length = said.length = 0
   const isSent = await add({}).then(
     () => true,
     () => false,
   )
   expect([isSent, names.length]).toEqual([arrives, Number(arrives)])
+  expect(said).toEqual(arrives ? [] : [expect.stringContaining('其他窗口')])
   // No page sends what waits on the phone.
   expect((await quietly.add({})).code).toBe(0)
 })

@@ -122,7 +122,10 @@ const isOfOthersPage = ({ loading, toast }: Line) => (loading || toast) && !onLo
 
 /** Resolves with the server's envelope whatever its code; rejects when no reply arrives, or nothing was read: that isn't an empty answer. */
 export const request = async (line: Line, path: string, data?: Query): Promise<Envelope> => {
-  if (isOfOthersPage(line)) throw new TransferError('cancelled')
+  if (isOfOthersPage(line)) {
+    toast('已在其他窗口退出或切换组织机构，本页即将关闭', 2000)
+    throw new TransferError('cancelled')
+  }
   const hide = line.loading ? showLoading() : () => {}
   const token = storage.get('token')
   const fromLogin = onLogin()
