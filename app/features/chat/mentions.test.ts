@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addMention, mentionsIn } from './mentions'
+import { addMention, mentionsIn, withMention } from './mentions'
 
 const all = { uid: '@all', displayName: '所有人' }
 const li = { uid: 'li', displayName: '李雷' }
@@ -8,6 +8,11 @@ const han = { uid: 'han', displayName: '韩梅梅' }
 
 test('a picked name takes the place of its @', () => {
   expect(addMention('你好@，在吗', 3, li)).toBe('你好@李雷 ，在吗')
+})
+
+test('of two people of one name only those are called who still stand in the text', () => {
+  expect(withMention('@李雷 ', [li, han], otherLi)).toEqual([han, otherLi])
+  expect(withMention('@李雷 @韩梅梅 @李雷 ', [li, han], otherLi)).toEqual([han, li, otherLi])
 })
 
 test.each([

@@ -22,13 +22,21 @@ export const keptMentions = (chat: string) => tabStorage.get(place(chat)) ?? []
 export const addMention = (text: string, cursor: number, { displayName }: Pick<Picked, 'displayName'>) =>
   `${text.slice(0, cursor - 1)}@${displayName} ${text.slice(cursor)}`
 
+const isCalled = (text: string, at: number, { displayName }: Picked) =>
+  text.startsWith(displayName, at + 1) && !/\S/.test(text.charAt(at + 1 + displayName.length))
+
+/** With the one whom the text names now, too: it replaces an earlier pick of that name which doesn't stand there any more. */
+export const withMention = (text: string, picked: Picked[], user: Picked) => {
+  const isNamesake = ({ displayName }: Picked) => displayName === user.displayName
+  const others = [...text.matchAll(/@/g)].filter(({ index }) => isCalled(text, index, user)).length - 1
+  return [...picked.filter(it => !isNamesake(it)), ...picked.filter(isNamesake).slice(0, others), user]
+}
+
 /** Whom a text mentions: 1 some of the picked people, 2 all. A name may hold blanks, and occurs twice. */
 export const mentionsIn = (text: string, picked: Picked[]) => {
   const targets = new Set<string>()
-  const isCalled = (at: number, { displayName }: Picked) =>
-    text.startsWith(displayName, at + 1) && !/\S/.test(text.charAt(at + 1 + displayName.length))
   for (const { index } of text.matchAll(/@/g)) {
-    const called = picked.filter(person => isCalled(index, person))
+    const called = picked.filter(person => isCalled(text, index, person))
     if (called.some(({ uid }) => uid === '@all')) return { mentionedType: 2, mentionedTargets: [...targets] }
     called.forEach(({ uid }) => targets.add(uid))
   }
