@@ -174,6 +174,7 @@ export const phones = ({
   kept = false,
   moving = false,
   desk = false,
+  furnish = undefined as Parameters<typeof openBuiltOffice>[0],
 } = {}) => {
   const contexts: BrowserContext[] = []
   const putAway = () =>
@@ -185,7 +186,7 @@ export const phones = ({
       }),
     )
   beforeAll(async () => {
-    office = await openBuiltOffice()
+    office = await openBuiltOffice(furnish)
   })
   afterEach(async ({ task }) => {
     // Elsewhere nobody can look: the phones of a road that failed tell what they showed.

@@ -10,7 +10,7 @@ const excused = {
   'once at the start': /^SELECT name FROM step|FROM "account records" r WHERE data ->> 'state' = \? ORDER/,
   'once a night': /^DELETE FROM (session|im_token|login_network) WHERE (until|last) < \?$/,
   'once the clock has been ahead': /FROM (punch WHERE time|(day|overtime) WHERE date) >=? \?$/,
-  'everybody is wanted, and remembered': /"membership records" m JOIN|FROM (im_person|push)$/,
+  'everybody is wanted, and remembered': /"membership records" m JOIN|FROM (im_person|push)$|GROUP BY data ->> 'name'/,
   'everybody is wanted': /^SELECT r.id(, r.data)? FROM "account records" r( ORDER BY r.id|$)/,
 }
 

@@ -39,18 +39,18 @@ test('nobody names people from elsewhere, nor keeps the office busy with a centu
     startTime: '2099-01-01 09:00:00',
     endTime: '2099-01-01 10:00:00',
   }
-  const gone = (whom: string) => `第1位${whom}已不在组织机构中，请重新选择`
+  const gone = '所选人员已不在组织机构中，请重新选择'
   for (const [path, sent, msg] of [
-    ['application/submit', trip({ auditUser: [{ id: id(stranger) }] }), gone('审批人')],
-    ['application/submit', trip({ auditUser: [{ id: id(foreigner) }] }), gone('审批人')],
-    ['application/submit', trip({ auditUser: [{ id: id(head), organizationId: elsewhere }] }), gone('审批人')],
-    ['application/submit', trip({ copyUser: [{ id: id(stranger) }] }), gone('抄送人')],
-    ['application/submit', trip({}, { startDate: '1971-01-01 00:00:00' }), '时间跨度不能超过400天'],
+    ['application/submit', trip({ auditUser: [{ id: id(stranger) }] }), gone],
+    ['application/submit', trip({ auditUser: [{ id: id(foreigner) }] }), gone],
     [
-      'meeting/invitation',
-      { ...invitation, userBaseVos: [id(head), id(stranger)] },
-      '所选人员已不在组织机构中，请重新选择',
+      'application/submit',
+      trip({ auditUser: [{ id: id(head), organizationId: elsewhere }] }),
+      '林晓雯已不在组织机构中，请重新选择',
     ],
+    ['application/submit', trip({ copyUser: [{ id: id(stranger) }] }), gone],
+    ['application/submit', trip({}, { startDate: '1971-01-01 00:00:00' }), '时间跨度不能超过400天'],
+    ['meeting/invitation', { ...invitation, userBaseVos: [id(head), id(stranger)] }, gone],
   ] as const)
     expect((await office.as(tech)('POST', path, sent)).msg).toBe(msg)
   expect((await office.as(tech)('POST', 'application/submit', trip({}))).code).toBe(0)
@@ -64,7 +64,7 @@ test('nobody names people from elsewhere, nor keeps the office busy with a centu
         recipientUsers: [{ id: id(whom) }],
       })
     ).msg
-  expect(await reportTo(foreigner), 'an id tells no name').toBe('所选人员已离职，请重新选择')
+  expect(await reportTo(foreigner), 'an id tells no name').toBe(gone)
   const everybody = staff.people(staff.organizationsOf(id(boss))[0].id).map(({ userId }) => userId)
   expect(
     (

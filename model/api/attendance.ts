@@ -36,6 +36,7 @@ interface Replies {
     userClockShiftChedules: {
       userId: Id
       name?: string
+      departmentName?: string
       clockShiftSchedules: ScheduledDay[]
       isOpenToday?: boolean
       openDays?: string[]

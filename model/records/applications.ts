@@ -1,5 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { AttachmentRecord } from './files'
+import type { Gone } from '~/model/rules/formFields'
 import type { Param, TemplateField } from '~/model/rules/templateFields'
 
 export interface ApplicationTemplate {
@@ -10,6 +11,8 @@ export interface ApplicationTemplate {
   applicationType: number
   isSequence: number
   params: TemplateField[]
+  /** Of the people whom the form has kept. */
+  gone?: Gone[]
 }
 
 /** Small records that some kinds bring along, as typed. */
@@ -46,6 +49,8 @@ export interface ApplicationRecord extends ApplicationDetails {
   status: number
   userId: Id
   creatorName: string
+  /** Where they work, if others bear their name. */
+  creatorPlace?: string
   creatorAvatar: string
   createTime: string
   organizationId: Id

@@ -57,6 +57,8 @@ export interface RuleMember {
   objectType: number
   objectId: Id
   objectName?: string
+  /** Of somebody whose name others bear, too. */
+  departmentName?: string
   ruleId?: Id
   children?: RuleMember[]
 }

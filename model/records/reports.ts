@@ -1,5 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { OrganizationId } from './ids'
+import type { Gone } from '~/model/rules/formFields'
 import type { Param, TemplateField } from '~/model/rules/templateFields'
 
 export interface ReportRule {
@@ -10,6 +11,8 @@ export interface ReportRule {
 export interface ReportMember {
   objectId: Id
   name: string
+  /** If others bear the name, too. */
+  departmentName?: string
   avatar: string
 }
 export interface ReportTemplate {
@@ -21,6 +24,8 @@ export interface ReportTemplate {
   templateParams: TemplateField[]
   templateRules: ReportRule[]
   members: ReportMember[]
+  /** Of the people whom the form has kept. */
+  gone?: Gone[]
   /** What can be written for: the running one, then those that are missed, or were written of since yesterday. */
   periods?: ReportPeriod[]
 }

@@ -219,6 +219,13 @@ export const text = (max: number, need?: string) =>
     if (found.length > max) return refuse(context, `最多输入${max}个字`)
     return need && !found ? refuse(context, need) : found
   })
+/** Whom a form has kept from the last one, as `id` or `id@organizationId`, with commas. */
+export const keptPeople = text(5000).transform(people =>
+  people.split(',').flatMap(person => {
+    const [id, organizationId] = person.split('@').map(Number)
+    return id ? { id, organizationId: organizationId || undefined } : []
+  }),
+)
 /** What a camera has read: codes of other people, such as long web addresses, match nothing, and are no typing error. */
 export const scanned = text(5000)
 

@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { routes } from '~/app/routes'
@@ -21,6 +23,8 @@ interface Reading {
   lines: string[]
   /** Something turns, or "加载中..." stands there. */
   waits?: boolean
+  /** What several rows of different people say. */
+  alike?: string[]
 }
 /** As `axe-core` tells it. */
 interface Barred {
@@ -48,7 +52,7 @@ interface Equipped {
 }
 
 /** The app asks as ever but changes nothing at the office, and has no line for messages: an account has but one. */
-const equip = (gone: string) => {
+const equip = ([gone, everybody]: string[]) => {
   const ask = window.fetch
   let [line, waiting, begun] = ['open' as Line, 0, 0]
   const held: (() => void)[] = []
@@ -86,6 +90,29 @@ const equip = (gone: string) => {
     )
     return [...(page?.innerText ?? '').split('\n'), ...typed].map(line => line.trim()).filter(Boolean)
   }
+  /** Rows of one list that name somebody and read the same, though their pictures differ, or there are none. */
+  const alike = () => {
+    const names = (box: Element) => !!box.textContent?.includes(everybody)
+    const rows = new Set<HTMLElement>()
+    const texts = document.createTreeWalker(top() ?? document.body, NodeFilter.SHOW_TEXT)
+    for (let text; (text = texts.nextNode() as Text | null);) {
+      if (!text.data.includes(everybody)) continue
+      let row = text.parentElement!
+      while (row !== top() && ![...row.parentElement!.children].some(it => it !== row && names(it)))
+        row = row.parentElement!
+      rows.add(row)
+    }
+    const seen = new Map<string, string | undefined>()
+    return [...rows].flatMap(row => {
+      const text = row.innerText.replace(/\s+/g, ' ').trim()
+      const face = row.querySelector('img')?.src
+      // Who is named with their place is nobody else, however often.
+      const isOther = face ? seen.get(text) !== face : !text.includes(`${everybody}（`)
+      const isAlike = seen.has(text) && isOther
+      seen.set(text, face)
+      return isAlike ? text : []
+    })
+  }
   const isTurning = () => document.getAnimations().some(it => (it as CSSAnimation).animationName === 'turn')
   /** Nothing is asked any more, and the page has stood still for so many ms. */
   const read = async (patience: number): Promise<Reading> => {
@@ -107,7 +134,7 @@ const equip = (gone: string) => {
       await sleep(50)
     }
     const lines = linesOf(top())
-    return { route: top()?.dataset.route, lines, waits: lines.includes('加载中...') || isTurning() }
+    return { route: top()?.dataset.route, lines, waits: lines.includes('加载中...') || isTurning(), alike: alike() }
   }
   const focused = new Set<Element>()
   let lastFocused: Element | undefined
@@ -266,7 +293,16 @@ const home = '/pages/my/my'
 /** Where it is another day than at the office. */
 const far = new Date().getTimezoneOffset() < 0 ? 'Etc/GMT+12' : 'Pacific/Kiritimati'
 type State = Awaited<ReturnType<ReturnType<Page['context']>['storageState']>>
-const { as, phone, office } = phones()
+/** All colleagues have one name: wherever it stands twice something has to tell who is who. */
+const everybody = '张伟'
+const callAllTheSame = (data: string) => {
+  const sql = new Database(join(data, 'office.db'))
+  sql
+    .prepare(`UPDATE "account records" SET data = json_set(data, '$.name', ?) WHERE data ->> 'mobile' <> ?`)
+    .run(everybody, account)
+  sql.close()
+}
+const { as, phone, office } = phones({ furnish: callAllTheSame })
 /** What the phone of somebody holds who has just logged in. */
 const stateOf = async (mobile: string) => {
   const page = await as(mobile)
@@ -280,7 +316,7 @@ const equippedPhone = async (state: State, zone?: string) => {
   const errors: string[] = []
   page.on('pageerror', ({ message }) => errors.push(message))
   await page.addInitScript(askByFetch)
-  await page.addInitScript(equip, gone)
+  await page.addInitScript(equip, [gone, everybody])
   const start = async () => {
     await page.goto(home)
     await page.getByText('个人中心').first().waitFor()
@@ -412,6 +448,7 @@ test('each page reads the same in another time zone, says why it lacks something
           ? [`doesn’t say why it lacks ${lacks(refused)}`]
           : []),
         ...(led.route === read.route ? [] : [`leads who is new to ${led.route}`]),
+        ...[...new Set(read.alike)].map(text => `two people read the same: ${text}`),
         ...barred,
         ...tabbed,
         ...[...users, guest].flatMap(({ errors }) => errors.splice(0)),

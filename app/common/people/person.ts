@@ -1,5 +1,6 @@
 import type { Id } from '~/model/api/service'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
+import { placedName, shortPlace } from '~/model/rules/placedNames'
 
 /** People reach a page as nodes of the address book, as members and as creators of something. */
 export interface Person {
@@ -31,25 +32,20 @@ export const personOf = (it: Person) => ({
 
 /** What tells them from others of their name, in few letters. */
 const placeOf = ({ path, departmentName = path, organizationName }: Person) =>
-  departmentName?.split(/\/| · /).at(-1) || organizationName
-const placed = (name: string, place: string | undefined) => (place ? `${name}（${place}）` : name)
+  shortPlace(departmentName) || organizationName
 /** For a question that names nobody else. */
-export const whoIs = (person: Person) => placed(personOf(person).name, placeOf(person))
+export const whoIs = (person: Person) => placedName(personOf(person).name, placeOf(person))
 
 /** For where there is little more room than for names: of two who share one it says where they work. */
 export const toldApart = <T extends Person>(people: readonly T[]) => {
-  const names = people.map(it => personOf(it).name)
+  const [once, twice] = [new Set<string>(), new Set<string>()]
+  for (const { name } of people.map(personOf)) (once.has(name) ? twice : once).add(name)
   return people.map(entry => {
     const person = personOf(entry)
-    const isTwice = names.indexOf(person.name) !== names.lastIndexOf(person.name)
-    return {
-      entry,
-      ...person,
-      place: isTwice ? placeOf(entry) : undefined,
-    }
+    return { entry, ...person, place: twice.has(person.name) ? placeOf(entry) : undefined }
   })
 }
 
 /** One of them is to be chosen, or named. */
 export const optionsOf = (people: readonly Person[]) =>
-  toldApart(people).map(({ id, name, place }) => ({ code: id!, name: placed(name, place) }))
+  toldApart(people).map(({ id, name, place }) => ({ code: id!, name: placedName(name, place) }))

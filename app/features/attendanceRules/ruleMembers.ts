@@ -8,15 +8,17 @@ export type Node = {
   id?: Id
   type?: number
   name?: string
+  departmentName?: string
   ruleId?: Id
   children?: Node[]
 }
 
 export const nodesOf = (members: RuleMember[] | null | undefined): Node[] =>
-  flatMembers(members).map(({ objectId, objectType, objectName, ruleId }) => ({
+  flatMembers(members).map(({ objectId, objectType, objectName, departmentName, ruleId }) => ({
     id: objectId,
     type: objectType,
     name: objectName,
+    departmentName,
     ruleId,
   }))
 

@@ -141,7 +141,7 @@ test('nobody waits for ever for somebody who has left, and a chain names real pe
   expect(leaves.standing(leaves.records.get(id)!, boss)).toBe(pending)
   expect(attempt(() => leaves.decide(boss, id, passed))).toBe('ok')
   expect(leaves.records.get(id)!.turn).toEqual([two])
-  expect(attempt(() => file([two, one]))).toBe('第2位审批人已不在组织机构中，请重新选择')
+  expect(attempt(() => file([two, one]))).toBe(`${first}已不在组织机构中，请重新选择`)
   expect(attempt(() => file([two, two]))).toBe('审批人或抄送人重复')
 
   leave(asker)

@@ -121,15 +121,9 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       if (byOthers && isAlone && standIns(organizationId).some(id => id !== userId))
         refuse('请至少选择一位本人以外的审批人')
       // They read all that it says.
-      const isColleague = staff.colleagues(userId)
-      for (const [list, whom] of [
-        [approvers, '审批人'],
-        [copies, '抄送人'],
-      ] as const) {
+      for (const list of [approvers, copies]) {
         if (new Set(list.map(({ id }) => id)).size < list.length) refuse('审批人或抄送人重复')
-        // Forms begin with the last chain: its place tells whom to take out.
-        const at = appointed ? -1 : list.findIndex(it => !isColleague(it.id, it.organizationId))
-        if (at >= 0) refuse(`第${at + 1}位${whom}已不在组织机构中，请重新选择`)
+        if (!appointed) staff.refuseGone(userId, list)
       }
       return {
         auditProcessId: nextId(store),
@@ -210,7 +204,10 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       isSequence: record.isSequence,
       auditProcessDetails: record.steps.map(step => {
         const account = staff.accounts.get(step.userId)
-        const [name, avatar] = [account?.name ?? (step.userId === nobodyYet ? '管理员' : ''), account?.avatar ?? '']
+        const [name, avatar] = [
+          account ? staff.nameOf(step.userId) : step.userId === nobodyYet ? '管理员' : '',
+          account?.avatar ?? '',
+        ]
         const isOpen = record.status === pending && !step.isCopy && [pending, inTurn].some(it => it === step.result)
         // Nobody shall look for somebody who has left.
         const decider = account && isOpen && !isThere(step) ? `管理员（代${name}）` : name

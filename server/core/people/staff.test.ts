@@ -92,3 +92,33 @@ test('whose place was undone doesn’t get the one of whoever comes next', () =>
   memberships.add({ ...place(ben, 1), roles: ['ROLE_ORGANIZATION_MANAGER'] })
   expect(membership(ann, 1)).toBeUndefined()
 })
+
+test('people of one name are told apart by where they work, by their number where that sounds the same, and only there', () => {
+  const store = openStore(':memory:')
+  const staff = openStaff(store)
+  const [here, there] = [1, 2]
+  const department = (name: string) => staff.departments.add({ name, organizationId: here, parentId: here }).id
+  const employ = (at: number, name: string, departmentId: number | null, organizationId = here) => {
+    const { id } = staff.accounts.add({ ...account(at), name })
+    if (organizationId) staff.memberships.add({ ...place(id, organizationId), departmentId })
+    return id
+  }
+  const [office, otherOffice, design] = ['综合科', '综合科', '设计组'].map(department)
+  const people = [
+    employ(1, '张伟', office),
+    employ(2, '张伟', otherOffice),
+    employ(3, '张伟', design),
+    employ(4, '李雷', office),
+    employ(5, '李雷', null, there),
+    employ(6, '张伟', null, 0),
+  ]
+  const names = () => people.map(staff.nameOf)
+  const told = ['张伟（尾号0001）', '张伟（尾号0002）', '张伟（设计组）', '李雷', '李雷', '张伟（尾号0006）']
+  expect(names()).toEqual(told)
+  staff.memberships.remove(staff.membership(people[0], here)!.id)
+  expect(names(), 'their records stay').toEqual(told)
+  staff.accounts.change(people[2], { name: '张玮' })
+  expect(names()[2]).toBe('张玮')
+  const placeOf = staff.placeNames(staff.people(here))
+  expect(staff.people(here).map(placeOf)).toEqual(['综合科', '设计组', '综合科'])
+})

@@ -4,8 +4,10 @@ import { fullTime, permanent } from '~/model/rules/personnelFileFields'
 import type { Store } from '../data/database'
 import { derivedCache } from '../data/derivedCache'
 import { kind, type Stored } from '../data/records'
+import { refuse } from '../refusal'
 import { openLeaving } from './leaving'
 import type { Membership } from './membership'
+import { openNamesakes } from './namesakes'
 
 export interface Account {
   id?: UserId
@@ -52,14 +54,18 @@ export interface PersonFile extends Record<string, unknown> {
 }
 
 export type Employee = Stored<Membership> & { account: Stored<Account> }
-/** What a person's place is named by. */
-export type Placed = Pick<Membership, 'departmentId'> & { account: Pick<Account, 'name' | 'mobile' | 'formerMobile'> }
+export type { Placed } from './namesakes'
 
 /** Until the first administrator has another name. */
 export const nameless = '管理员'
 export const superAdmin = 'ROLE_SUPPER_ADMIN'
 /** May do all departments' work without heading them. */
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
+
+interface Chosen {
+  id: UserId
+  organizationId?: OrganizationId | null
+}
 
 export const openStaff = (store: Store) => {
   const named = kind<Account, Given<UserId>>(store, 'account', ['mobile', 'imId', 'name', 'formerMobile'])
@@ -203,12 +209,39 @@ export const openStaff = (store: Store) => {
     return isBelow
   }
 
+  const namesakes = openNamesakes({ store, accounts, departments, memberships, left })
   /** Of somebody who can't be chosen: by an id nobody learns who has never worked in these places. */
   const nameIn = (userId: UserId, ...places: OrganizationId[]) => {
     const own = [...memberships.find({ userId }), ...left.find({ userId })]
-    return (
-      (own.some(({ organizationId }) => places.includes(organizationId)) && accounts.get(userId)?.name) || '所选人员'
-    )
+    return (own.some(({ organizationId }) => places.includes(organizationId)) && namesakes.nameOf(userId)) || '所选人员'
+  }
+
+  /** Whom somebody may name as approver, reader or guest: who works where they do, and there if a place is named. */
+  const colleagues = (userId: UserId) => {
+    const own = new Set(memberships.find({ userId }).map(place => place.organizationId))
+    const everywhere = rolesOf(userId).includes(superAdmin)
+    let asked = 0
+    let all: Set<UserId> | undefined
+    return (id: UserId, at?: OrganizationId | null) => {
+      // Of thousands each would be a question of its own.
+      if (!at && !everywhere && ++asked > 100)
+        return (all ??= new Set([...own].flatMap(place => people(place).map(({ userId }) => userId)))).has(id)
+      return (
+        isActive(id) &&
+        memberships
+          .find({ userId: id })
+          .some(({ organizationId }) => (everywhere || own.has(organizationId)) && (!at || at === organizationId))
+      )
+    }
+  }
+
+  /** Whom of these they can't name any more. */
+  const goneFor = (userId: UserId, chosen: Chosen[]) => {
+    const isColleague = colleagues(userId)
+    const places = [...memberships.find({ userId }), ...left.find({ userId })].map(place => place.organizationId)
+    return chosen
+      .filter(({ id, organizationId }) => !isColleague(id, organizationId))
+      .map(({ id }) => ({ id, name: nameIn(id, ...places) }))
   }
 
   return {
@@ -216,6 +249,7 @@ export const openStaff = (store: Store) => {
     organizations,
     departments,
     memberships,
+    ...namesakes,
 
     /** One's own file; changes add to what stands there. */
     fileOf: (userId: UserId): PersonFile => files.first({ userId }) ?? { userId },
@@ -282,34 +316,11 @@ export const openStaff = (store: Store) => {
       )
     },
 
-    /** Names the departments of these people; of two who share one and a name, the phone number tells who is who. */
-    placeNames(people: readonly Placed[], nameOf: (id: DepartmentId | null) => string = departments.nameOf) {
-      const keyOf = ({ departmentId, account }: Placed) => `${departmentId} ${account.name}`
-      const [once, twice] = [new Set<string>(), new Set<string>()]
-      for (const key of people.map(keyOf)) (once.has(key) ? twice : once).add(key)
-      return (person: Placed) => {
-        const number = twice.has(keyOf(person)) && `尾号${person.account.mobile.slice(-4)}`
-        return [nameOf(person.departmentId), number].filter(Boolean).join(' · ')
-      }
-    },
-
-    /** Whom somebody may name as approver, reader or guest: who works where they do, and there if a place is named. */
-    colleagues(userId: UserId) {
-      const own = new Set(memberships.find({ userId }).map(place => place.organizationId))
-      const everywhere = rolesOf(userId).includes(superAdmin)
-      let asked = 0
-      let all: Set<UserId> | undefined
-      return (id: UserId, at?: OrganizationId | null) => {
-        // Of thousands each would be a question of its own.
-        if (!at && !everywhere && ++asked > 100)
-          return (all ??= new Set([...own].flatMap(place => people(place).map(({ userId }) => userId)))).has(id)
-        return (
-          isActive(id) &&
-          memberships
-            .find({ userId: id })
-            .some(({ organizationId }) => (everywhere || own.has(organizationId)) && (!at || at === organizationId))
-        )
-      }
+    colleagues,
+    goneFor,
+    refuseGone(userId: UserId, chosen: Chosen[]) {
+      const [gone] = goneFor(userId, chosen)
+      if (gone) refuse(`${gone.name}已不在组织机构中，请重新选择`)
     },
 
     left,

@@ -1,4 +1,3 @@
-import type { UserId } from '~/model/records/ids'
 import { kindOf, noticeParamsOf } from '~/model/rules/applicationForms'
 import {
   car,
@@ -24,7 +23,7 @@ const personnel = 4
 
 /** The chains of all applications. */
 export const openApplications = ({ staff, decisions, applicationEffects, notices }: Office) => {
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
   const results: Record<number, string> = {
     [passed]: '已通过',
     [rejected]: '被驳回',

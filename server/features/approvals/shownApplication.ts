@@ -25,6 +25,7 @@ export const openShownApplications = ({ staff }: Pick<Office, 'staff'>, chain: A
       ...fields,
       organizationId: record.organizationId ?? 0,
       creatorName: applicant?.name ?? '',
+      creatorPlace: staff.placeOfNamesake(record.userId, record.organizationId),
       creatorAvatar: applicant?.avatar ?? '',
       auditProcess: chain.trail(record, userId),
       ...(record.applicationType === signedDocument ? { ifSign: !!chain.stepOf(record, userId)?.proof } : {}),

@@ -311,10 +311,15 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const rule = managed(asked, ruleId)
         if (dayOf(endDate) > dayAfter(dayOf(startDate), 100)) refuse('日期范围过大，请减少天数')
         const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
-        const people = new Map(rules.covered(rule).map(({ userId, account }) => [userId, account.name]))
-        const coming = rules.coming(rule).filter(userId => !people.has(userId))
-        for (const userId of coming) people.set(userId, office.staff.accounts.get(userId)!.name)
-        const planned = new Map([...people.keys()].map(userId => [userId, [] as object[]]))
+        const covered = rules.covered(rule)
+        const bound = new Set(covered.map(({ userId }) => userId))
+        const coming = rules
+          .coming(rule)
+          .filter(({ userId }) => !bound.has(userId))
+          .map(it => ({ ...it, account: office.staff.accounts.get(it.userId)! }))
+        const people = [...covered, ...coming]
+        const placeOf = office.staff.placeNames(people)
+        const planned = new Map(people.map(({ userId }) => [userId, [] as object[]]))
         for (const { userId, date, shiftId } of rules.schedule.between(rule.id, dayOf(startDate), dayOf(endDate)))
           planned.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
         const [first, last] = [dayOf(startDate), dayOf(endDate)]
@@ -323,17 +328,19 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const begun: string[] = []
         for (let date = first; date <= last && date <= today; date = dayAfter(date)) begun.push(date)
         return {
-          userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => {
-            const openDays = coming.includes(userId) ? [] : begun.filter(date => isOpen(userId, date))
+          userClockShiftChedules: people.map(person => {
+            const { userId, account } = person
+            const openDays = bound.has(userId) ? begun.filter(date => isOpen(userId, date)) : []
             return {
               userId,
-              name: people.get(userId),
-              clockShiftSchedules,
+              name: account.name,
+              departmentName: placeOf(person),
+              clockShiftSchedules: planned.get(userId),
               isOpenToday: openDays.includes(today),
               openDays,
             }
           }),
-          coming: coming.map(userId => ({ userId, name: people.get(userId) })),
+          coming: coming.map(({ userId, account }) => ({ userId, name: account.name })),
         }
       },
     },
@@ -347,7 +354,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const from = dayOf(startDate) > tomorrow ? dayOf(startDate) : tomorrow
         const to = dayOf(endDate)
         const shifts = new Set(rule.clockShifts.map(({ id }) => Number(id)))
-        const coming = new Set(rules.coming(rule))
+        const coming = new Set(rules.coming(rule).map(({ userId }) => userId))
         const bound = new Set([...rules.covered(rule).map(({ userId }) => userId), ...coming])
         const { here: staff } = peopleAt(office.staff, rule.organizationId)
         const others = userClockShiftSchedules.flatMap(({ userId }) =>

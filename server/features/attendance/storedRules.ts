@@ -326,7 +326,12 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       return backSince(Number(id), { ruleId, organizationId }, isNew ? before.until : since)
     },
     /** Without those who have left: they find their place again when they come back. */
-    there: (list: Member[], organizationId: OrganizationId) => members.from(list as MemberBody[], organizationId, list),
+    there: (list: Member[], organizationId: OrganizationId): Member[] =>
+      members.from(list as MemberBody[], organizationId, list).map(it => {
+        const departmentName =
+          it.objectType === nodeTypes.person && staff.placeOfNamesake(Number(it.objectId), organizationId)
+        return departmentName ? { ...it, departmentName } : it
+      }),
     /** With the people of now: also with those who joined a listed department since. */
     current(known: Stored<KeptRule>): Stored<KeptRule> {
       const { organizationId, ruleMembers, ruleWhiteList } = known
@@ -361,14 +366,13 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     /** Whom it will ask once their agreed entry or transfer takes effect. */
     coming(known: Stored<KeptRule>) {
       const all = of(known.organizationId)
-      const people = staff.coming(known.organizationId)
-      return people
+      return staff
+        .coming(known.organizationId)
         .filter(
           ({ userId, departmentId }) =>
             ruleFor({ id: userId, departments: departmentsOf(known.organizationId, departmentId) }, all).commute?.id ===
             known.id,
         )
-        .map(({ userId }) => userId)
     },
     /** Who works here and has no rule; undefined where nobody has one. */
     alone(organizationId: OrganizationId) {

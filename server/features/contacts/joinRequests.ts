@@ -38,7 +38,7 @@ const statusAt = (joined: number, firstDay = '') =>
 /** Four questions of who works where; each is asked once at a time, and answered once. */
 export const openJoinRequests = ({ office }: FeatureContext) => {
   const { staff, notices, decisions } = office
-  const { accounts, departments, memberships, membership } = staff
+  const { departments, memberships, membership, nameOf } = staff
   const requests = kind<JoinRequest>(office.store, 'request', [
     'organizationId status',
     'status what',
@@ -54,7 +54,6 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       },
     },
   ])
-  const nameOf = (userId: UserId) => accounts.get(userId)?.name ?? ''
 
   /** What whoever agrees gives up; others may have moved them since they were asked. */
   const givesUp = ({ userId, organizationId }: JoinRequest) => ({

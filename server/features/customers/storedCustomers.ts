@@ -53,7 +53,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     'inheritUserId organizationId',
     'customerId',
   ])
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
 
   const written = ({ name, phone, gender, belongCompany, position, comment }: Typed) => ({
     name,

@@ -6,14 +6,11 @@ import type { Office } from '../../core/office'
 
 /** Files, folders and whoever reads them, as lists show them. */
 export const openShownFiles = ({ staff }: Pick<Office, 'staff'>, disk: Disk) => {
-  const personOf = (id: number) => {
-    const { name = '', avatar = '' } = staff.accounts.get(id) ?? {}
-    return { name, avatar }
-  }
+  const personOf = (id: number) => ({ name: staff.nameOf(id), avatar: staff.accounts.get(id)?.avatar ?? '' })
   const membersOf = (ids: number[], organizationId: OrganizationId) => {
     const placeOf = workplaces(staff, organizationId, ids)
     return ids.map(id => {
-      const { name, avatar } = personOf(id)
+      const { name = '', avatar = '' } = staff.accounts.get(id) ?? {}
       return { memberId: id, memberName: name, memberAvatar: avatar, ...placeOf(id) }
     })
   }

@@ -29,7 +29,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
   const { points, tasks, walks, logs, faults, repairs, personOf, worksIn } = book
   const manages = (userId: UserId, organizationId: OrganizationId) =>
     staff.rolesOf(userId, organizationId).includes(manager)
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
 
   /** As it was at that moment: what was found by then may come late. */
   const taskOf = (userId: UserId, id: GivenId, at = Date.now()) => {

@@ -228,7 +228,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         organizationId,
         asks: true,
         canWait,
-        params: { taskName, description, creatorName: staff.accounts.get(userId)?.name ?? '' },
+        params: { taskName, description, creatorName: staff.nameOf(userId) },
       },
     )
   }
@@ -249,8 +249,8 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     },
 
     personOf(userId: UserId): PatrolPerson {
-      const { name = '', avatar = '', mobile = '' } = staff.accounts.get(userId) ?? {}
-      return { userId, memberId: userId, name, avatar, mobile }
+      const { avatar = '', mobile = '' } = staff.accounts.get(userId) ?? {}
+      return { userId, memberId: userId, name: staff.nameOf(userId), avatar, mobile }
     },
     worksIn,
     keepersOf,

@@ -21,7 +21,7 @@ export const serveCatalogue = (
   { materials, movements, material, move }: Warehouse,
 ) => {
   const { staff, files } = office
-  const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
+  const { nameOf } = staff
   const has = (wanted: string, ...texts: string[]) => texts.some(it => it.toLowerCase().includes(wanted.toLowerCase()))
 
   type Fields = (typeof materialBodies)['addWrite']['_output']

@@ -14,11 +14,11 @@ import { type Distribution, type Wanted, manager, type Warehouse } from './store
 export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Warehouse) => {
   const { staff, applicationEffects, notices } = office
   const { materials, distributions, material, reserve, handOut, takeBack, move } = warehouse
-  const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
+  const { nameOf } = staff
   const shown = (record: Stored<Distribution>): MaterialDistribution => {
     const { ownerId, userId, organizationId: _, words: __, ...more } = record
-    const owner = staff.accounts.get(ownerId)
-    return { ...more, ownerName: owner?.name ?? '', ownerAvatar: owner?.avatar ?? '', creatorName: nameOf(userId) }
+    const ownerAvatar = staff.accounts.get(ownerId)?.avatar ?? ''
+    return { ...more, ownerName: nameOf(ownerId), ownerAvatar, creatorName: nameOf(userId) }
   }
   const merged = (wanted: Wanted[]) => {
     const found = new Map<number, number>()

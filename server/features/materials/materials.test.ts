@@ -3,6 +3,7 @@ import { applicationApi, materialApi, noticeApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import { requisition } from '~/model/rules/applicationTypes'
 import { openTestOffice } from '~/tests/office'
+import { linesOf } from '~/tests/sheet'
 
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -150,7 +151,9 @@ test('what a leaver never collected goes back; lists find things by name, code a
     url: '/api/v1/material/export?type=3&name=',
     headers: { authorization: `Bearer ${office.token(boss)}` },
   })
-  expect(sheet.rawPayload.subarray(0, 2).toString()).toBe('PK')
+  expect(linesOf(sheet.rawPayload)).toContainEqual(
+    expect.objectContaining({ 领取用户: '周子昂', 部门: '舞台技术组', 领取状态: '未领取' }),
+  )
 
   const before = await water()
   const { staff } = office.office

@@ -47,7 +47,7 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
     'organizationId stockType',
     'organizationId stockType words',
   ])
-  const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
+  const { nameOf } = staff
   store.steps([
     {
       name: 'searched words of materials',

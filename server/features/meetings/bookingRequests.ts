@@ -36,7 +36,7 @@ export const serveBookings = ({ office: { staff, files }, serve }: FeatureContex
     )
     return booking.participants.map(({ userId, status }) => ({
       userId,
-      name: plan.nameOf(userId),
+      name: staff.accounts.get(userId)?.name ?? '',
       avatar: staff.accounts.get(userId)?.avatar ?? '',
       organizationName: company,
       ...placeOf(userId),
@@ -52,7 +52,7 @@ export const serveBookings = ({ office: { staff, files }, serve }: FeatureContex
       location,
       description,
       annex,
-      organizerName: plan.nameOf(booking.userId),
+      organizerName: staff.nameOf(booking.userId),
       partakeName: JSON.stringify(people(booking)),
       status: participants.find(it => it.userId === userId)?.status ?? null,
     }

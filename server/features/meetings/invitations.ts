@@ -40,7 +40,7 @@ export const openInvitations = ({
     'organizationId',
     'invitees[].userId',
   ])
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
   const ms = (moment: string) => readMoment(moment).getTime()
   const find = (id: GivenId) => records.get(id) ?? refuse('会议邀请不存在', codes.notFound)
   const checkOpen = ({ status, endTime }: Invitation) => {
@@ -178,10 +178,10 @@ export const serveInvitations = (
       // Nobody could answer it, nor call it off.
       if (endTime < getDate()) refuse('会议时间已过，请重新选择')
       if (!userBaseVos.length) refuse('会议室邀请人员不能为空')
-      const isColleague = staff.colleagues(user.id)
-      const gone = userBaseVos.find(id => !isColleague(id))
-      const own = staff.organizationsOf(user.id).map(({ id }) => id)
-      if (gone !== undefined) refuse(staff.goneText([gone], ...own))
+      staff.refuseGone(
+        user.id,
+        userBaseVos.map(id => ({ id })),
+      )
       send(
         {
           userId: user.id,

@@ -39,7 +39,7 @@ export const serveRooms = ({ office: { staff }, serve }: FeatureContext, plan: B
       meetingStartTime: booking.meetingStartTime,
       meetingEndTime: booking.meetingEndTime,
       ifSelfCreate: booking.userId === userId ? 1 : 0,
-      organizerName: plan.nameOf(booking.userId),
+      organizerName: staff.nameOf(booking.userId),
     })
   const shownRoom = ({ id, name, containNumber, position, deviceType, status }: Stored<Room>): MeetingRoom => ({
     id,

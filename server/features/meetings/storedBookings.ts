@@ -46,7 +46,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     'userId',
   ])
   const applications = kind<Filed>(store, 'application')
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
 
   /** Nothing goes on past midnight: what begins in the range is all that lies in it. */
   const between = (roomId: number, from?: string, to?: string) =>

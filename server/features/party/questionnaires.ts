@@ -52,7 +52,7 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
     for (const { id } of templates.find({ id: fillers.recordsOf(userId), organizationId })) fillers.drop(userId, id)
   })
 
-  const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
+  const { nameOf } = staff
   const peopleOf = ({ organizationId }: Pick<Template, 'organizationId'>) => {
     const { here, named } = peopleAt(staff, organizationId)
     return {
@@ -260,7 +260,7 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
           name,
           content: JSON.stringify(questions),
           isSubmit: 1,
-          creatorName: nameOf(userId),
+          creatorName: staff.accounts.get(userId)?.name ?? '',
           departmentName: writers?.get(userId)?.departmentName,
           createTime,
         })),

@@ -28,7 +28,7 @@ type Sent = (typeof archiveBodies)['addArchives']['_output']
 /** The documents of a project: they only join by decisions, and stay with who answers for them. */
 export const serveArchives = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { files, staff, store } = office
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
   const archives = managed<Archive>(office, projects, {
     name: 'pm archives',
     title: '档案',
@@ -69,12 +69,11 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
     archives.changes.records.first({ objectId, status: passed }, '-id')
   const recipientsOf = ({ readers, status }: Pick<Kept<Archive>, 'readers' | 'status'>) =>
     readers.map(({ id, organizationId }) => {
-      const account = staff.accounts.get(id)
       return {
         id,
         copyRecipientId: id,
-        copyRecipientName: account?.name ?? '',
-        copyRecipientAvatar: account?.avatar ?? '',
+        copyRecipientName: nameOf(id),
+        copyRecipientAvatar: staff.accounts.get(id)?.avatar ?? '',
         copyRecipientOrganizationId: organizationId,
         result: status === passed ? 1 : 0,
         updateTime: '',

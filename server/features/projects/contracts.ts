@@ -44,7 +44,7 @@ export const serveContracts = (
     about: ({ name, startDate, endDate }) => ({ name, ...asMs({ startDate, endDate }, 'startDate', 'endDate') }),
     aboutChange: ({ name }, proposal) => ({
       name,
-      changeUserName: office.staff.accounts.get(proposal.userId)?.name ?? '',
+      changeUserName: office.staff.nameOf(proposal.userId),
       changeCreatTime: Date.parse(proposal.createTime),
     }),
   })

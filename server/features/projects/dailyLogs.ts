@@ -25,7 +25,7 @@ export interface Log {
 export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { team } = projects
   const { files, staff } = office
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
   const typeOf = (value: number) => dailyTypes.find(type => type.value === value)?.name ?? ''
   const performances = openPerformances(office.store)
   const logs = managed<Log>(office, projects, {

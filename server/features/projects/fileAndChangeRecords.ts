@@ -63,7 +63,7 @@ interface Description<T> {
 
 /** A kind of record that belongs to a project: filed by those who answer for it, decided by its leaders, changed by proposals. */
 export const managed = <T extends object>({ decisions, staff }: Office, projects: Projects, kind: Description<T>) => {
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
   const projectOf = (record: Managed) => projects.records.get(record.pmProjectId)!
   const about = (record: Kept<T>, event: string, targetType: number) => {
     const project = projectOf(record)
@@ -300,14 +300,14 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       return changes.versions(record.id).map(({ id, content }, at, all) => {
         // Versions keep when they ended: then the next one began.
         const createTime = all[at + 1]?.time ?? record.createTime
-        const author = staff.accounts.get((content as { changedBy?: number }).changedBy ?? (content as Kept<T>).userId)
+        const author = (content as { changedBy?: number }).changedBy ?? (content as Kept<T>).userId
         return {
           id,
           pmProjectId: record.pmProjectId,
           content: JSON.stringify(contentOf(content as Kept<T>)),
           createTime,
-          changeUserName: author?.name ?? '',
-          changeUserAvatar: author?.avatar ?? '',
+          changeUserName: nameOf(author),
+          changeUserAvatar: staff.accounts.get(author)?.avatar ?? '',
         }
       })
     },

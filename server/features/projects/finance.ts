@@ -54,7 +54,7 @@ export const serveFinance = (
   { baselines, onChange }: ReturnType<typeof serveProgress>,
 ) => {
   const { files, staff, store } = office
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
   const plans = managed<Plan>(office, projects, {
     name: 'pm financial',
     title: '财务基准',

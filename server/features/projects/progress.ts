@@ -24,7 +24,7 @@ const placeOf = (at: number) => ({ title: `进度基准${at + 1}`, orderNumber: 
 /** Baselines of a project's progress, and reports on their stages. */
 export const serveProgress = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { store, staff } = office
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
   const followers: ((pmProjectId: number) => void)[] = []
   const baselines = managed<Baseline>(office, projects, {
     name: 'pm progress',

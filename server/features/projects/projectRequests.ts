@@ -30,10 +30,7 @@ const noDepartment = -1
 export const serveProjects = ({ office: { staff, files }, serve }: FeatureContext, projects: Projects) => {
   const { records, chain, changes } = projects
 
-  const personOf = (userId: UserId) => {
-    const account = staff.accounts.get(userId)
-    return [account?.name ?? '', account?.avatar ?? '']
-  }
+  const personOf = (userId: UserId) => [staff.nameOf(userId), staff.accounts.get(userId)?.avatar ?? '']
   /** As pages read projects, their changes and their versions. */
   const wordsOf = ({
     leaders,

@@ -51,7 +51,7 @@ type Assignee = { assignUserId: UserId; assignOrganizationId?: OrganizationId }
 export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { team } = projects
   const { decisions, files, notices, staff, store } = office
-  const nameOf = (userId: UserId) => staff.accounts.get(userId)?.name ?? ''
+  const { nameOf } = staff
   const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId handlingId', 'userId'])
 
   /** Who can be given a risk: the project's people, or whoever decides for them once all have left. */

@@ -173,7 +173,7 @@ export const openProjects = (office: Office) => {
         organizationId: proposal.organizationId,
         params: {
           name,
-          changeUserName: staff.accounts.get(proposal.userId)?.name ?? '',
+          changeUserName: staff.nameOf(proposal.userId),
           changeCreatTime: Date.parse(proposal.createTime),
         },
       }
@@ -330,7 +330,7 @@ export const openProjects = (office: Office) => {
       for (const row of known) if (isThere(row)) others.delete(row.userId)
       if (!others.size) return
       const gone = new Set(known.flatMap(({ userId }) => (others.has(userId) ? userId : [])))
-      const names = [...gone].map(userId => staff.accounts.get(userId)?.name ?? '')
+      const names = [...gone].map(staff.nameOf)
       const rest = names.length > 10 ? `等${names.length}人` : ''
       refuse(`${names.slice(0, 10).join('、') || '所选人员'}${rest}已离职，请重新选择`)
     },
@@ -339,15 +339,14 @@ export const openProjects = (office: Office) => {
 
     /** Of any record that leaders decide on. */
     audited(record: Stored<Decided & { createTime: string }>, userId: UserId, trail: ReturnType<typeof chain.trail>) {
-      const filer = staff.accounts.get(record.userId)
       return {
         id: record.id,
         auditResult: resultOf(record),
         isAuditUser: record.steps.some(step => !step.isCopy && step.userId === userId) || isNext(record, userId),
         isApplicationUser: record.userId === userId,
         creatorId: record.userId,
-        creatorName: filer?.name ?? '',
-        creatorAvatar: filer?.avatar ?? '',
+        creatorName: staff.nameOf(record.userId),
+        creatorAvatar: staff.accounts.get(record.userId)?.avatar ?? '',
         createTime: record.createTime,
         auditProcess: trail,
       }

@@ -14,7 +14,7 @@ import { type Report, editors, type Reports } from './storedReports'
 
 /** Which kinds of reports there are, who writes them, by which rules, and for which periods. */
 export const serveReportRules = (
-  { office: { calendar }, serve }: FeatureContext,
+  { office: { calendar, staff }, serve }: FeatureContext,
   { templates, reports, shownTemplate, openTemplate, writtenFor, isOn }: Reports,
 ) => {
   /** What somebody can write for: the period that runs, or the day off, those that they still owe, and those of which they wrote since yesterday, to put it right. */
@@ -70,6 +70,7 @@ export const serveReportRules = (
       return {
         ...shownTemplate(template, !asked.query.brief && asked.roles.some(role => editors.includes(role))),
         periods: openPeriods(template, asked.user.id),
+        gone: staff.goneFor(asked.user.id, asked.query.people),
       }
     },
     putReportRule: {

@@ -56,10 +56,7 @@ export const openReports = (office: Office) => {
     },
   ])
 
-  const personOf = (id: number) => {
-    const account = staff.accounts.get(id)
-    return { id, name: account?.name ?? '', avatar: account?.avatar ?? '' }
-  }
+  const personOf = (id: number) => ({ id, name: staff.nameOf(id), avatar: staff.accounts.get(id)?.avatar ?? '' })
   const shownTemplate = (template: Stored<Template>, isWhole = true) => {
     const { code, name, fields } = reportKindOf(template.reportType)!
     const asks = templates.asks(template)
@@ -72,6 +69,7 @@ export const openReports = (office: Office) => {
             objectType: nodeTypes.person,
             memberType: 1,
             name: account.name,
+            departmentName: staff.placeOfNamesake(userId, template.organizationId),
             avatar: account.avatar,
           }))
       : []

@@ -32,12 +32,12 @@ export const serveWriting = (
       const template = openTemplate(asked, body.reportTemplateId)
       const { organizationId, reportType } = template
       if (!templates.asks(template)(user.id)) refuse('您无需填写该汇报')
-      const isColleague = staff.colleagues(user.id)
       const receivers = body.recipientUsers
       if (!receivers.length) refuse('汇报给不能为空')
-      const gone = receivers.find(id => !isColleague(id))
-      const places = staff.organizationsOf(user.id).map(({ id }) => id)
-      if (gone !== undefined) refuse(`${staff.nameIn(gone, ...places)}已离职，请重新选择`)
+      staff.refuseGone(
+        user.id,
+        receivers.map(id => ({ id })),
+      )
       const own = reportKindOf(reportType)!
       const isPerformance = reportType === performance
       let performDetails: Report['performDetails'] = []

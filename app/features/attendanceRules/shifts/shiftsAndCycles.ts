@@ -64,7 +64,9 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
     // It knows nothing of what is being saved: the plan is read again right after.
     if (isSaving) return false
     schedule.load(data.userClockShiftChedules, from, until)
-    asked.value = data.userClockShiftChedules.flatMap(({ userId: id, name }) => (name ? [{ id, name }] : []))
+    asked.value = data.userClockShiftChedules.flatMap(({ userId: id, name, departmentName }) =>
+      name ? [{ id, name, departmentName }] : [],
+    )
     const days = data.userClockShiftChedules.flatMap(({ userId, openDays = [] }) =>
       openDays.map(date => `${userId} ${date}`),
     )
