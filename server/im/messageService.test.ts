@@ -420,6 +420,27 @@ test('whom an earlier version left in their groups leaves them with the update; 
   rmSync(data, { recursive: true })
 })
 
+test('who comes reads everybody as they are by now, though the records of all are seldom written anew', async () => {
+  const { staff } = office.office
+  const { id, imId, name } = office.account('13900000027')
+  const namesFor = async (clientId: string) => {
+    const { said, close } = await device('13900000028', { clientId })
+    const names = () =>
+      said
+        .flatMap(it => (it.say === 'users' ? it.users.filter(({ uid }) => uid === imId) : []))
+        .map(it => it.displayName)
+    await expect.poll(() => said.some(it => it.say === 'friends')).toBe(true)
+    close()
+    return names()
+  }
+  expect((await namesFor('one')).at(-1)).toBe(name)
+  for (const changed of ['韩小雨', name]) {
+    staff.accounts.change(id, { name: changed })
+    staff.renamed(id)
+    expect((await namesFor(changed)).at(-1)).toBe(changed)
+  }
+})
+
 test('a first login gets all conversations page by page, and goes on where the line broke', async () => {
   const [a, b] = [await device('13900000025'), await device('13900000026')]
   const ids: string[] = []

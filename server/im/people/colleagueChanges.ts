@@ -1,5 +1,6 @@
+import type { WireUser } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
-import { derivedCache } from '../../core/data/derivedCache'
+import { versionOf } from '../../core/data/derivedCache'
 import type { Staff } from '../../core/people/staff'
 import { type ConnectedPhones, Written } from '../phones/connectedPhones'
 import { tellTogether } from '../phones/tellTogether'
@@ -13,9 +14,21 @@ interface Parts {
 }
 
 const mostInFrame = 1000
+/** So many may have changed since the records of all were written: these follow in a frame of their own. */
+const mostLater = 300
 
 /** Who comes, leaves or changes their name: all phones hear of it, and whoever is locked out is cut off. */
 export const openColleagueNews = ({ store, staff, people, devices }: Parts) => {
+  const framesOf = (users: WireUser[]) => {
+    const frames: Written[] = []
+    for (let at = 0; at < users.length; at += mostInFrame)
+      frames.push(new Written({ say: 'users', users: users.slice(at, at + mostInFrame) }))
+    return frames
+  }
+  /** On a first morning everybody who comes changes the list, and nobody waits until it is written anew. */
+  let written: { version: number | undefined; frames: Written[] } | undefined
+  const later = new Set<string>()
+
   let friendsTold = ''
   const tellChanged = tellTogether(changed => {
     const users = [...changed].flatMap(person => people.find(person) ?? [])
@@ -36,6 +49,7 @@ export const openColleagueNews = ({ store, staff, people, devices }: Parts) => {
 
   staff.onChange(userId => {
     const changed = people.changed(userId)
+    for (const person of changed) later.add(person)
     const { imId, state } = staff.accounts.get(userId) ?? {}
     store.after(() => {
       if (imId && state !== 'active') for (const device of devices.of(imId)) devices.close(device, -3)
@@ -43,16 +57,15 @@ export const openColleagueNews = ({ store, staff, people, devices }: Parts) => {
     })
   })
 
-  const keep = derivedCache(staff.accounts, staff.memberships, staff.organizations, staff.departments)
   return {
     /** The records of all colleagues, in frames: the same for everybody who comes. */
-    everybody: () =>
-      keep('frames', () => {
-        const users = people.everybody()
-        const frames: Written[] = []
-        for (let at = 0; at < users.length; at += mostInFrame)
-          frames.push(new Written({ say: 'users', users: users.slice(at, at + mostInFrame) }))
-        return frames
-      }),
+    everybody() {
+      const version = versionOf(staff.organizations, staff.departments)
+      if (!written || written.version !== version || later.size > mostLater) {
+        later.clear()
+        written = { version, frames: framesOf(people.everybody()) }
+      }
+      return [...written.frames, ...framesOf([...later].flatMap(person => people.find(person) ?? []))]
+    },
   }
 }
