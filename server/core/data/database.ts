@@ -154,14 +154,15 @@ export const openStore = (folder: string, readOnly = false): Store => {
       }
   }
   /** One slip may concern hundreds, minute after minute: the operator reads it once an hour. */
-  let slip = { text: '', until: 0 }
+  const slips = new Map<string, number>()
   const tellSlip = (what: string, error: unknown) => {
     // What it says and where it is: who called differs from turn to turn.
     const text = String((error as Error).stack)
       .split('\n    at ', 2)
       .join()
-    if (text === slip.text && Date.now() < slip.until) return
-    slip = { text, until: Date.now() + 3_600_000 }
+    if (Date.now() < (slips.get(text) ?? 0)) return
+    if (slips.size > 100) slips.clear()
+    slips.set(text, Date.now() + 3_600_000)
     console.error(`could not change ${what}; it stays as it was:`, error)
   }
   const store: Store = {

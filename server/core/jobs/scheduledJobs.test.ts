@@ -86,7 +86,7 @@ test('what fails for some of many holds up none of the others, and is tried agai
         yield () => {
           // Slow enough for several turns.
           for (const begun = performance.now(); performance.now() - begun < 0.2;);
-          if (fails && one < 120) throw new Error('on purpose')
+          if (fails && one < 120) throw new Error(one % 2 ? 'on purpose' : 'also on purpose')
           waiting.delete(one)
         }
     },
@@ -96,8 +96,8 @@ test('what fails for some of many holds up none of the others, and is tried agai
   expect([...waiting]).toEqual(Array.from({ length: 120 }, (_, one) => one))
   expect(
     logged.mock.calls.filter(([said]) => String(said).includes('"each"')),
-    'one slip',
-  ).toHaveLength(1)
+    'each slip once',
+  ).toHaveLength(2)
   logged.mockRestore()
   fails = false
   await clock.tick(Date.now() + 180_000)

@@ -218,8 +218,8 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     // Should they come back, an old transfer doesn't follow them.
     for (const { id, type } of changes.find({ status: pending, userId, organizationId }))
       if (type !== entry) changes.remove(id)
-    for (const other of memberships.find({ organizationId }))
-      if (other.superiorId === userId) memberships.change(other.id, { superiorId: undefined })
+    for (const { id } of memberships.find({ organizationId, superiorId: userId }))
+      memberships.change(id, { superiorId: undefined })
     staff.changed(userId)
   }
 
