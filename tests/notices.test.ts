@@ -16,6 +16,7 @@ import {
 import type { NoticeRecord } from '~/model/records/notices'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { departure, entry, meetingRoom, trip } from '~/model/rules/applicationTypes'
+import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate, spokenTime } from '~/model/rules/dates'
 import { functions } from '~/model/rules/staffRoles'
@@ -25,7 +26,7 @@ import { targetOf } from '~/app/features/notices/noticeTargets'
 import type { Said, Telling } from '~/server/core/notices/notices'
 import { openAlarms } from '~/server/features/equipment/alarms'
 import { type Device, openDevices } from '~/server/features/equipment/storedDevices'
-import { clockRule, inside } from './clocking'
+import { clockRule, inside, shifts } from './clocking'
 import { openTestOffice } from './office'
 
 // Where a notice leads is data; the pages themselves want a browser.
@@ -429,7 +430,10 @@ test('everybody hears of what concerns them, as it is written down', async () =>
   await when('there is a fire', () => alarms.hear(detector, { address: '东侧', command: '火警' }))
 
   await when('the gateway of all devices is away', () => alarms.tell(company, '设备网关已断开'))
-  await when('the patrol ends', () => at('23:00'))
+  await when('it gets other hours', () =>
+    ok(ask('ROLE_OPERATION_MANAGER', () => inspectionApi.putTask(task.id, { ...patrol, endTime: '22:30' }))),
+  )
+  await when('the patrol ends', () => at('22:30'))
 
   // ——— Attendance
   const ruleFor = async (who: Who) => {
@@ -452,7 +456,42 @@ test('everybody hears of what concerns them, as it is written down', async () =>
     await at('17:02')
   })
 
+  const byTurns = { clockType: byShifts, clockShifts: [shifts.day, shifts.night] }
+  const partners = [{ objectType: 4, objectId: idOf('newcomer') }]
+  const { data: turns } = await as('ROLE_PERSONNEL_MANAGER')(
+    'POST',
+    'clock/rule/',
+    clockRule('轮班', partners, byTurns),
+  )
+  const plan = (shiftId: number) => {
+    const shiftDate = dayAfter(getFormattedDate())
+    const days = { userId: idOf('newcomer'), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] }
+    return ask('ROLE_PERSONNEL_MANAGER', () =>
+      attendanceApi.saveShiftSchedule({
+        ...{ ruleId: turns.id, startDate: shiftDate, endDate: shiftDate },
+        userClockShiftSchedules: [days],
+      }),
+    )
+  }
+  const [early, late] = (
+    await ask('ROLE_PERSONNEL_MANAGER', () => attendanceApi.inquireTime({ ruleId: turns.id }))
+  ).data.records.map(({ id }) => Number(id))
+  await ok(plan(early))
+  await when('somebody gets another shift for tomorrow', () => ok(plan(late)))
+
+  await ok(ask('newcomer', () => userApi.applydepartment(group('品牌组'))))
+  await when('a department is dissolved', () =>
+    ok(ask('manager', () => addressBookApi.deldepartment({ id: group('品牌组') }))),
+  )
+
   // ——— Somebody leaves, and holds all sorts of things
+  const rounds = {
+    ...patrol,
+    startDate: '2027-03-03',
+    endDate: '2027-03-30',
+    patrolman: [{ memberId: idOf('worker') }],
+  }
+  await ok(ask('ROLE_OPERATION_MANAGER', () => inspectionApi.addTask(rounds)))
   const customer = { name: '周海宁', phone: '13505712088', belongCompany: '云栖旅行社', position: '', comment: '' }
   await ok(as('worker')('POST', 'custom/own/add', { ...customer, projectId: 1, organizationId: company }))
   const space = { diskType: 1, spaceType: 2, partyBuildingType: -1, name: '图纸' }

@@ -21,6 +21,19 @@ export const noticeTypes = {
   fault: 114,
 } as const
 
+/** `operateType` of clock reminders: each replaces the last one of its own kind, unless it tells of another day. */
+export const reminderKinds = {
+  in: 1,
+  out: 2,
+  mend: 3,
+  outside: 4,
+  alone: 5,
+  closure: 6,
+  ending: 7,
+  unplanned: 8,
+  shifts: 9,
+} as const
+
 /** Of a notice that asked for something, once nobody is waited for any more. */
 export const settledTitle = (name: string) => name.replace(/等待您的(审批|处理)$/, '')
 

@@ -36,7 +36,9 @@ test('an alarm shows above any page until it is tapped or wiped away, and one of
     await alarm(page, '泵房 火警').waitFor({ state: 'detached' })
 
     burn('展厅 火警', there.id)
-    await expect.poll(() => page.locator('.tab-bar').getByRole('button', { name: '个人中心' }).innerText()).toContain('1')
+    await expect
+      .poll(() => page.locator('.tab-bar').getByRole('button', { name: '个人中心' }).innerText())
+      .toContain('1')
     await alarm(page, '展厅 火警').click()
     await page.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
     await top(page).getByText('展厅 火警').waitFor()

@@ -4,7 +4,7 @@ import { readShown, spokenTime } from '~/model/rules/dates'
 import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
 import { inTurn, passed, pending, rejected } from '~/model/rules/decisionStates'
 import { signedDocument } from '~/model/rules/applicationTypes'
-import { noticeTypes, requestTypes, settledTitle } from '~/model/rules/noticeTypes'
+import { noticeTypes, reminderKinds, requestTypes, settledTitle } from '~/model/rules/noticeTypes'
 import type { Address, Addresses, QueryOf } from '~/app/frame/pages'
 import { entrance, projectIcon } from './noticeIcons'
 import { projectKinds, projectRows } from './projectCardRows'
@@ -81,7 +81,13 @@ const subjects: Record<number, (it: Params) => Row[]> = {
   ],
   [noticeTypes.patrol]: it => [
     ['任务名称', plain(it.taskName)],
-    it.isStart ? ['开始时间', plain(it.startTime)] : ['结束时间', plain(it.endTime)],
+    ...(it.isVacant
+      ? []
+      : [
+          it.isStart
+            ? (['开始时间', plain(it.startTime)] satisfies Row)
+            : (['结束时间', plain(it.endTime)] satisfies Row),
+        ]),
   ],
   [noticeTypes.patrolReport]: it => [
     ['任务名称', plain(it.taskName)],
@@ -130,7 +136,8 @@ const modules: Record<number, (it: Params) => Target> = {
   [noticeTypes.courseForm]: it =>
     to('/subpkg1/pages/Partybuilding/courseStudy/index', { Index: 2, type: it.partyBuildingType }),
   [noticeTypes.training]: it => to('/subpkg1/pages/Partybuilding/courseStudy/index', { type: it.partyBuildingType }),
-  [noticeTypes.patrol]: () => to('/subpkg1/pages/inspection/ordinary/index'),
+  [noticeTypes.patrol]: it =>
+    to(it.isVacant ? '/subpkg1/pages/inspection/inspectionTask/index' : '/subpkg1/pages/inspection/ordinary/index'),
   [noticeTypes.patrolReport]: () => to('/subpkg1/pages/inspection/ordinary/index', { copyIndex: 3 }),
   [noticeTypes.alarm]: it => {
     const [name, value] = devices[it.deviceType as number] ?? ['', '']
@@ -144,7 +151,12 @@ const modules: Record<number, (it: Params) => Target> = {
   [noticeTypes.fault]: () => to('/subpkg1/pages/inspection/malfunctionrRepair/index'),
 }
 const reminders: Record<number, (it: Params) => Target> = {
-  [noticeTypes.clock]: () => to('/subpkg1/pages/clockIn/clockIn'),
+  [noticeTypes.clock]: ({ operateType }) => {
+    const rules: unknown[] = [reminderKinds.alone, reminderKinds.ending, reminderKinds.unplanned]
+    if (rules.includes(operateType)) return to('/subpkg2/pages/clock/ruleList')
+    const isFigures = operateType === reminderKinds.outside || operateType === reminderKinds.closure
+    return to(isFigures ? '/subpkg1/pages/clockIn/statistics' : '/subpkg1/pages/clockIn/clockIn')
+  },
   [noticeTypes.reportDue]: ({ reportTemplateId: id, title, period }) =>
     id
       ? to('/subpkgApprove/pages/report/reportWrite', { id, title, period })
@@ -164,7 +176,10 @@ const settled = (notice: NoticeRecord, { state }: Params): Card | undefined =>
 const general = (notice: NoticeRecord, it: Params): Card => {
   const kind = notice.approvalType ?? 0
   const rows = notice.paramsJSON ? ((subjects[kind] ?? requests[it.applicationNoticeType as number])?.(it) ?? []) : []
-  const bubble = { picture: entrance('xxtongzhi'), opens: notice.ifInvite === 1 ? undefined : reminders[kind]?.(it) }
+  const bubble = {
+    picture: entrance('xxtongzhi'),
+    opens: notice.ifInvite === 1 ? undefined : reminders[kind]?.({ ...it, operateType: notice.operateType }),
+  }
   const speaks = notice.ifInvite === 1 || kind in reminders
   if (kind in modules)
     return {

@@ -362,6 +362,11 @@ export const openStaff = (store: Store) => {
 
     deciders,
     overseers,
+    /** Who looks after something in a company: the holders of that function, or while nobody has it the managers. */
+    inCharge(organizationId: OrganizationId, role: string): Deciders {
+      const userIds = holders(organizationId, role)
+      return userIds.length ? { userIds, organizationId } : deciders(organizationId)
+    },
 
     leads,
 

@@ -7,7 +7,7 @@ import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
 import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
 import { formatDate, readMoment, spokenDay } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
-import { noticeTypes } from '~/model/rules/noticeTypes'
+import { noticeTypes, reminderKinds } from '~/model/rules/noticeTypes'
 import { legalDays } from '../../core/publicHolidays'
 import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
@@ -21,9 +21,6 @@ import { someOf } from './ruleRequests'
 
 const day = 1440
 const hour = 3_600_000
-/** Each replaces the last one of its own kind, unless it tells of another day. */
-export const reminderKinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5, closure: 6, ending: 7, unplanned: 8 }
-
 /** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
 export const remind = (
   {
@@ -40,7 +37,7 @@ export const remind = (
   const tell = (
     kind: keyof typeof reminderKinds,
     userIds: UserId[],
-    organizationId: OrganizationId,
+    organizationId: OrganizationId | null,
     { isAnother = false, ...said }: Pick<Telling, 'name' | 'asks' | 'until'> & { isAnother?: boolean },
   ) =>
     notices.send(
@@ -54,6 +51,15 @@ export const remind = (
       },
       !isAnother,
     )
+  const tellManagers = (
+    kind: keyof typeof reminderKinds,
+    organizationId: OrganizationId,
+    said: Parameters<typeof tell>[3],
+  ) => {
+    const { userIds, organizationId: place } = staff.inCharge(organizationId, 'ROLE_PERSONNEL_MANAGER')
+    // Who stands in for several companies reads of each.
+    tell(kind, userIds, place, { ...said, isAnother: said.isAnother || place !== organizationId })
+  }
   const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice)
 
   const isIn = ({ from, to }: Span, moment: number) => moment > from && moment <= to
@@ -169,7 +175,7 @@ export const remind = (
           const all = [...came, ...people.filter(({ userId }) => named.has(userId))]
           unruled.change(known.id, { userIds, named: all.map(({ userId }) => userId) })
           if (came.length)
-            tell('alone', staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, {
+            tellManagers('alone', organizationId, {
               name: `${someOf(all.map(({ account }) => account.name))}没有打卡规则，请为其设置`,
               asks: false,
             })
@@ -186,7 +192,7 @@ export const remind = (
         yield () => {
           const say = (kind: 'ending' | 'unplanned', people: Employee[], text: string) =>
             people.length &&
-            tell(kind, staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, {
+            tellManagers(kind, organizationId, {
               name: `${someOf(people.map(({ account }) => account.name))}${text}`,
               asks: false,
             })
@@ -220,7 +226,7 @@ export const remind = (
           )
           if (!legal.length || !own.length || isNamed) return
           notices.send(
-            staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
+            staff.inCharge(organizationId, 'ROLE_PERSONNEL_MANAGER').userIds,
             {
               typeCode: 'NOTICE',
               approvalType: noticeTypes.calendar,
@@ -245,7 +251,7 @@ export const remind = (
             const people = days.timesOutside(rule.organizationId, { from: before, to: before })
             if (!people.length) continue
             const times = people.reduce((sum, { time }) => sum + time, 0)
-            tell('outside', staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'), rule.organizationId, {
+            tellManagers('outside', rule.organizationId, {
               name: `${spokenDay(readMoment(before))}外出打卡：${people.length}人，共${times}次`,
               asks: false,
               isAnother: true,

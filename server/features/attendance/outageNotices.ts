@@ -4,11 +4,10 @@ import { judge } from '~/model/rules/attendance/lateAndAbsent'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
-import { noticeTypes } from '~/model/rules/noticeTypes'
+import { noticeTypes, reminderKinds } from '~/model/rules/noticeTypes'
 import type { Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
 import type { KeptRule, Rules } from './storedRules'
-import { reminderKinds } from './clockReminders'
 
 const momentText = (time: number) => {
   const [, month, day, clock] = timestampToDateTimeString(time).split(/[- ]/)
@@ -53,7 +52,7 @@ export const tellOutages = (
         for (const { id: organizationId } of staff.organizations.find())
           yield () => {
             if (rules.of(organizationId).some(rule => rule.clockType !== outOfOffice && wasMissed(rule, closure)))
-              notices.send(staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), {
+              notices.send(staff.inCharge(organizationId, 'ROLE_PERSONNEL_MANAGER').userIds, {
                 typeCode: 'NOTICE',
                 approvalType: noticeTypes.clock,
                 operateType: reminderKinds.closure,

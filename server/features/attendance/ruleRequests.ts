@@ -15,6 +15,7 @@ import { codes, refuse } from '../../core/refusal'
 import { type Employee, superAdmin } from '../../core/people/staff'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import type { Days } from './dutiesAndResults'
+import { openShiftNotices } from './shiftNotices'
 import { type Body, type KeptRule, type Rules, withoutPeople } from './storedRules'
 import type { Plans } from './unplannedDays'
 
@@ -119,6 +120,8 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       withAlone('修改成功', rules.update(rule, { ...asked.changes(rule), ruleMembers, ruleWhiteList, changed })),
     )
   }
+
+  const tellShifts = openShiftNotices(office, rules)
 
   serve(attendanceApi, attendanceBodies, {
     getClockList(asked) {
@@ -366,9 +369,11 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           .sort()
         const hasBegun = begun.length ? openDays(rule, begun[0], begun.at(-1)!) : () => false
         const planned: [UserId, string[]][] = []
+        const told = tellShifts(rule)
         for (const { userId, days: changed, clockShiftSchedules } of userClockShiftSchedules) {
           // Whoever has left meanwhile doesn't stop the others' shifts.
           if (!office.staff.membership(userId, rule.organizationId) && !coming.has(userId)) continue
+          const tell = told(userId)
           const isOpen = (date: string) => (from <= date && date <= to) || hasBegun(userId, date)
           const named = changed && new Set(changed.flatMap(date => (date && isOpen(date) ? date : [])))
           for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]])
@@ -380,6 +385,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           }
           const late = [...(named ?? [])].filter(date => date < tomorrow).sort()
           if (late.length) planned.push([userId, late])
+          tell()
         }
         if (planned.length) judgePlanned(nextId(office.store), planned, { organizationId: rule.organizationId })
         return done('保存成功')

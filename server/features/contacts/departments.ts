@@ -1,7 +1,8 @@
 import { addressBookApi, userApi } from '~/model/api'
 import { addressBookBodies, userBodies } from '~/model/bodies/people'
-import type { DepartmentId, Given, UserId } from '~/model/records/ids'
+import type { DepartmentId, Given, OrganizationId, UserId } from '~/model/records/ids'
 import { ended, passed, pending, rejected } from '~/model/rules/decisionStates'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -68,12 +69,23 @@ export const serveDepartments = (
     },
   )
 
+  const tellDissolved = (userIds: UserId[], organizationId: OrganizationId, name: string) =>
+    office.notices.send(userIds, {
+      typeCode: 'NOTICE',
+      approvalType: noticeTypes.news,
+      name,
+      asks: false,
+      organizationId,
+      params: { createTime: Date.now() },
+    })
+
   /** Nobody could agree to what still asks for a place in a department that is gone. */
   const end = office.resumableWork('requests of a department that is gone', 20, (ids: number[]) => {
     for (const id of ids) {
       if (requests.get(id)?.status !== pending) continue
-      requests.change(id, { status: ended })
+      const { what, userId, organizationId, nowName } = requests.change(id, { status: ended })
       office.notices.settle(id)
+      if (what === 'application') tellDissolved([userId], organizationId, `“${nowName}”已解散，您的加入申请已失效`)
     }
   })
 
@@ -84,6 +96,15 @@ export const serveDepartments = (
     (some: number[], gone: DepartmentId[]) => {
       const members = memberships.some(some).filter(({ departmentId }) => gone.includes(departmentId!))
       for (const { id } of members) memberships.change(id, { departmentId: null, heads: [] })
+      for (const place of gone) {
+        const theirs = members.filter(({ departmentId }) => departmentId === place)
+        if (theirs.length)
+          tellDissolved(
+            theirs.map(({ userId }) => userId),
+            theirs[0].organizationId,
+            `“${departments.nameOf(place)}”已解散，您暂无部门`,
+          )
+      }
       office.signalChange(
         members.map(({ userId }) => userId),
         'me',

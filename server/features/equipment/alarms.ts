@@ -62,8 +62,7 @@ export const openAlarms = (
     name: string,
     { alarm = 'fault', ...params }: Pick<Said, 'alarm'> & { deviceType?: number; createTime?: string } = {},
   ) => {
-    const own = staff.holders(organizationId, manager)
-    const guards = own.length ? { userIds: own, organizationId } : staff.deciders(organizationId)
+    const guards = staff.inCharge(organizationId, manager)
     notices.send(guards.userIds, {
       typeCode: 'NOTICE',
       approvalType: noticeTypes.alarm,

@@ -158,6 +158,13 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
   const inform = (task: Stored<Task>, before?: Task) => {
     const isOn = ({ opens, ends }: Task) => opens <= Date.now() && Date.now() < ends
     const told = before && isOn(before) ? before.patrolman : []
+    const terms = ['startDate', 'endDate', 'startTime', 'endTime', 'routeId'] as const
+    if (before && terms.some(key => task[key] !== before[key]))
+      book.remind(
+        task,
+        'changes',
+        task.patrolman.filter(userId => told.includes(userId)),
+      )
     if (isOn(task))
       book.remind(
         task,

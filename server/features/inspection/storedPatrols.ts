@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { getDate, spokenTime, timestampToDateTimeString } from '~/model/rules/dates'
+import { getDate, readMoment, spokenDay, spokenTime, timestampToDateTimeString } from '~/model/rules/dates'
 import { placeOf, withVisit } from '~/model/rules/acceptedCheckIns'
 import {
   changedBy,
@@ -213,7 +213,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
   /** Who looks after a fault: when all its repairers have left, the managers. */
   const keepersOf = ({ repairmen, organizationId, repairId }: Fault) => {
     const there = repairmen.filter(userId => repairId || worksIn(userId, organizationId))
-    return there.length ? there : staff.holders(organizationId, manager)
+    return there.length ? there : staff.inCharge(organizationId, manager).userIds
   }
   /** Its keepers hear of it, but for whoever has found it. */
   const tellOf = (fault: Stored<Fault>, { canWait = false } = {}) => {
@@ -257,28 +257,49 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
 
     /** Patrolmen hear when the first window of a task opens, and when the last one has ended. */
     remind(
-      { id, name, organizationId, patrolman, opens, ends }: Stored<Task>,
-      when: 'opens' | 'ends',
+      { id, name, organizationId, patrolman, opens, ends, startDate, endDate, startTime, endTime }: Stored<Task>,
+      when: 'opens' | 'ends' | 'changes',
       whom = patrolman,
     ) {
       const said = (at: number) => timestampToDateTimeString(at).slice(0, 16)
-      const [moment, event] = when === 'opens' ? [opens, '开始'] : [ends, '结束']
+      const days = [...new Set([startDate, endDate])].map(date => spokenDay(readMoment(date))).join('至')
+      const news = {
+        opens: `巡检任务提醒：${name}，${spokenTime(new Date(opens))}开始`,
+        ends: `巡检任务提醒：${name}，${spokenTime(new Date(ends))}结束`,
+        changes: `巡检任务有变更：${name}，${days} ${startTime}-${endTime}`,
+      }
       notices.send(
         whom.filter(userId => worksIn(userId, organizationId)),
         {
           typeCode: 'NOTICE',
           approvalType: noticeTypes.patrol,
-          name: `巡检任务提醒：${name}，${spokenTime(new Date(moment))}${event}`,
+          name: news[when],
           linkId: id,
           organizationId,
-          asks: when === 'opens',
-          until: when === 'opens' ? ends : undefined,
+          asks: when !== 'ends',
+          until: when === 'ends' ? undefined : ends,
           params: {
             taskName: name,
-            ...(when === 'opens' ? { isStart: 1, startTime: said(opens) } : { endTime: said(ends) }),
+            ...(when === 'ends' ? { endTime: said(ends) } : { isStart: 1, startTime: said(opens) }),
           },
         },
       )
+    },
+
+    /** A round that nobody makes any more stops without a word. */
+    tellVacant({ id, name, organizationId }: Stored<Task>) {
+      const { userIds, organizationId: place } = staff.inCharge(organizationId, manager)
+      notices.send(userIds, {
+        typeCode: 'NOTICE',
+        approvalType: noticeTypes.patrol,
+        name: `巡检任务“${name}”的巡检人员均已离职，请重新选择`,
+        linkId: id,
+        organizationId: place,
+        asks: true,
+        until: Date.now() + 7 * 86_400_000,
+        canWait: true,
+        params: { taskName: name, isVacant: 1 },
+      })
     },
 
     addTask: (task: Omit<Task, 'opens' | 'ends' | 'createTime'>) =>

@@ -3,7 +3,7 @@ import { get, service } from '~/model/api/service'
 import { learningBodies } from '~/model/bodies/learning'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { Chapter, Training as TrainingRow, TrainingDetail } from '~/model/records/learning'
-import { getDate } from '~/model/rules/dates'
+import { getDate, readMoment, spokenTime } from '~/model/rules/dates'
 import { closedAt } from '~/model/rules/learnedLessons'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Asked } from '../../core/requests/http'
@@ -149,11 +149,15 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     if (!members.length) refuse('所选人员已不在组织机构中，请重新选择')
     return { members, training: { name, startTime, endTime, courses: courseIds } }
   }
-  const tell = ({ id, name, organizationId, partyBuildingType }: Stored<Training>, userIds: UserId[]) =>
+  const tell = (
+    { id, name, organizationId, partyBuildingType }: Stored<Training>,
+    userIds: UserId[],
+    said = `您有新的培训：${name}`,
+  ) =>
     notices.send(userIds, {
       typeCode: 'NOTICE',
       approvalType: noticeTypes.training,
-      name: `您有新的培训：${name}`,
+      name: said,
       asks: false,
       linkId: id,
       organizationId,
@@ -330,6 +334,12 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       const { came, gone } = learners.set(training.id, members)
       notices.withdraw(training.id, gone)
       tell(training, came)
+      if (training.endTime < before.endTime)
+        tell(
+          training,
+          members.filter(id => !came.includes(id)),
+          `培训“${training.name}”提前至${spokenTime(readMoment(training.endTime))}结束`,
+        )
       return done('修改成功')
     },
     delTraining(asked) {
