@@ -479,6 +479,8 @@ export const devices: Life<Book> = {
         await signs(book, thing)
         const { accessStatus } = thing.said
         const wish = accessStatus === 1 ? 0 : 1
+        // The office may end, and open another one, as soon as it has sent the command.
+        const line = Line.last
         const { code, msg } = await book.town.ask(
           who,
           () => deviceApi.deviceoperate({ deviceId: thing.id, type: wish ? 6 : 7 }),
@@ -490,7 +492,7 @@ export const devices: Life<Book> = {
         }
         expect(msg).toBe('操作成功')
         const isShared = sharers(book, thing).length > 1
-        expect(Line.last.wishes.at(-1)).toEqual([
+        expect(line.wishes.at(-1)).toEqual([
           `${thing.topic}/hear`,
           isShared ? { accessStatus: wish, number: thing.number } : { accessStatus: wish },
         ])
