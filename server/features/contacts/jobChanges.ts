@@ -29,6 +29,8 @@ interface Change {
   /** An entry of somebody who works for another company: nobody takes them from there unasked. */
   offeredTo?: number
   offeredUntil?: string
+  /** The departure that it put off, or brought forward: it holds again if this one is taken back. */
+  replaced?: Change
   status: number
 }
 /** So many days an offer stands. */
@@ -295,6 +297,15 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         return who && departmentId !== undefined ? [{ userId: who, departmentId }] : []
       })
 
+  /** As it was typed, also where it had gone by. */
+  const noteLastDay = ({ userId, organizationId }: Change, agreed?: Change) => {
+    const place = membership(userId, organizationId)
+    const application = agreed && applications.get(agreed.applicationId)
+    const lastDay = agreed && ((application && dayIn(application, days[departure])) ?? agreed.date)
+    const leavesOn = lastDay && lastDay < agreed.date ? agreed.date : undefined
+    if (place) memberships.change(place.id, { lastDay, leavesOn })
+  }
+
   /** Without one nobody is let in any more, and nobody can name another. */
   const isLastManager = ({ userId, organizationId }: Pick<Filed, 'userId' | 'organizationId'>) => {
     const all = organizationId ? staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER') : []
@@ -346,10 +357,10 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
           .map(({ userId }) => userId)
         const isGranted = approvers.some(letsIn(record.organizationId))
         // Who is gone loses their places and functions: a wrong day can still be taken back until midnight.
-        const leavesOn = type === departure && day < today() ? today() : undefined
+        const date = type === departure && day < today() ? today() : day
         const change = changes.add({
           type,
-          date: leavesOn ?? day,
+          date,
           applicationId: record.id,
           userId: record.userId,
           organizationId: record.organizationId,
@@ -359,15 +370,17 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         })
         if (type === departure) {
           // Who leaves later than first agreed stays until then.
-          for (const { id } of changes.find({
+          for (const { id, ...replaced } of changes.find({
             status: pending,
             type,
             userId: record.userId,
             organizationId: record.organizationId,
           }))
-            if (id !== change.id) changes.remove(id)
-          const place = membership(record.userId, record.organizationId)
-          if (place) memberships.change(place.id, { lastDay: day, leavesOn })
+            if (id !== change.id) {
+              changes.remove(id)
+              changes.change(change.id, { replaced })
+            }
+          noteLastDay(change, change)
         }
         if (type !== departure && day <= getFormattedDate()) carryOut(change)
         // Their first shifts are planned before they come.
@@ -380,8 +393,11 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         if (!waiting) return
         return () => {
           changes.remove(waiting.id)
-          const place = type === departure && membership(waiting.userId, waiting.organizationId)
-          if (place) memberships.change(place.id, { lastDay: undefined, leavesOn: undefined })
+          if (type !== departure) return
+          const { replaced } = waiting
+          const holds = replaced && replaced.date >= today()
+          if (holds) changes.add(replaced)
+          noteLastDay(waiting, holds ? replaced : undefined)
         }
       },
     })

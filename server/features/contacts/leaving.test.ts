@@ -176,11 +176,12 @@ test('a company keeps a manager, or the operator names one', async () => {
   const departure = { department: [{ name: '品牌组' }], leaveOfficeDate: day(9) }
   expect((await file(boss, 44, departure, brand)).msg).toBe('离职人员是唯一的组织机构管理员，请先增加一位管理员')
   await name([idOf(boss), idOf(tech)])
-  await goes(tech, day(9))
+  const departs = await goes(tech, day(9))
   expect((await file(boss, 44, departure, brand)).msg, 'the other one leaves, too').toBe(
     '离职人员是唯一的组织机构管理员，请先增加一位管理员',
   )
   expect((await name([idOf(tech)])).msg).toBe('所选人员即将离职，请再选择一人')
+  await office.as(tech)('PUT', `application/${departs}/revoke`)
 
   const first = {
     port: 0,
@@ -243,6 +244,21 @@ test.each([
   expect(copy.data, 'their list leads there').toMatchObject({ status: 3 })
   expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('该申请已处理')
   expect((await own('GET', 'employee/own')).data.resignationDate).toBe('')
+})
+
+test('whoever takes back a second departure leaves as was agreed first', async () => {
+  const leaves = (date: string) => pass(tech, 44, { department: [{ name: '品牌组' }], leaveOfficeDate: date })
+  const own = office.as(tech)
+  const lastDay = async () => (await own('GET', 'employee/own')).data.resignationDate
+  const first = await leaves(day(10))
+  for (const wrong of [-30, 200]) {
+    const id = await leaves(day(wrong))
+    expect(await lastDay()).toBe(day(wrong))
+    expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('撤回成功')
+    expect(await lastDay()).toBe(day(10))
+  }
+  expect((await own('PUT', `application/${first}/revoke`)).msg).toBe('撤回成功')
+  expect(await lastDay()).toBe('')
 })
 
 test('an agreed entry and transfer can be taken back until their day', async () => {
