@@ -22,10 +22,7 @@ export const chatWith = (userId: string) => openChat(new Conversation(Conversati
 
 export const openKnown = ({ type, target, line }: ConversationKey) => openChat(new Conversation(type, target, line))
 
-export const showUser = (user: UserInfo) => {
-  store.setCurrentFriend(user)
-  void openPage('/pages/contact/UserDetailPage', { uid: user.uid })
-}
+export const showUser = ({ uid }: UserInfo) => void openPage('/pages/contact/UserDetailPage', { uid })
 
 declare module '~/app/frame/storage' {
   interface TabKeys {

@@ -81,7 +81,3 @@ export const needContacts = () => {
 export const renewContacts = () => {
   if (areNeeded) loadContacts()
 }
-
-export const setCurrentFriend = (user: UserInfo | null) => {
-  contact.currentFriend = user
-}

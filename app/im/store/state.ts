@@ -56,7 +56,6 @@ export const state = {
     downloadingMessages: [] as { messageId: number; progress: number; total: number }[],
   })),
   contact: part(() => ({
-    currentFriend: null as UserInfo | null,
     friendList: [] as ShownUser[],
     favContactList: [] as ShownUser[],
   })),
