@@ -33,10 +33,8 @@ export const startOf = (fields: Field[], record: Values) => {
 export const isShared = (fields: Field[], key: string) =>
   fields.some(field => field.key === key && field.kind === 'people' && lineOf(field.pick as PickName).stays)
 
-export const changesOf = (fields: Field[], values: Values, opened: Values): Values =>
-  Object.fromEntries(
-    Object.entries(values).filter(([key, value]) => !isSame(value, opened[key]) && !isShared(fields, key)),
-  )
+export const changesOf = (values: Values, opened: Values, isLeft: (key: string) => boolean): Values =>
+  Object.fromEntries(Object.entries(values).filter(([key, value]) => !isSame(value, opened[key]) && !isLeft(key)))
 
 /** What was typed earlier and still counts: where somebody else has changed a field since, it stands as it is now; what was added to a list of files or people joins theirs. */
 export const stillTyped = (fields: Field[], left: Left | undefined, now: Values): Values => {
@@ -69,7 +67,7 @@ export const begin = ({ fields, record, draft: { here, before } = {}, saved }: B
   /** Written over a record that has been changed during the reload: it goes on as if its page had been closed. */
   const old =
     here?.then && here.revision !== record.revision
-      ? { typed: changesOf(fields, here.values, here.then), then: here.then }
+      ? { typed: changesOf(here.values, here.then, key => isShared(fields, key)), then: here.then }
       : undefined
   const restored = old ? undefined : here
   const left: Left | undefined = old ?? (restored ? undefined : before)

@@ -124,7 +124,10 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const base = shallowRef<Values>({ ...record })
   let isTouched = false
   let isChange = !!record
-  const changes = () => changesOf(fields.value, values, before)
+  /** People whom a new form leaves for the next one; those of a record are its own. */
+  let isRecord = stands
+  const isLeft = (key: string) => !isRecord && isShared(fields.value, key)
+  const changes = () => changesOf(values, before, isLeft)
   /** The name of a press that got no answer: the office may have done it, and must not do it again. */
   let once: string | undefined
   let isRefused = false
@@ -239,7 +242,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
     /** The record has arrived. */
     load(loaded: object) {
-      isChange = true
+      isChange = isRecord = true
       // On a slow network somebody types before it.
       const own = Object.fromEntries(Object.entries(changes()).filter(([key]) => entered.has(key)))
       base.value = { ...loaded }
@@ -254,7 +257,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       left = once = undefined
       isTouched = isTakenUp.value = false
       others.value = {}
-      Object.assign(values, Object.fromEntries(Object.entries(before).filter(([key]) => !isShared(fields.value, key))))
+      Object.assign(values, Object.fromEntries(Object.entries(before).filter(([key]) => !isLeft(key))))
       turn.value++
     },
 
@@ -393,7 +396,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
           renewed = Promise.resolve(again?.()).finally(() => (renewed = undefined))
           return isExplained(code) || toast(msg)
         }
-        saved?.keep(changesOf(fields.value, values, startOf(fields.value, { ...record })))
+        saved?.keep(changesOf(values, startOf(fields.value, { ...record }), isLeft))
         toast(done ?? msg)
         draftOf?.drop()
         await leave(after, go)

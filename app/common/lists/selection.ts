@@ -1,11 +1,22 @@
 import { computed, type Ref, ref, watch } from 'vue'
+import { usePage } from '~/app/frame/pages'
+import { pageWork } from '~/app/frame/pageWork'
 
-/** What is ticked in a list, in the order of choosing: by id, so that it survives reloads; without what has gone. */
+declare module '~/app/frame/pageWork' {
+  interface PageWork {
+    /** By their ids. */
+    ticked: unknown[]
+  }
+}
+
+/** What is ticked in a list, in the order of choosing: by id, so that it survives reloads, of the list and of the app; without what has gone. */
 export const useSelection = <T>(
   list: { items: Readonly<Ref<T[]>>; question?: Readonly<Ref<number>> },
   id: (row: T) => unknown = row => (row as { id?: unknown }).id,
 ) => {
-  const ids = ref<unknown[]>([])
+  const kept = pageWork('ticked', usePage().id)
+  const ids = ref(kept.get() ?? [])
+  watch(ids, kept.set)
   const clear = () => void (ids.value = [])
   const byId = computed(() => new Map(list.items.value.map(row => [id(row), row])))
   const chosen = computed(() => new Set(ids.value))
