@@ -2,13 +2,16 @@ import { z } from 'zod'
 import { many } from '~/model/records/wire'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { Field, Values } from '~/model/rules/formFields'
+import { isName, oneWord } from '~/model/rules/nameSearch'
 import { employmentFields, personFields, type SectionName, sections } from '~/model/rules/personnelFileFields'
 import { functions } from '~/model/rules/staffRoles'
 import { schemaOf } from './fields'
 
 const number = z.coerce.number<number | string>()
 const id = number.int()
-const name = z.string().trim().min(1, '请输入姓名').max(40)
+const name = z.string().trim().max(40).refine(isName, '请输入姓名')
+/** As it stands on the card, however it was copied. */
+const idNo = z.string().max(60).transform(oneWord)
 
 /** One field at a time, and only those that the page offers. */
 const oneOf = (fields: Field[]) =>
@@ -33,10 +36,10 @@ const entry = (name: SectionName) => schemaOf(sections[name].fields)
 export const userBodies = {
   addReal: z.object({
     name,
-    idNo: z.string().length(18, '身份证号格式不正确'),
+    idNo: idNo.refine(it => it.length === 18, '身份证号格式不正确'),
     ids: many(id, 2, { least: 2, need: '请上传身份证正反面照片', tooMany: '请上传身份证正反面照片' }),
   }),
-  addprojectuser: z.object({ name, idNo: z.string().trim().max(18).optional() }),
+  addprojectuser: z.object({ name, idNo: idNo.refine(it => it.length <= 18, '身份证号格式不正确').optional() }),
   failIdcard: z.object({ id: number, reason: z.string().trim().min(1, '请输入驳回原因！').max(500) }),
   putImage: z.object({ avarter: z.string().max(3000).startsWith('/files/', '请重新上传图片') }),
   joindepartment: z.object({

@@ -54,6 +54,8 @@ export interface Field {
   unit?: string
   /** Typed unseen. */
   masked?: boolean
+  /** A number of letters and digits: blanks that are pasted with it take no room. */
+  isOneWord?: boolean
   options?: Option[]
   /**
    * How it travels, where not as the form holds it: days as `utc` ms or `midnight` texts; moments as `ms`; figures

@@ -1,13 +1,15 @@
+/** Of one word, such as a number that was copied: without the blanks and invisible marks that came along. */
+export const oneWord = (text: string) => text.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '')
+
+/** Invisible marks and signs alone name nobody. */
+export const isName = (text: string) => /\p{L}/u.test(text)
+
 /** As everybody types it: phones have several dots and apostrophes for one, and add blanks. */
 export const plainName = (name: string) =>
   // Nearly all of thousands are plain already.
   (/^[\w\u4e00-\u9fff]*$/.test(name)
     ? name
-    : name
-        .replace(/[‘’ʼ`´′]/g, "'")
-        .normalize('NFKC')
-        .replace(/[\s\p{Cf}]/gu, '')
-        .replace(/[•・‧∙⋅.]/g, '·')
+    : oneWord(name.replace(/[‘’ʼ`´′]/g, "'")).replace(/[•・‧∙⋅.]/g, '·')
   ).toLowerCase()
 
 let last = { sought: '', plain: '' }

@@ -42,7 +42,7 @@ const typed = ({ key, kind, options }: Field) => {
     pictures: [],
     files: [],
   }
-  return kind in known ? known[kind] : '-'
+  return kind in known ? known[kind] : '某'
 }
 const valuesFor = (fields: Field[]) => Object.fromEntries(fields.map(field => [field.key, typed(field)]))
 /** The id of the application. */

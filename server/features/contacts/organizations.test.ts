@@ -125,12 +125,9 @@ test('managers rename their own organization, and move none', async () => {
   ).toBe('海澜剧院')
 })
 
-test('whoever was real-named from the start has passed, and is asked for no card', async () => {
+test('whoever was real-named from the start has passed without a card', async () => {
   const me = office.as(staff)
   expect((await me('GET', 'real/own/detail')).data).toMatchObject({ name: '周子昂', status: 1 })
-  expect((await me('POST', 'real', { name: '周子昂', idNo: '110101199003078515', ids: [1, 2] })).msg).toBe(
-    '您已通过实名认证',
-  )
 })
 
 test('whoever leaves one of their companies hears it, and goes on in the other', async () => {

@@ -73,12 +73,14 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     same: ({ userId }) => ({ userId }),
     waits: {},
     asks({ userId, name, organizationIds = [] }) {
+      const known = accounts.get(userId)
       const places = organizationIds.length ? organizationIds : placesOf(userId)
       return {
         userIds: (places.length ? places : organizations.find().map(it => it.id)).flatMap(it => deciders(it).userIds),
         says: {
           typeCode: 'APPLICATION',
-          name: `${name}提交了实名认证`,
+          name:
+            known && hasName(known) ? `${office.staff.nameOf(userId)}申请将姓名更改为${name}` : `${name}提交了实名认证`,
           params: { audits: true, applicationNoticeType: requestTypes.realName, name, createTime: Date.now() },
         },
       }
@@ -115,15 +117,16 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
   serve(userApi, userBodies, {
     getReal({ user }) {
       const latest = submissions.first({ userId: user.id }, '-id')
+      if (!hasName(user) || latest?.status === pending) return latest ? whole(latest) : null
+      const checked = submissions.first({ userId: user.id, status: passed }, '-id')
       // The demo's staff and the first administrator never handed in a card.
-      if (hasName(user) && latest?.status !== passed)
-        return { id: user.id, name: user.name, idNo: user.idNo ?? '', status: passed, attachments: [] }
-      return latest ? whole(latest) : null
+      const own = checked ? whole(checked) : { id: user.id, idNo: user.idNo ?? '', attachments: [] }
+      // Another name was refused: theirs still holds.
+      return { ...own, name: user.name, status: passed, reason: latest?.status === rejected ? latest.reason : '' }
     },
 
     addReal: ({ body, user }) => {
       const latest = submissions.first({ userId: user.id }, '-id')
-      if (hasName(user)) refuse('您已通过实名认证')
       if (latest?.status === pending) refuse('信息正在人工审核中请稍后')
       for (const id of body.ids) {
         const picture = office.files.attachments.get(id)

@@ -395,7 +395,25 @@ test('an entry vouches for the name, also when colleagues asked for it; an ID ca
   const [submission] = (await office.as(boss)('GET', 'real/list?status=0')).data.records
   expect((await office.as(boss)('PUT', `real/idcard/${submission.id}/audit:pass`)).code).toBe(0)
   expect(office.account(mobile).name).toBe('张伟')
-  expect((await office.as(mobile)('POST', 'real', card)).msg).toBe('您已通过实名认证')
+
+  const own = async () => (await office.as(mobile)('GET', 'real/own/detail')).data
+  const ask = async (name: string) => {
+    expect((await office.as(mobile)('POST', 'real', { ...card, name })).msg).toBe('提交成功')
+    expect([(await own()).status, office.account(mobile).name], 'the old name holds until somebody agrees').toEqual([
+      0,
+      '张伟',
+    ])
+    return (await office.as(boss)('GET', 'real/list?status=0')).data.records[0].id as number
+  }
+  const refused = { id: await ask('张纬'), reason: '与身份证不符' }
+  expect((await office.as(boss)('PUT', 'real/idcard/audit:fail', refused)).code).toBe(0)
+  expect(await own()).toMatchObject({ name: '张伟', status: 1, reason: refused.reason })
+  const again = await ask('张炜')
+  const [asked] = (await office.as(boss)('GET', 'message/notice/list?typeCode=APPLICATION')).data.records
+  expect(asked.name).toBe('张伟（票务组）申请将姓名更改为张炜')
+  expect((await office.as(boss)('PUT', `real/idcard/${again}/audit:pass`)).code).toBe(0)
+  expect(await own()).toMatchObject({ name: '张炜', status: 1, reason: '' })
+  expect(office.account(mobile).name).toBe('张炜')
 })
 
 test('nobody is taken from another company: what is agreed there waits for their own request', async () => {
