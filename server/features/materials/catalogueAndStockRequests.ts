@@ -122,7 +122,8 @@ export const serveCatalogue = (
         const item = isThere(found) ?? refuse(`${found.name}库存不足，不能取消`)
         materials.change(item.id, { stockQuantity: item.stockQuantity - found.quantity })
         movements.remove(found.id)
-        return done('取消成功')
+        // Whoever has pressed the wrong one can book it in again.
+        return done(`已取消入库：${found.name}，${found.quantity}${item.unit}`)
       },
     },
   })

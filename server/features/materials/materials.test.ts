@@ -66,7 +66,7 @@ test('what was booked in by mistake is taken back as long as it is all there', a
     await office.ask(boss, () => materialApi.addMaterial({ materialId: item.id, quantity }))
   const [, wrong] = await records()
   expect((await office.ask(tech, () => materialApi.delMaterial(wrong.id))).code).toBe(403)
-  expect((await office.ask(boss, () => materialApi.delMaterial(wrong.id))).msg).toBe('取消成功')
+  expect((await office.ask(boss, () => materialApi.delMaterial(wrong.id))).msg).toBe('已取消入库：矿泉水，10000箱')
   expect((await office.ask(boss, () => materialApi.delMaterial(wrong.id))).msg).toBe('入库记录不存在')
   const [right] = await records()
   const [employees, quantity] = [[{ userId: idOf(brand) }], (await water()).stockQuantity - 19]
@@ -76,7 +76,7 @@ test('what was booked in by mistake is taken back as long as it is all there', a
   expect((await office.ask(boss, () => materialApi.delMaterial(right.id))).msg).toBe('矿泉水库存不足，不能取消')
   const [parcel] = (await office.ask(boss, () => materialApi.getDistributeList({}))).data.records
   await office.ask(boss, () => materialApi.delDistribute(parcel.id))
-  expect((await office.ask(boss, () => materialApi.delMaterial(right.id))).msg).toBe('取消成功')
+  expect((await office.ask(boss, () => materialApi.delMaterial(right.id))).code).toBe(0)
   expect([await records(), await water()]).toEqual([before, item])
 })
 
