@@ -166,6 +166,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       name: `${companyName}已同意您入职，提交加入申请后生效`,
       asks: true,
       until: readMoment(`${offeredUntil} 23:59:59`).getTime(),
+      linkId: id,
       params: { isOffer: true, companyName, createTime: Date.now() },
     })
   }
@@ -254,11 +255,15 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     staff.changed(userId)
   }
 
+  const openOffers = (userId: UserId, organizationId: OrganizationId) =>
+    changes.find({ offeredTo: userId, organizationId, offeredUntil: { from: getFormattedDate() } }, '-id')
+  const offersOf = (application: Filed) => {
+    const offered = application.applicationType === entry && accounts.first({ mobile: paramOf(application, 'mobile') })
+    return offered ? openOffers(offered.id, application.organizationId!) : []
+  }
+
   people.offers = (userId, organizationId) => {
-    const offer = changes.first(
-      { offeredTo: userId, organizationId, offeredUntil: { from: getFormattedDate() } },
-      '-id',
-    )
+    const [offer] = openOffers(userId, organizationId)
     const application = offer && applications.get(offer.applicationId)
     return (
       application &&
@@ -388,12 +393,13 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         else if (type === entry && isGranted) accountOf(record)
       },
       recall(record) {
-        const waiting = changes
-          .find({ status: pending, userId: record.userId })
-          .find(({ applicationId }) => applicationId === record.id)
+        const waiting = [...changes.find({ status: pending, userId: record.userId }), ...offersOf(record)].find(
+          ({ applicationId }) => applicationId === record.id,
+        )
         if (!waiting) return
         return () => {
           changes.remove(waiting.id)
+          notices.withdraw(waiting.id)
           if (type !== departure) return
           const { replaced } = waiting
           const holds = replaced && replaced.date >= today()

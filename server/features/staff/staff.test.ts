@@ -454,6 +454,13 @@ test('nobody is taken from another company: what is agreed there waits for their
     staff.memberships.remove(staff.membership(id, here.id)!.id)
     expect(await join()).toBe('提交成功，请等待管理员审核')
   }
+  const { id: wrong, mobile } = elsewhere[2]
+  await pass(tech, 41, { ...newcomer, mobile, joinDate: '2024-02-29' }, head)
+  const [{ id: entry }] = (await reads(tech, 'application/list/me?status=1&pageSize=1')).records
+  expect((await office.as(tech)('PUT', `application/${entry}/revoke`)).msg).toBe('撤回成功')
+  expect((await reads(mobile, 'message/notice/list?typeCode=NOTICE')).records).toEqual([])
+  const asked = await office.as(mobile)('POST', `organization/join?organizationId=${here.id}`)
+  expect([asked.msg, staff.membership(wrong, here.id)]).toEqual(['提交成功，请等待管理员审核', undefined])
   expect((await reads(boss, `real/detail/${card(idOf(tech), 1)}`)).idNo, 'checked long ago').toBe('110101********8515')
 })
 
