@@ -233,41 +233,31 @@ export const firstMonths: Life<Book> = {
     'updates the office': { often: 1, by: boss, does: (_, { town }) => town.world.restart() },
   },
 
-  async holds(book) {
-    const { town, company, colleagues } = book
-    const date = dayAfter(town.today(), -2)
-    if (!colleagues.length) return
-    const range = { startDate: `${dayAfter(date, -1)} 00:00:00`, endDate: `${dayAfter(date)} 23:59:59` }
-    const { place, clocked, away } = town.todays(colleagues)
-    const { person } = place
-    if (clocked.has(date)) {
-      const { records } = await town.need(person, () => attendanceApi.getAttendanceRecordMe(range as never))
-      const times = records.flatMap(({ attendanceDetails }) =>
-        attendanceDetails.flatMap(({ clockInTime, clockOutTime }) => [clockInTime, clockOutTime]),
+  async holds({ town, company, colleagues }) {
+    const [yesterday, settled] = [-1, -2].map(days => dayAfter(town.today(), days))
+    const range = (from: string, to = from) => ({ startDate: `${from} 00:00:00`, endDate: `${to} 23:59:59` })
+    for (const { place, clocked, away } of colleagues) {
+      const { person } = place
+      if (clocked.has(yesterday) && town.todays(colleagues).place === place) {
+        // A night that ended in the morning belongs to the day before.
+        const asked = range(dayAfter(yesterday, -1), yesterday)
+        const { records } = await town.need(person, () => attendanceApi.getAttendanceRecordMe(asked as never))
+        const times = records.flatMap(({ attendanceDetails }) =>
+          attendanceDetails.flatMap(({ clockInTime, clockOutTime }) => [clockInTime, clockOutTime]),
+        )
+        expect(times.join(), `${person.name} was there`).toContain(yesterday)
+      }
+      if (!away.includes(settled)) continue
+      const own = await town.need(person, () =>
+        attendanceApi.getCommuting({ startDate: settled, endDate: settled } as never),
       )
-      expect(
-        times.filter(time => time?.startsWith(date)).length,
-        `${person.name} was there on ${date}`,
-      ).toBeGreaterThan(0)
-    }
-    for (const day of away.filter(day => day <= date).slice(-2)) {
-      const [line] = linesOf(
-        (await town.need(company.boss, () =>
-          sheets.team({
-            startDate: `${day} 00:00:00`,
-            endDate: `${day} 23:59:59`,
-            organizationId: company.id,
-            userIds: person.id,
-            result: 1,
-          }),
-        )) as Uint8Array,
-      )
-      const own = await town.need(person, () => attendanceApi.getCommuting({ startDate: day, endDate: day } as never))
       // Without a rule its form says how long it was.
       if (!own.length) continue
-      const asked = own.flatMap(({ days = [] }) => days).filter(duty => duty.date === day && !duty.isOff)
+      const query = { ...range(settled), organizationId: company.id, userIds: person.id, result: 1 }
+      const [line] = linesOf((await town.need(company.boss, () => sheets.team(query))) as Uint8Array)
+      const asked = own.flatMap(({ days = [] }) => days).filter(duty => duty.date === settled && !duty.isOff)
       const work = asked.flatMap(({ spans }) => spans).reduce((sum, span) => sum + span.out - span.in, 0) / 60
-      expect(Number(line?.['请假（小时）'] || 0), `leave of ${person.name} on ${day}`).toBeLessThanOrEqual(work)
+      expect(Number(line?.['请假（小时）'] || 0), `leave of ${person.name} on ${settled}`).toBeLessThanOrEqual(work)
     }
   },
 }
