@@ -346,6 +346,8 @@ const equippedPhone = async (state: State, zone?: string) => {
       }
       return []
     },
+    /** What keeps somebody away who isn't known yet, by a message or a question. */
+    isStranger: async () => (await page.getByText(/还未(进行)?实名|没有组织机构/).count()) > 0,
     left: () => page.evaluate(() => (window as unknown as Window).equipped.left()),
     take: (left: Record<string, string>) =>
       page.evaluate(left => (window as unknown as Window).equipped.take(left), left),
@@ -430,7 +432,7 @@ test('each page reads the same in another time zone, says why it lacks something
           return [there, barred, await abroad.visit(path, query, soon, 'gone')] as const
         })(),
         (async () => [await cut.visit(path, query, soon, 'held'), await cut.cut(soon)] as const)(),
-        guest.visit(path, query, soon),
+        guest.visit(path, query, soon).then(async ({ route }) => ({ route, isStranger: await guest.isStranger() })),
       ])
       // Figures that change from one reading to the next, as of devices, say nothing.
       const isMoving = before?.route === path && compare('', before, read).length > 0
@@ -447,7 +449,7 @@ test('each page reads the same in another time zone, says why it lacks something
         ...(lacks(refused) && !refused.lines.some(line => [gone, clockAway].includes(line))
           ? [`doesn’t say why it lacks ${lacks(refused)}`]
           : []),
-        ...(led.route === read.route ? [] : [`leads who is new to ${led.route}`]),
+        ...(led.route === read.route && !led.isStranger ? [] : [`keeps out who is new, at ${led.route}`]),
         ...[...new Set(read.alike)].map(text => `two people read the same: ${text}`),
         ...barred,
         ...tabbed,
