@@ -70,6 +70,7 @@ interface Replies {
   getUnruled: PeopleNamed & { unplanned?: PeopleNamed }
   getlocationToAddress: { showapi_res_body?: { formatted_address?: string } } | null
   faceCheck: boolean
+  getMendable: { days: number }
 }
 
 /** Clock-in, rules, shifts, schedules, records, statistics and face enrolment. */
@@ -108,6 +109,8 @@ export const attendanceApi = service<Replies, typeof attendanceBodies & Elsewher
   inquireSpecialDates: get('rule/clock/date/special/list', 'query'),
   putOverTime: put('rule/{ruleId}/overtime', 'body'),
   putHolidays: put('rule/clock/{ruleId}/holiday', 'query'),
+  getMendable: get('clock/rule/{id}/gone'),
+  mendDays: put('clock/rule/{id}/gone'),
   getAttendanceRecord: get('attendance/list', 'query', { loading: false }),
   getAttendanceRecordMe: get('attendance/area/me', 'query', { loading: false }),
   getAttendanceRecordListMe: get('clock/record/list/me', 'query', { loading: false }),

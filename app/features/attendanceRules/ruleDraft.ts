@@ -7,6 +7,7 @@ import { isOwnOffice } from '~/app/common/request'
 import { type Address, usePageQuery, useWorkOwner } from '~/app/frame/pages'
 import { type ForPage, pageWork } from '~/app/frame/pageWork'
 import { storage } from '~/app/frame/storage'
+import { offerPastDays } from './offerPastDays'
 import type { Node } from './ruleMembers'
 
 export type Draft = Omit<ClockRule, 'id' | 'clockShifts' | 'ruleMembers' | 'ruleWhiteList'> & {
@@ -108,9 +109,12 @@ export const shiftsOf = (rule: Edited): Part<Shift> =>
         list: () => attendanceApi.inquireTime({ ...askedOf(rule), isWorkday: 1 }),
         save(shift, _, opened) {
           const sent = { ruleType: rule.ruleType, ruleId: rule.id, ...shift }
-          return shift.id ? attendanceApi.putTime(shift.id, { ...sent, ...since(opened) }) : attendanceApi.addTime(sent)
+          const saving = shift.id
+            ? attendanceApi.putTime(shift.id, { ...sent, ...since(opened) })
+            : attendanceApi.addTime(sent)
+          return offerPastDays(rule.id!, saving)
         },
-        remove: ({ id }) => attendanceApi.delTime(id!),
+        remove: ({ id }) => offerPastDays(rule.id!, attendanceApi.delTime(id!)),
       }
     : drafted(rule, 'clockShifts')
 
@@ -133,9 +137,12 @@ export const placesOf = (rule: Edited): Part<ClockPosition> =>
         after: 0,
         list: () => attendanceApi.inquireLocation(askedOf(rule)),
         save: (place, _, opened) =>
-          place.id
-            ? attendanceApi.putLocation(rule.id!, place.id, { ...place, ...since(opened) })
-            : attendanceApi.addLocation(rule.id!, { ...place, ruleType: rule.ruleType }),
+          offerPastDays<unknown>(
+            rule.id!,
+            place.id
+              ? attendanceApi.putLocation(rule.id!, place.id, { ...place, ...since(opened) })
+              : attendanceApi.addLocation(rule.id!, { ...place, ruleType: rule.ruleType }),
+          ),
         remove: ({ id }) => attendanceApi.deLocation(rule.id!, id!),
       }
     : drafted(rule, 'clockPositions')

@@ -198,3 +198,67 @@ test('who was out of their rule for some minutes is asked as before', async () =
     ['未打卡', '90 迟到', '未打卡', '90 迟到'],
   ])
 })
+
+test('a rule that was wrong from its first day on is mended for the days of this month, once somebody wants it', async () => {
+  const [usual, late] = ['13900000018', '13900000019']
+  await at('2026-11-22T07:00:00')
+  const hours = (from: string) => [
+    {
+      week: '1,2,3,4,5',
+      isWorkday: 1,
+      clockShiftTimeIntervals: [interval(from, '17:00', ['04:00', '16:59'], ['17:00', '23:59'])],
+    },
+  ]
+  // A kilometre off.
+  const place = { name: '工地', address: '', lat: inside.lat + 0.01, lon: inside.lon, rangeLimit: 300 }
+  const rule = clockRule('工地', members(usual, late), { clockShifts: hours('08:00'), clockPositions: [place] })
+  const ruleId = Number((await office.ask(boss, () => attendanceApi.addRule(rule))).data.id)
+  for (const date of ['2026-11-23', '2026-11-24']) {
+    await at(`${date}T08:50:00`)
+    await clock(usual)
+    await at(`${date}T09:20:00`)
+    await clock(late)
+    await at(`${date}T17:05:00`)
+    for (const who of [usual, late]) await clock(who)
+  }
+  await at('2026-11-25T10:00:00')
+  const results = async () =>
+    Promise.all(
+      [usual, late].map(async who =>
+        (await sheetOf(who, '2026-11-23', '2026-11-24')).map(line =>
+          [line['迟到（分钟）'], line.上班结果, line.下班结果].join(' ').trim(),
+        ),
+      ),
+    )
+  const count = async () => (await office.ask(boss, () => attendanceApi.getMendable(ruleId))).data.days
+  const move = async (from: string) => {
+    const [set] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+    const [{ clockShiftTimeIntervals }] = hours(from)
+    const [interval] = set.clockShiftTimeIntervals!
+    const mended = [{ ...interval, ...clockShiftTimeIntervals[0] }]
+    await office.ask(boss, () => attendanceApi.putTime(set.id, { ...set, clockShiftTimeIntervals: mended } as never))
+  }
+  expect(await results()).toEqual([
+    ['50 迟到 地点异常', '50 迟到 地点异常'],
+    ['80 迟到 地点异常', '80 迟到 地点异常'],
+  ])
+  await move('07:00')
+  expect(await count(), 'harsher hours').toBe(0)
+  await move('09:00')
+  expect(await count()).toBe(2)
+  expect((await office.ask(usual, () => attendanceApi.mendDays(ruleId))).code).toBe(403)
+  await office.ask(boss, () => attendanceApi.mendDays(ruleId))
+  expect(await results()).toEqual([
+    ['地点异常 地点异常', '地点异常 地点异常'],
+    ['20 迟到 地点异常', '20 迟到 地点异常'],
+  ])
+  const [known] = (await office.ask(boss, () => attendanceApi.inquireLocation({ ruleId } as never))).data.records
+  await office.ask(boss, () => attendanceApi.putLocation(ruleId, known.id!, { ...known, lat: inside.lat }))
+  expect(await count()).toBe(2)
+  await office.ask(boss, () => attendanceApi.mendDays(ruleId))
+  expect(await results()).toEqual([
+    ['正常 正常', '正常 正常'],
+    ['20 迟到 正常', '20 迟到 正常'],
+  ])
+  expect(await count(), 'once').toBe(0)
+})

@@ -20,7 +20,8 @@ import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { spansOf } from '~/model/rules/attendance/clockWindows'
 import { leaveBetween, workBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate, readMoment } from '~/model/rules/dates'
-import { dayFaults, dayStates } from '~/model/rules/attendance/attendanceCodes'
+import { dayFaults, dayStates, scopes } from '~/model/rules/attendance/attendanceCodes'
+import { isInArea } from '~/model/rules/attendance/outsideTheArea'
 import type { Office } from '../../core/office'
 import type { Membership } from '../../core/people/membership'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook } from './storedDays'
@@ -166,6 +167,35 @@ export const openDays = (
       it.refresh(userId, organizationId, date, { now })
   }
 
+  /** What the hours and places of now make of a day, where that is less fault. */
+  const mended = (
+    userId: UserId,
+    organizationId: OrganizationId,
+    date: string,
+    { rule: { id, clockShifts, clockPositions }, now }: { rule: KeptRule; now: number },
+  ) => {
+    const kept = book.day(userId, organizationId, date)
+    if (!kept?.terms || kept.duty.isOff || Number(kept.terms.id) !== id) return
+    const terms = { ...kept.terms, clockShifts, clockPositions }
+    const punches = punchesOf(userId, organizationId, date)
+    const excuses = excusesOf(userId, organizationId, date)
+    const first = punches.find(({ clockType }) => clockType !== outOfOffice)
+    const since = kept.duty.since && momentAt(date, kept.duty.since)
+    const duty = asked({ commute: terms, since }, userId, date, { now: first?.time ?? now })
+    if (!duty && !kept.isClosed) return
+    const moved = punches.flatMap(punch =>
+      punch.scope === scopes.abnormal && punch.lon !== null && isInArea(terms, [punch.lon, punch.lat!])
+        ? { ...punch, scope: scopes.inside }
+        : [],
+    )
+    const there = punches.map(punch => moved.find(({ id }) => id === punch.id) ?? punch)
+    // As if it were over: who has gone home by the old hours may have left too early by the new ones.
+    const end = Math.max(duty ? closesAt(duty) : 0, closesAt(kept.duty))
+    const then = faultsOf(book.judged(kept.duty, punches, excuses, { now: end }))
+    const less = duty ? faultsOf(book.judged(duty, there, excuses, { now: end })) : 0
+    return less < then ? { kept, terms, duty, moved } : undefined
+  }
+
   const it = {
     ...book,
     asked,
@@ -293,24 +323,29 @@ export const openDays = (
           it.refresh(userId, organizationId, near, { now })
     },
 
-    /** The hours of their rule are mended: a day under way takes the new ones where these find less fault; against harsher ones it goes on as it began. */
-    correct(userId: UserId, organizationId: OrganizationId, { id, clockShifts }: KeptRule, now = Date.now()) {
-      for (const date of [-1, 0, 1].map(days => dayAfter(formatDate(new Date(now)), days))) {
-        const kept = book.day(userId, organizationId, date)
-        if (!kept?.terms || kept.isClosed || Number(kept.terms.id) !== id) continue
-        const terms = { ...kept.terms, clockShifts }
-        const punches = punchesOf(userId, organizationId, date)
-        const excuses = excusesOf(userId, organizationId, date)
-        const first = punches.find(({ clockType }) => clockType !== outOfOffice)
-        const since = kept.duty.since && momentAt(date, kept.duty.since)
-        const duty = asked({ commute: terms, since }, userId, date, { now: first?.time ?? now })
-        if (!duty) continue
-        // As if it were over: who has gone home by the old hours may have left too early by the new ones.
-        const end = Math.max(closesAt(duty), closesAt(kept.duty))
-        const [then, mended] = [kept.duty, duty].map(of => faultsOf(book.judged(of, punches, excuses, { now: end })))
-        if (mended < then) it.refresh(userId, organizationId, date, { now, state: { kept, terms, duty } })
+    /**
+     * The hours or places of their rule are mended: a day under way takes the new ones where these find less fault, and so
+     * do those gone by that are named; against harsher ones each stays as it began.
+     */
+    correct(
+      userId: UserId,
+      organizationId: OrganizationId,
+      rule: KeptRule,
+      { now = Date.now(), gone }: { now?: number; gone?: string[] } = {},
+    ) {
+      const today = formatDate(new Date(now))
+      for (const date of gone ?? [-1, 0, 1].map(days => dayAfter(today, days))) {
+        const found = mended(userId, organizationId, date, { rule, now })
+        if (!found || (found.kept.isClosed && !gone)) continue
+        const { kept, terms, duty, moved } = found
+        for (const { id, scope } of moved) book.placePunch(id, scope)
+        if (kept.isClosed) it.learn(userId, organizationId, date, { now, by: terms })
+        else it.refresh(userId, organizationId, date, { now, state: { kept, terms, duty } })
       }
     },
+    /** Whether that would find less fault. */
+    isMended: (userId: UserId, organizationId: OrganizationId, date: string, rule: KeptRule) =>
+      !!mended(userId, organizationId, date, { rule, now: Date.now() }),
 
     /** Somebody has planned days that had begun without a shift: they are judged by it, with the punches of then. */
     planned(userId: UserId, organizationId: OrganizationId, dates: string[], now = Date.now()) {

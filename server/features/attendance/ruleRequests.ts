@@ -9,6 +9,7 @@ import { getFormattedDate } from '~/model/rules/dates'
 import { editedShift, shiftFrom } from '~/model/rules/attendance/workTimesEditor'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
+import { inTurns } from '../../core/jobs/inTurns'
 import { done } from '../../core/requests/replies'
 import { nextId, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -55,15 +56,25 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     return (userId: UserId, date: string) =>
       date === today ? from <= today && today <= to && !closed.has(userId) : open.has(`${userId} ${date}`)
   }
-  const correct = office.resumableWork(
+  /** Days under way by mended hours and places, or the `gone` ones. */
+  const mend = office.resumableWork(
     'days under way by mended hours',
     20,
-    (userIds: UserId[], { ruleId }: { ruleId: number }) => {
+    (userIds: UserId[], { ruleId, gone }: { ruleId: number; gone?: string[] }) => {
       const rule = rules.rules.get(ruleId)
       for (const userId of rule ? userIds : [])
-        office.store.attempt(`the day of ${userId}`, () => days.correct(userId, rule!.organizationId, rule!))
+        office.store.attempt(`the days of ${userId}`, () => days.correct(userId, rule!.organizationId, rule!, { gone }))
     },
   )
+  const mendToday = (rule: { id: number }) => {
+    const people = rules.covered(rules.rules.get(rule.id)!).map(({ userId }) => userId)
+    mend(rule.id, people, { ruleId: rule.id })
+  }
+  /** Whom this month shows at fault until yesterday, by their days. */
+  const faulty = ({ organizationId }: KeptRule) => {
+    const [first, last] = [`${getFormattedDate().slice(0, 7)}-01`, dayAfter(getFormattedDate(), -1)]
+    return first <= last ? days.faulty(organizationId, { from: first, to: last }) : []
+  }
   const judgePlanned = office.resumableWork(
     'days that were planned afterwards',
     20,
@@ -176,6 +187,31 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       role: personnel,
       run: asked => done(withAlone('删除成功', rules.remove(managed(asked, asked.params.id)))),
     },
+    /** On how many days gone by its hours and places of now would find less fault. */
+    getMendable: {
+      role: personnel,
+      async run(asked) {
+        const rule = managed(asked, asked.params.id)
+        const found = new Set<string>()
+        const all = faulty(rule).flatMap(({ date, userIds }) => userIds.map(userId => [userId, date] as const))
+        await inTurns('days that a mended rule would change', all, 50, some => {
+          for (const [userId, date] of some)
+            if (!found.has(date) && days.isMended(userId, rule.organizationId, date, rule)) found.add(date)
+          return []
+        })
+        return { days: found.size }
+      },
+    },
+    mendDays: {
+      role: personnel,
+      run(asked) {
+        const rule = managed(asked, asked.params.id)
+        const wrong = faulty(rule)
+        const gone = wrong.map(({ date }) => date)
+        mend(`${rule.id} gone`, [...new Set(wrong.flatMap(({ userIds }) => userIds))], { ruleId: rule.id, gone })
+        return done('已重新计算')
+      },
+    },
     putHolidays: {
       role: personnel,
       run(asked) {
@@ -188,7 +224,12 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     inquireLocation: asked => all(readable(asked, asked.query.ruleId).clockPositions, asked.query),
     addLocation: {
       role: personnel,
-      run: asked => (addPart(managed(asked, asked.params.ruleId), 'clockPositions', asked.body), done('添加成功')),
+      run(asked) {
+        const rule = managed(asked, asked.params.ruleId)
+        addPart(rule, 'clockPositions', asked.body)
+        mendToday(rule)
+        return done('添加成功')
+      },
     },
     putLocation: {
       role: personnel,
@@ -196,6 +237,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const rule = managed(asked, asked.params.ruleId)
         const { positionId } = asked.params
         part(rule, 'clockPositions', positionId, asked.changes(partOf(rule, 'clockPositions', positionId)))
+        mendToday(rule)
         return done('修改成功')
       },
     },
@@ -264,8 +306,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         // As its editor holds it: with what a shift leaves unsaid.
         const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
         rules.shifts.save(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)
-        const people = rules.covered(rule as Stored<KeptRule>).map(({ userId }) => userId)
-        correct(rule.id, people, { ruleId: rule.id })
+        mendToday(rule)
         return done('修改成功')
       },
     },

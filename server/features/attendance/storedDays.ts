@@ -294,6 +294,8 @@ export const openDayBook = (store: Store) => {
           organizationId,
         )
     },
+    /** The place where they stood is one of their rule, as it turned out. */
+    placePunch: (id: number, scope: number) => void query('UPDATE punch SET scope = ? WHERE id = ?').run(scope, id),
     /** The day whose shift it began or ended became known afterwards. */
     movePunch: (id: number, date: string) => void query('UPDATE punch SET date = ? WHERE id = ?').run(date, id),
     /** Whose day is written down, or of whom only what another rule asked. */

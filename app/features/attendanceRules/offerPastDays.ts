@@ -1,0 +1,23 @@
+import { attendanceApi } from '~/model/api'
+import type { Envelope, Id } from '~/model/api/service'
+import { isOwnOffice } from '~/app/common/request'
+import { reportFault } from '~/app/frame/appFaults'
+import { ask, toast } from '~/app/frame/dialogs'
+
+/** A slip in a rule stays in the days that it has judged, unless somebody has them judged anew. */
+export const offerPastDays = async <T>(ruleId: Id, saving: Promise<Envelope<T>>) => {
+  const reply = await saving
+  if (reply.code || !isOwnOffice()) return reply
+  const found = await attendanceApi.getMendable(ruleId).catch(reportFault)
+  const days = found?.code === 0 && found.data.days
+  const question = {
+    content: `本月已有${days}天的考勤会因此改变，是否重新计算？`,
+    confirm: '重新计算',
+    cancel: '仅对以后生效',
+  }
+  if (days && (await ask(question))) {
+    const { code, msg } = await attendanceApi.mendDays(ruleId)
+    if (code) toast(msg)
+  }
+  return reply
+}
