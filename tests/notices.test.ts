@@ -456,6 +456,20 @@ test('everybody hears of what concerns them, as it is written down', async () =>
     await at('17:02')
   })
 
+  await when('somebody’s shifts end in three days, and another one has none', async () => {
+    const team = (['colleague', 'partner'] as const).map(who => ({ objectType: 4, objectId: idOf(who) }))
+    const shiftRule = clockRule('车间', team, { clockType: 3, clockShifts: [shifts.day] })
+    const ruleId = Number((await as('ROLE_PERSONNEL_MANAGER')('POST', 'clock/rule/', shiftRule)).data.id)
+    const [{ id: shiftId }] = (await ask('ROLE_PERSONNEL_MANAGER', () => attendanceApi.inquireTime({ ruleId }))).data
+      .records
+    const shiftDate = dayAfter(getFormattedDate(), 4)
+    const planned = { userId: idOf('colleague'), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] }
+    const [startDate, endDate] = [dayAfter(getFormattedDate()), shiftDate]
+    const body = { ruleId, startDate, endDate, userClockShiftSchedules: [planned] }
+    await ok(as('ROLE_PERSONNEL_MANAGER')('POST', 'rule/clock/shift/schedule', body))
+    await at('09:00', 1)
+  })
+
   const byTurns = { clockType: byShifts, clockShifts: [shifts.day, shifts.night] }
   const partners = [{ objectType: 4, objectId: idOf('newcomer') }]
   const { data: turns } = await as('ROLE_PERSONNEL_MANAGER')(
