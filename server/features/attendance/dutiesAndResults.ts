@@ -276,7 +276,7 @@ export const openDays = (
     },
 
     /** It couldn't be judged when its time had come: it stays open as it was asked, and is due until it can. */
-    keepDue(userId: UserId, organizationId: OrganizationId, date: string, now: number) {
+    keepDue(userId: UserId, organizationId: OrganizationId, date: string, { now }: { now: number }) {
       const own = rules.forPerson(userId, organizationId)
       const { kept, duty, terms } = stateOf(userId, organizationId, date, { now, own, isDue: true })
       const day = { isNormal: dayStates.unsettled, detail: [] }
@@ -632,7 +632,7 @@ export const settleDays = ({ store, scheduledJobs }: Office, rules: Rules, days:
       /** Nothing else remembers the day of somebody who never clocked. */
       const close = (person: Due) => () => {
         if (!store.attempt('a day that is over', judge(person)))
-          days.keepDue(person.userId, person.organizationId, person.date, to)
+          days.keepDue(person.userId, person.organizationId, person.date, { now: to })
       }
       const closing: (() => void)[] = []
       for (const rule of rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice))
