@@ -37,7 +37,9 @@ export const people: Life<Town> = {
           () => userApi.queryorganizelist({ status: 0, pageSize: 500 }),
           company,
         )
-        const request = records.find(({ userName }) => userName === who.name)
+        // Of two namesakes it says who is who.
+        const name = town.world.office.staff.nameOf(who.id)
+        const request = records.find(({ userName }) => userName === name)
         expect(request, 'the manager reads who wants to join').toBeTruthy()
         if (dice.chance(20))
           return town.need(company.boss, () => userApi.failOrganize(request!.organizationUserId), company)
@@ -60,14 +62,18 @@ export const people: Life<Town> = {
           leaveOfficeReason: '1',
           handover: '-',
         }
+        const stays = { until: undefined, lastDay: undefined, leaving: undefined }
+        let before: Pick<Place, 'until' | 'lastDay' | 'leaving'> = stays
         const filed = await town.apply(who, place.company, 44, values, () => {
+          before = { until: place.until, lastDay: place.lastDay, leaving: place.leaving }
           end(town, place, lastDay)
           place.leaving = filed as Application
         })
         expect(filed).toBeTypeOf('object')
         Object.assign(filed as Application, {
           mayUndo: () => place.leaving === filed,
-          undone: () => void Object.assign(place, { until: undefined, lastDay: undefined, leaving: undefined }),
+          // An earlier one holds again.
+          undone: () => void Object.assign(place, before.until && before.until >= town.today() ? before : stays),
         })
       },
     },
@@ -191,9 +197,10 @@ export const people: Life<Town> = {
       )
       for (const { userId, name, departmentName } of records) {
         const place = town.places.findLast(place => place.person.id === userId && place.company === company)!
-        expect(departmentName.split(' · ')[0], `${name}'s department in ${company.name}`).toBe(
-          town.departmentOf(place)?.name ?? '',
-        )
+        expect(
+          departmentName.split(' · ')[0].replace(/^尾号\d{4}$/, ''),
+          `${name}'s department in ${company.name}`,
+        ).toBe(town.departmentOf(place)?.name ?? '')
       }
     }
 
