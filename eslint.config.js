@@ -39,6 +39,19 @@ const fileInput = {
   selector: "CallExpression[callee.property.name='createElement'][arguments.0.value='input']",
   message: ask('pickFiles of app/frame/device.ts'),
 }
+/** What somebody is making belongs to their page, see `pageWork`: it goes when that closes. */
+const foreignWork = [
+  {
+    selector:
+      "CallExpression[callee.name='onPageShow'] CallExpression[callee.object.name='storage'][callee.property.name='remove']",
+    message: 'this may be what another page is making: pageWork goes by itself',
+  },
+  {
+    selector:
+      ":matches(AssignmentExpression[left.object.name='pick'], AssignmentExpression[left.object.property.name='pick'])",
+    message: 'all pages of the phone share this: who is picked only the page that asks knows',
+  },
+]
 const silent = {
   selector: "CallExpression[callee.property.name='catch'] > ArrowFunctionExpression[params.length=0]",
   message: 'a slip of ours would never be heard of: reportFault lets only a lost network pass',
@@ -123,7 +136,7 @@ export default ts.config(
   {
     files: ['app/{common,features}/**'],
     ignores: ['**/*.test.ts'],
-    rules: { 'no-restricted-syntax': ['error', fileInput, silent, ...bareCodes] },
+    rules: { 'no-restricted-syntax': ['error', fileInput, silent, ...foreignWork, ...bareCodes] },
   },
   {
     files: ['app/frame/{databases,noticePermission,device,sound}.ts', 'app/**/*.test.ts'],
@@ -144,6 +157,7 @@ export default ts.config(
         'error',
         fileInput,
         silent,
+        ...foreignWork,
         ...bareCodes,
         ...[
           "CallExpression[callee.object.name='Date'][callee.property.name='now']",

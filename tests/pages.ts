@@ -6,13 +6,15 @@ type Query = Record<string, unknown>
 interface Asks {
   get(path: string, query?: Query): Promise<Envelope<unknown>>
   organization: number
+  /** Opens them for the second record of each kind, where there is one. */
+  isOther?: boolean
 }
 
 /**
  * What each page of the app is opened with, made of the office's own records as the pages before it hand them on.
  * A path without an opening isn't tried, and says why.
  */
-export const openingsOf = ({ get, organization }: Asks) => {
+export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
   const known = new Map<string, Promise<unknown>>()
   const data = (path: string, query?: Query) => {
     const key = `${path} ${JSON.stringify(query)}`
@@ -28,7 +30,8 @@ export const openingsOf = ({ get, organization }: Asks) => {
     return Array.isArray(found) ? found : (found?.records ?? [])
   }
   const one = async (path: string, query?: Query, is: (row: Row) => unknown = () => true) => {
-    const found = (await rows(path, query)).find(is)
+    const [first, second] = (await rows(path, query)).filter(is)
+    const found = (isOther && second) || first
     if (!found) throw new Error(`the demo has nothing at ${path}`)
     return found
   }

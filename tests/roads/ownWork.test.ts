@@ -1,0 +1,164 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { askByFetch } from '../askByFetch'
+import { equip, type Maker } from '../fillIn'
+import { openingsOf } from '../pages'
+import { askAs, phones, stored } from '../phone'
+
+const { as } = phones()
+const home = '/pages/my/my'
+const count = 4
+/** All pages take minutes: `npm run pages`. Otherwise each day has another part of them. */
+const parts = 8
+
+const windowOf = async (page: Page) => {
+  const start = async () => {
+    await page.goto(home)
+    await page.getByText('个人中心').first().waitFor()
+  }
+  await start()
+  const ask =
+    <Name extends keyof Maker>(name: Name) =>
+    (...given: Parameters<Maker[Name]>) =>
+      page.evaluate(
+        ([name, given]) =>
+          (window as unknown as { maker: Record<string, (...given: unknown[]) => unknown> }).maker[name](...given),
+        [name, given] as [string, unknown[]],
+      ) as ReturnType<Maker[Name]>
+  return {
+    page,
+    make: ask('make'),
+    visit: ask('visit'),
+    read: ask('read'),
+    send: ask('send'),
+    sendElsewhere: ask('sendElsewhere'),
+    back: ask('back'),
+  }
+}
+type Window = Awaited<ReturnType<typeof windowOf>>
+interface Opening {
+  path: string
+  query: object
+}
+
+/** Several windows of one person, each with its share of all pages, for one record of each kind and for another one. */
+const openAll = async () => {
+  const first = await as('13800000001')
+  const context = first.context()
+  const organization = await stored(first, 'OrganizingId')
+  const get = (path: string, query = {}) => {
+    const asked = { projectId: '1', organizationId: organization, pageNumber: '1', page: '1', pageSize: '10', ...query }
+    return askAs(first, 'GET', `${path}?${new URLSearchParams(asked)}`)
+  }
+  const only = new RegExp(process.env.PAGES ?? '')
+  const isEach = !!(process.env.EVERY_PAGE || process.env.PAGES)
+  const today = Math.floor(Date.now() / 86_400_000)
+  const all = async (isOther: boolean) => {
+    const found = [...openingsOf({ get, organization, isOther })].filter(
+      ([path], at) => only.test(path) && (isEach || at % parts === today % parts),
+    )
+    const pages = found.map(async ([path, opening]) =>
+      typeof opening === 'string' ? [] : [{ path, query: await opening() }],
+    )
+    return (await Promise.all(pages)).flat()
+  }
+  const [ones, others] = [await all(false), await all(true)]
+  await context.addInitScript(askByFetch)
+  await context.addInitScript(equip)
+  const windows = await Promise.all(Array.from({ length: count }, async () => windowOf(await context.newPage())))
+  const share = <T>(list: T[], at: number) => list.filter((_, place) => place % count === at % count)
+  /** What each window does with its share; all begin together. */
+  return <T>(work: (window: Window, pages: Opening[], others: Opening[], at: number) => Promise<T>) =>
+    Promise.all(windows.map((window, at) => work(window, share(ones, at), share(others, at + 1), at)))
+}
+
+/** What stood there and doesn't any more, and what stands in its place. */
+const changed = (before: string[], now: string[]) => {
+  const without = (all: string[], others: string[]) => {
+    const left = [...others]
+    return all.filter(it => !left.includes(it) || !left.splice(left.indexOf(it), 1))
+  }
+  const gone = without(before, now)
+  return gone.length
+    ? [`${without(now, before).slice(0, 4).join(' | ') || 'nothing'} instead of ${gone.slice(0, 4).join(' | ')}`]
+    : []
+}
+/** What begins anew on purpose. */
+const personal = 'what somebody tells of themselves lies on no phone'
+const forgotten: Record<string, string> = {
+  '/subpkg/pages/userInfo/putuserinfo': personal,
+  '/subpkg/pages/personnel/addpayroll': 'nor does anybody’s pay, once its page is closed',
+  '/subpkg1/pages/statisticsExl/index': 'an export changes nothing',
+}
+
+test('what somebody makes on a page stays with it, whatever opens above it or in a second window', async () => {
+  const each = await openAll()
+  const makers = new Set<string>()
+  const made = await each(async (window, pages) => {
+    const found = []
+    for (const { path, query } of pages) {
+      const made = await window.make(path, query, '灯光')
+      if (made) found.push(made)
+      if (made) makers.add(path)
+    }
+    return found
+  })
+  expect(made.flat().length, 'else nothing was filled in').toBeGreaterThan(0)
+  await each(async (window, _, others) => {
+    for (const { path, query } of others) {
+      const isOpen = makers.has(path) ? await window.make(path, query, '一号音响') : await window.visit(path, query)
+      if (isOpen) await window.back()
+    }
+  })
+  const wrong = await each(async (window, _pages, _others, at) => {
+    const found: string[] = []
+    let now = await window.read()
+    for (const before of made[at].toReversed()) {
+      if (now.page !== before.page) return [...found, `${now.path} shows in the place of ${before.path}`]
+      const sent = await window.send()
+      const differs = [
+        ...changed(before.typed, now.typed),
+        ...changed(before.chosen, now.chosen),
+        ...changed(before.sent, sent),
+      ]
+      found.push(...differs.map(what => `${before.path}: ${what}`))
+      now = await window.back()
+    }
+    return found
+  })
+  expect(wrong.flat()).toEqual([])
+}, 1_800_000)
+
+test('what is typed is there after a reload, and when its page is opened again; none of it arrives in another company', async () => {
+  const each = await openAll()
+  const wrong = await each(async (window, pages) => {
+    const found: string[] = []
+    const made = []
+    for (const { path, query } of pages) {
+      const it = await window.make(path, query, '灯光')
+      if (!it) continue
+      if (!it.changes) {
+        await window.back()
+        continue
+      }
+      made.push({ ...it, query })
+      const sent = await window.sendElsewhere()
+      if (sent.length) found.push(`${path} sends to another company: ${sent.join()}`)
+    }
+    await window.page.reload()
+    await window.page.locator('.page').first().waitFor()
+    let now = await window.read()
+    for (const before of made.toReversed()) {
+      if (now.page !== before.page) return [...found, `${now.path} shows in the place of ${before.path}`]
+      const left = [...changed(before.typed, now.typed), ...changed(before.chosen, now.chosen)]
+      if (forgotten[before.path] !== personal) found.push(...left.map(what => `${before.path} after a reload: ${what}`))
+      await window.back()
+      const again = await window.visit(before.path, before.query)
+      if (!forgotten[before.path])
+        found.push(...changed(before.typed, again.typed).map(what => `${before.path} opened again: ${what}`))
+      now = await window.back()
+    }
+    return found
+  })
+  expect(wrong.flat()).toEqual([])
+}, 1_800_000)
