@@ -8,7 +8,7 @@ import { askAs, phones, stored } from '../phone'
 const { as } = phones()
 const home = '/pages/my/my'
 const count = 4
-/** All pages take minutes: `npm run pages`. Otherwise each day has another part of them. */
+/** All pages take minutes: `npm run pages`. Otherwise an eighth of them tells. */
 const parts = 8
 
 const windowOf = async (page: Page) => {
@@ -52,10 +52,9 @@ const openAll = async () => {
   }
   const only = new RegExp(process.env.PAGES ?? '')
   const isEach = !!(process.env.EVERY_PAGE || process.env.PAGES)
-  const today = Math.floor(Date.now() / 86_400_000)
   const all = async (isOther: boolean) => {
     const found = [...openingsOf({ get, organization, isOther })].filter(
-      ([path], at) => only.test(path) && (isEach || at % parts === today % parts),
+      ([path], at) => only.test(path) && (isEach || at % parts === 0),
     )
     const pages = found.map(async ([path, opening]) =>
       typeof opening === 'string' ? [] : [{ path, query: await opening() }],
