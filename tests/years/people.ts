@@ -186,6 +186,63 @@ export const people: Life<Town> = {
         await world.restart()
       },
     },
+    'never opens the app again': {
+      often: 1,
+      by: town =>
+        town.people.filter(
+          person =>
+            town.isHere(person) &&
+            !town.companiesOf(person).length &&
+            town.places.some(place => place.person === person),
+        ),
+      does(who, town) {
+        town.silent.add(who)
+        return Promise.resolve()
+      },
+    },
+    'lets in somebody who has got the number of a leaver': {
+      by: town => ([...town.silent].some(({ mobile }) => mobile) ? town.staff().map(({ person }) => person) : []),
+      async does(who, town, dice) {
+        const old = dice.pick([...town.silent].filter(({ mobile }) => mobile))
+        const left = town.places.flatMap(({ person, until }) =>
+          person === old && until ? Date.parse(`${until}T24:00:00+08:00`) : [],
+        )
+        const since = Math.max(town.world.lastAsked.get(old.id) ?? 0, ...left)
+        const { mobile } = old
+        const [{ company }, name] = [dice.pick(ownPlaces(town, who)), `新人${town.people.length}`]
+        const values = {
+          employeeName: name,
+          gender: '1',
+          employeeType: '1',
+          department: [{ id: -1, name: '无' }],
+          directSuperior: [],
+          position: '-',
+          mobile,
+          joinDate: town.today(),
+        }
+        const enters = () => {
+          const { id } = town.world.office.staff.accounts.first({ mobile })!
+          expect([id === old.id, town.world.office.staff.accounts.get(id)!.name]).toEqual([false, name])
+          const person = { id, mobile, name }
+          town.people.push(person)
+          town.places.push({ person, company, departments: [{ from: '', id: null }] })
+        }
+        const file = () => town.apply(who, company, 41, values, enters)
+        const [filed, days] = [await file(), (Date.now() - since) / 86_400_000]
+        // The office notes them once a day, and frees numbers in the night.
+        if (days < 88 || days > 92) expect(typeof filed, String(filed)).toBe(days < 90 ? 'string' : 'object')
+        if (typeof filed === 'string') {
+          if (dice.chance(50)) return
+          // Each is carried out once, until the office has been open without it.
+          for (const moved of [[], [{ from: mobile }]]) {
+            town.world.settings.moved = moved
+            await town.world.restart()
+          }
+          expect(await file(), 'the operator has freed it').toBeTypeOf('object')
+        }
+        old.mobile = ''
+      },
+    },
     'updates the office': { often: 1, by: ({ bosses }) => bosses, does: (_, { world }) => world.restart() },
   },
 

@@ -83,6 +83,8 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     })),
   )
   const locked = new Set<Person>()
+  /** Who has left and never opens the app again. */
+  const silent = new Set<Person>()
   const applications: Application[] = []
 
   const isNow = (place: Place) => !place.until || world.today() <= place.until || town.stays(place)
@@ -104,12 +106,13 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     departments,
     places,
     locked,
+    silent,
     applications,
     today: world.today,
     by,
 
     /** Whoever could press a button now. */
-    isHere: (person: Person) => !locked.has(person),
+    isHere: (person: Person) => !locked.has(person) && !silent.has(person),
     placeOf,
     companiesOf: (person: Person) =>
       places.filter(place => place.person === person && isNow(place)).map(({ company }) => company),

@@ -43,6 +43,9 @@ blockedThread.told = () => {}
 const drop = (folder: string) => rmSync(folder, { recursive: true, force: true })
 export const tidyAll = () => drop(root)
 
+/** Books call people by their names alone. */
+const placesOfNamesakes = /(?<=张伟)（[^）]*）/g
+
 /** Whoever refuses says why, in the language of the office. */
 const isSaid = (text: unknown) => typeof text === 'string' && /[\u4e00-\u9fff]/.test(text)
 
@@ -141,6 +144,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
   const send = async (line: Line, path: string, data?: Query): Promise<Envelope> => {
     if (!asking) throw new Error(`who asks for ${path}?`)
     const { person, company } = asking
+    world.lastAsked.set(person.id, Date.now())
     const token = tokenOf(asking)
     const asker = { token, company, once: line.method === 'GET' ? undefined : `years-${presses++}` }
     const ends = line.method !== 'GET' && presses % cutEvery === 0
@@ -149,7 +153,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     isCut = ends
     const reply = await injectLine(now.app, asker, line, path, data)
     const answer = reply.headers['content-type']?.toString().includes('json')
-      ? (reply.json() as Envelope)
+      ? (JSON.parse(reply.payload.replace(placesOfNamesakes, '')) as Envelope)
       : { code: 0, msg: '', data: reply.rawPayload }
     if (line.method !== 'GET')
       write(
@@ -169,6 +173,8 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
   const world = {
     told,
     write,
+    /** When each of them last opened the app. */
+    lastAsked: new Map<number, number>(),
     /** What people do at each full hour, whatever else happens. */
     hourly: [] as (() => Promise<unknown>)[],
     get office() {
