@@ -121,6 +121,10 @@ const openInside = async (page: Page, address: string) => {
   return true
 }
 
+/** An alarm lies above what somebody wants to tap: they wipe it away first. */
+export const wipesAlarms = (page: Page) =>
+  page.addLocatorHandler(page.locator('.alarms .alarm').first(), alarm => alarm.press('Escape'))
+
 /** What toasts and other alerts have said since the last tap. */
 export const alerts = (page: Page) => page.evaluate(() => (globalThis as unknown as { said: string[] }).said)
 

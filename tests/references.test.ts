@@ -83,6 +83,8 @@ test('what is exported somebody asks for, here or among those who rely on it', (
     .filter(({ path }) => !whole.has(path.replace(/(\/index)?\.ts$/, '')) && !names.some(name => path.startsWith(name)))
     .flatMap(({ path, text }) =>
       [...text.matchAll(/^export (?:async )?(?:const|let|function|class) ([\w$]+)/gm)]
+        // Lives are found by the names of their files.
+        .filter(([, name]) => path !== `tests/years/${name}.ts`)
         .filter(([, name]) => !files.some(other => other.path !== path && other.words.has(name)))
         .map(([, name]) => `${path}: ${name}`),
     )

@@ -267,7 +267,7 @@ test('a punch whose answer was lost is made once', async () => {
 })
 
 test('a fault of the last month is re-clocked from its list, once, and gone from all pages as soon as that is agreed to; leave for it begins with its day', async () => {
-  const [page, chief] = [await as('13900000006'), await as('13800000001')]
+  const [page, chief] = [await as('13900000016'), await as('13800000001')]
   const today = await page.evaluate(() => new Date().toLocaleDateString('sv'))
   const { startDate } = getMonthStartAndEndDates(dayAfter(`${today.slice(0, 7)}-01`, -1))
   await open(page)

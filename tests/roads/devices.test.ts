@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { askAs, phones, says, top } from '../phone'
+import { askAs, phones, says, top, wipesAlarms } from '../phone'
 
 const { as } = phones({ kept: true })
 const path = '/pages/EquipmentIntegration/'
@@ -83,6 +83,7 @@ test('a device is registered, put into a new area, looked back on, and taken out
 
 test('a limit raises an alarm, which the device remembers', async () => {
   const me = await as('13800000001')
+  await wipesAlarms(me)
   const device = await me.evaluate(async () => {
     const reply = await fetch('/api/v1/device/screen/list?deviceTypes=9', {
       headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` },

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, says, top } from '../phone'
+import { phones, says, top, wipesAlarms } from '../phone'
 
 const { as } = phones({ kept: true })
 const [manager, colleague] = ['13800000001', '13800000003']
@@ -63,6 +63,7 @@ test('an air conditioner takes its mode while it is off, and its temperature by 
 
 test('a figure passes its limit, somebody is told, looks, and sees to it', async () => {
   const me = await as(manager)
+  await wipesAlarms(me)
   await enter(me, '智慧水位', '水位')
   await press(me, '查看集水坑')
   await sheet(me).getByText('正常', { exact: true }).waitFor()

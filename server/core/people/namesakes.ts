@@ -4,7 +4,7 @@ import type { Store } from '../data/database'
 import { derivedCache } from '../data/derivedCache'
 import type { Kind } from '../data/records'
 import type { Membership } from './membership'
-import type { Account } from './staff'
+import type { Account } from './account'
 
 /** What a person's place is named by. */
 export type Placed = Pick<Membership, 'departmentId'> & { account: Pick<Account, 'name' | 'mobile' | 'formerMobile'> }
