@@ -37,9 +37,8 @@ export const people: Life<Town> = {
           () => userApi.queryorganizelist({ status: 0, pageSize: 500 }),
           company,
         )
-        // Of two namesakes it says who is who.
-        const name = town.world.office.staff.nameOf(who.id)
-        const request = records.find(({ userName }) => userName === name)
+        // Of two namesakes whoever has just asked stands first.
+        const request = records.find(({ userName }) => userName === who.name)
         expect(request, 'the manager reads who wants to join').toBeTruthy()
         if (dice.chance(20))
           return town.need(company.boss, () => userApi.failOrganize(request!.organizationUserId), company)
