@@ -32,7 +32,9 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
       : ''
   }
 
-  const known = staff.accounts.first({ mobile })
+  // They may be about to get this number.
+  const moved = settings.moved?.find(({ to }) => to === mobile)
+  const known = staff.accounts.first({ mobile }) ?? (moved && staff.accounts.first({ mobile: moved.from }))
   // A wrong number mustn't get companies.
   if (!lost.length && !isFirst && !(known && names.length))
     return known

@@ -199,6 +199,10 @@ test('a company keeps a manager, or the operator names one', async () => {
   expect(await furnish(small)).toContain('15500000001 now manages 我的公司')
   small.settings.adminMobile = '15500000002'
   expect(await furnish(small), 'there is one').not.toContain('now manages')
+  small.settings.adminMobile = '15500000003'
+  expect(await furnish(small), 'not there').toContain('15500000003 has no account')
+  small.settings.moved = [{ from: '15500000001', to: '15500000003' }]
+  expect(await furnish(small), 'about to get that number').not.toContain('has no account')
   small.store.close()
 })
 
