@@ -285,3 +285,21 @@ test('a form that was left goes on with the project as it is by now', async () =
   await button(one, /^所属项目 小剧场改造/).waitFor()
   await top(one).getByText(endDate).waitFor()
 })
+
+test('whoever ends a project, and whoever agrees to that, reads first that nothing can change any more', async () => {
+  const [one, leader] = await Promise.all([as(tech), as(boss)])
+  const warning = '项目结项后，所有内容不能再变更'
+  await open(one, 'projectManagement/projectManagement')
+  await act(one, '海风艺术节', '项目变更')
+  await pick(one, /项目状态/, '项目结项')
+  await button(one, '提交变更信息').click()
+  await one.getByText(warning).waitFor()
+  await one.getByRole('alertdialog').getByText('确定').click()
+  await says(one, '提交成功')
+  const { data } = await askAs(leader, 'GET', 'pm/project/change/list?pageSize=1&pageNumber=1')
+  await open(leader, `projectManagement/projectChangeDetail?id=${data.records[0].id}&isApprove=2`)
+  await button(leader, '通过').click()
+  await leader.getByText(warning).waitFor()
+  await leader.getByRole('alertdialog').getByText('确定').click()
+  await says(leader, '审批通过')
+})
