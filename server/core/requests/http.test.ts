@@ -65,7 +65,7 @@ test('who may ask what is as it is written down', async () => {
   await expect(`${rights.sort().join('\n')}\n`).toMatchFileSnapshot('rights.snapshot.txt')
 })
 
-/** `METHOD path: way`, where a way is the request that undoes it, `again` (with what stood there before), `asks “its question”`, or why there is nothing to lose. */
+/** `METHOD path: way`, where a way is the request that undoes it, `again` (with what stood there before), `asks “its question”`, or why there is nothing to lose; several where it depends (on what). */
 test('whatever people do can be undone, or a question comes before it', () => {
   const textOf = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf8')
   const ways = new Map(
@@ -88,7 +88,8 @@ test('whatever people do can be undone, or a question comes before it', () => {
     const [, question] = /^asks “(.+)”$/.exec(way) ?? []
     return question ? said.includes(question) : way === 'again' || /^nothing: ./.test(way) || asked.has(way)
   }
-  expect([...ways].filter(([, way]) => !isWay(way))).toEqual([])
+  const parts = (way: string) => way.split('; ').map(part => part.replace(/ \(.+\)$/, ''))
+  expect([...ways].filter(([, way]) => !parts(way).every(isWay))).toEqual([])
 })
 
 test('a role is asked for before the body is read', async () => {
