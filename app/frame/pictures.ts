@@ -29,8 +29,13 @@ const ask = (url: string, copy: string) => {
 }
 /** The office makes a small copy of each picture that was sent to it; of any other the whole one comes. */
 export const thumbnailOf = (url = '') => ask(url, 'small')
-/** What shows without a tap: whole, unless it has more dots than a phone can hold of several. */
-export const forPage = (url = '') => (/^(blob:|\/static\/[\w/-]+\.\w+$)/.test(url) ? url : ask(url, 'screen'))
+const whole = (copy: string) => (url: string | undefined) =>
+  url && /^(blob:|\/static\/[\w/-]+\.\w+$)/.test(url) ? url : ask(url ?? '', copy)
+/** What shows without a tap has no more dots than its place: a chat and a page may hold many. */
+export const forChat = whole('chat')
+export const forPage = whole('page')
+/** What somebody has tapped on: up to as many dots as a phone can hold. */
+export const forScreen = whole('screen')
 
 /** Counts how often the network, the office, or the right to see them has come back: pictures that couldn't load try again. */
 export const networkReturns = ref(0)

@@ -54,3 +54,37 @@ test('no large picture is given whole, though no copy can be made of it', async 
   ]).toEqual([false, true, false, false, false])
   rmSync(folder, { recursive: true })
 })
+
+test('in a chat a photo is as light as its bubble, and what moves goes on moving', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'chat-'))
+  const given = async (name: string, bytes: Buffer) => {
+    const path = join(folder, name)
+    writeFileSync(path, bytes)
+    const { width, height, pages = 1 } = await sharp((await copyOf(path, 'chat', 'a'))!).metadata()
+    return [width, height, pages]
+  }
+  const lying = (width: number, height: number) =>
+    sharp({ create: { width, height, channels: 3, background: 'teal' } }).withMetadata({ orientation: 6 })
+  const frames = await Promise.all(
+    ['teal', 'gold'].map(background =>
+      sharp({ create: { width: 900, height: 900, channels: 3, background } })
+        .png()
+        .toBuffer(),
+    ),
+  )
+  expect([
+    await given('a.jpg', await lying(2000, 1500).jpeg().toBuffer()),
+    await given('b.jpg', await lying(300, 200).jpeg().toBuffer()),
+    await given(
+      'c.gif',
+      await sharp(frames, { join: { animated: true } })
+        .gif()
+        .toBuffer(),
+    ),
+  ]).toEqual([
+    [675, 900, 1],
+    [200, 300, 1],
+    [900, 900, 2],
+  ])
+  rmSync(folder, { recursive: true })
+})

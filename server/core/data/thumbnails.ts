@@ -7,18 +7,21 @@ sharp.concurrency(1)
 const quality = 70
 /** Of older pictures, too, which nobody has measured. */
 const mostRead = 1e8
-/** A page shows a whole picture only up to here: it may have many. */
-const mostInPages = 4e6
+/** A phone unpacks a whole picture only up to here. */
+const mostUnpacked = 4e6
 /** Trying again would take as long, but the office may only have been busy. */
 const pause = 10 * 60_000
 
-/** Copies of a picture: cut for lists, or whole for a page. */
+/** Copies of a picture: cut for lists; whole for a bubble, for the width of a page, and for whoever taps on it. */
 const copies = {
   small: { width: 320, height: 320, fit: 'cover' },
+  chat: { width: 720, height: 900, fit: 'inside', withoutEnlargement: true },
+  page: { width: 1080, height: 3600, fit: 'inside', withoutEnlargement: true },
   screen: { width: 2000, height: 2000, fit: 'inside' },
 } as const
 export type Copy = keyof typeof copies
-export const copyPaths = (path: string) => Object.keys(copies).map(copy => `${path}.${copy}`)
+export const copyNames = Object.keys(copies) as Copy[]
+export const copyPaths = (path: string) => copyNames.map(copy => `${path}.${copy}`)
 
 /** JPEG, PNG, GIF, TIFF, WebP: a drawing of 1 KB or an AVIF of 2, whatever it is called, can hold hours of work. */
 const isPhoto = /^(\xff\xd8|\x89PNG|GIF8|II\*\0|MM\0\*|RIFF....WEBP)/s
@@ -51,13 +54,17 @@ const inTurn = concurrencyLimit(2, 1)
 const under = new Map<string, Promise<string | undefined>>()
 const notMade = new Map<string, number>()
 
+/** A copy would stand still. */
+const moves = async (path: string) => ((await sharp(path, { failOn: 'none' }).metadata()).pages ?? 1) > 1
+
 const make = async (path: string, copy: Copy, uploader: string) => {
-  const isLight = ((await dotsOf(path).catch(() => undefined)) ?? Infinity) <= mostInPages
+  const isLight = ((await dotsOf(path).catch(() => undefined)) ?? Infinity) <= mostUnpacked
   if (isLight && copy === 'screen') return path
   const whole = isLight ? path : undefined
   const made = `${path}.${copy}`
   if (performance.now() < (notMade.get(made) ?? 0) || !isPhoto.test(await startOf(path))) return whole
   try {
+    if (isLight && copy !== 'small' && (await moves(path))) return path
     await inTurn(uploader, () =>
       sharp(path, { limitInputPixels: mostRead })
         .rotate()

@@ -18,7 +18,7 @@ import { kind, type Stored } from './records'
 import { codes, refuse } from '../refusal'
 import { StartError } from '../startErrors'
 import type { Settings } from '../settings'
-import { copyOf, copyPaths, dotsOf } from './thumbnails'
+import { type Copy, copyNames, copyOf, copyPaths, dotsOf } from './thumbnails'
 import type { Staff } from '../people/staff'
 
 export interface Attachment {
@@ -342,7 +342,7 @@ export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
       if (!isKept) app.addHook('onClose', () => rm(folder, { recursive: true, force: true }))
       app.get<{
         Params: { key: string; name: string }
-        Querystring: { until?: string; sign?: string; small?: string; screen?: string }
+        Querystring: { until?: string; sign?: string } & Partial<Record<Copy, string>>
       }>('/files/:key/:name', async (request, reply) => {
         const { key } = request.params
         const { until, sign: given } = request.query
@@ -364,9 +364,8 @@ export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
                 ? 'private, no-cache'
                 : 'private, max-age=31536000, immutable',
         })
-        const { small, screen } = request.query
-        if (small || screen) {
-          const copy = small ? 'small' : 'screen'
+        const copy = copyNames.find(name => request.query[name])
+        if (copy) {
           const given = await copyOf(place(key), copy, files.uploader(found))
           if (!given) return reply.code(404).header('cache-control', 'no-cache').send('')
           if (given !== place(key))

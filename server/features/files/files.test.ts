@@ -124,14 +124,14 @@ test('no picture arrives that unpacks to more than a phone can hold, whatever it
   for (const name of ['图.png', '图.txt']) expect((await upload(8000, name)).msg).toBe('图片尺寸过大，请压缩后上传')
   const sides = async ({ data }: { data: { url: string } }) =>
     Promise.all(
-      ['', '?screen=1', '?small=1'].map(async copy => {
+      ['', '?screen=1', '?page=1', '?chat=1', '?small=1'].map(async copy => {
         const reply = await fetch(`${office.address}${data.url}${copy}`, { headers: office.pass(colleague) })
         return (await sharp(await reply.arrayBuffer()).metadata()).width
       }),
     )
   expect([await sides(await upload(3000, '图.txt')), await sides(await upload(1900, '图.png'))]).toEqual([
-    [3000, 2000, 320],
-    [1900, 1900, 320],
+    [3000, 2000, 1080, 720, 320],
+    [1900, 1900, 1080, 720, 320],
   ])
 })
 
