@@ -1,4 +1,4 @@
-import { computed, onUnmounted, shallowReactive } from 'vue'
+import { computed, inject, onUnmounted, shallowReactive, watch } from 'vue'
 import { deviceApi } from '~/model/api'
 import type { Device, DeviceDetail, DeviceRow } from '~/model/records/equipment'
 import {
@@ -23,7 +23,7 @@ import { isLoggedIn } from '~/app/common/session'
 import { showRefusal } from '~/app/common/showReply'
 import { toast } from '~/app/frame/dialogs'
 import { failureText, reportFault } from '~/app/frame/appFaults'
-import { topPage } from '~/app/frame/pages'
+import { type Page, pageKey, topPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 
 // Devices as they stand now: one clock asks for whatever somebody looks at, and switches show what is true.
@@ -37,7 +37,6 @@ const paceOf = (type: number) => paces[type] ?? 3000
 const lost = 5000
 
 interface Kind {
-  lookers: number
   asked: number
   onTheWay: number
   /** Of the request whose answer is shown: a later one may arrive before an earlier one. */
@@ -45,11 +44,15 @@ interface Kind {
 }
 const kinds = new Map<number, Kind>()
 const kindOf = (type: number) => {
-  const kind = kinds.get(type) ?? { lookers: 0, asked: -Infinity, onTheWay: 0, turn: 0 }
+  const kind = kinds.get(type) ?? { asked: -Infinity, onTheWay: 0, turn: 0 }
   kinds.set(type, kind)
   return kind
 }
 const rows = shallowReactive<Record<number, DeviceRow[]>>({})
+
+/** Parts that show devices, on pages and on sheets above them. */
+const lookers = new Set<{ types: number[]; page: Page | undefined }>()
+const seen = () => new Set([...lookers].flatMap(({ types, page }) => (page === topPage() ? types : [])))
 
 /** What was asked of a device, until it says itself how it stands. */
 const wishes = shallowReactive(new Map<number, Record<string, unknown>>())
@@ -141,11 +144,12 @@ const read = async (types: number[]) => {
 
 let clock: ReturnType<typeof setInterval> | undefined
 const tick = () => {
-  if (document.hidden || !isLoggedIn() || topPage()?.route.path === '/pages/login/login') return
+  if (document.hidden || !isLoggedIn()) return
   const now = performance.now()
-  const due = [...kinds]
-    .filter(([type, { lookers, onTheWay, asked }]) => lookers && now - asked > (onTheWay ? lost : paceOf(type) - 100))
-    .map(([type]) => type)
+  const due = [...seen()].filter(type => {
+    const { onTheWay, asked } = kindOf(type)
+    return now - asked > (onTheWay ? lost : paceOf(type) - 100)
+  })
   void read(due.filter(type => type !== camera))
   void read(due.filter(type => type === camera))
 }
@@ -153,20 +157,22 @@ const tick = () => {
 /** At once, as after a change. */
 export const refresh = (type: number) => read([type])
 
-/** Devices of these kinds, kept fresh as long as the asking part stands; undefined until they are known. */
+/** Devices of these kinds, kept fresh while the asking part has the screen; undefined until they are known. */
 export const useDevices = (types: number[]) => {
   const now = storage.get('OrganizingId')
   if (place !== now) {
     place = now
     for (const type of kinds.keys()) delete rows[type]
   }
-  for (const type of types) kindOf(type).lookers++
+  const looker = { types, page: inject(pageKey, topPage()) }
+  lookers.add(looker)
+  watch(topPage, tick)
   clock ??= setInterval(tick, 1000)
   // All tables of a page ask together.
   queueMicrotask(tick)
   onUnmounted(() => {
-    for (const type of types) kindOf(type).lookers--
-    if ([...kinds.values()].some(({ lookers }) => lookers)) return
+    lookers.delete(looker)
+    if (lookers.size) return
     clearInterval(clock)
     clock = undefined
   })
@@ -234,7 +240,7 @@ const tell = (device: DeviceRow, type: number, wish: Record<string, unknown>, mo
       await Promise.race([read([deviceType]), after(lost)])
       if (isSo()) return
     }
-    if (queues.get(deviceId) === turn && kindOf(deviceType).lookers && !isLost) toast('设备尚未响应，请稍后查看状态')
+    if (queues.get(deviceId) === turn && seen().has(deviceType) && !isLost) toast('设备尚未响应，请稍后查看状态')
   }
   const settle = () => queues.get(deviceId) === turn && wishes.delete(deviceId)
   const turn = Promise.resolve(queues.get(deviceId)).then(async () => {

@@ -3,6 +3,8 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 
+/** A packet's worth goes as it is. */
+const small = 1000
 const large = 20_000
 const pack = promisify<string, Buffer>(gzip)
 const json = 'application/json; charset=utf-8'
@@ -16,9 +18,9 @@ const packShared = async (text: string) => {
 const shared = new WeakMap<object, ReturnType<typeof packShared>>()
 
 /**
- * Sends an answer as `write` puts it. Large ones travel packed, and only to phones that don't hold them yet: the phone's
+ * Sends an answer as `write` puts it, packed. Large ones travel only to phones that don't hold them yet: the phone's
  * browser keeps the answer and asks by its tag whether it still holds. A frozen result is written and packed once for all
- * who ask. Of small and `secret` ones nothing stays with the phone's browser.
+ * who ask. Of other and `secret` ones nothing stays with the phone's browser.
  */
 export const sendCompressed = (
   request: FastifyRequest,
@@ -26,24 +28,33 @@ export const sendCompressed = (
   result: unknown,
   { write, secret = false }: { write: () => string; secret?: boolean },
 ) => {
+  const sendPacked = (packed: () => Buffer | Promise<Buffer>, text: () => string) => {
+    reply.type(json)
+    if (!/\bgzip\b/.test(String(request.headers['accept-encoding']))) return reply.send(text())
+    return Promise.resolve(packed()).then(bytes => reply.header('content-encoding', 'gzip').send(bytes))
+  }
   const send = (tag: string, packed: () => Buffer | Promise<Buffer>, text: () => string) => {
     reply.headers({
       etag: tag,
       'cache-control': secret ? 'no-store' : 'private, no-cache',
       vary: 'accept-encoding',
     })
-    if (request.headers['if-none-match'] === tag) return reply.code(304).send()
-    reply.type(json)
-    if (!/\bgzip\b/.test(String(request.headers['accept-encoding']))) return reply.send(text())
-    return Promise.resolve(packed()).then(bytes => reply.header('content-encoding', 'gzip').send(bytes))
+    return request.headers['if-none-match'] === tag ? reply.code(304).send() : sendPacked(packed, text)
   }
 
   const kept = result instanceof Object && Object.isFrozen(result) ? result : undefined
   const known = kept && shared.get(kept)
   if (known) return known.then(({ tag, bytes }) => send(tag, () => bytes, write))
   const text = write()
-  if (text.length < large || request.method !== 'GET')
-    return reply.type(json).header('cache-control', 'no-store').send(text)
+  if (text.length < large || request.method !== 'GET') {
+    reply.header('cache-control', 'no-store')
+    return text.length < small
+      ? reply.type(json).send(text)
+      : sendPacked(
+          () => pack(text),
+          () => text,
+        )
+  }
   if (!kept)
     return send(
       tagOf(text),
