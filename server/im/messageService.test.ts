@@ -272,6 +272,39 @@ test('many who read in a group are told together', async () => {
   expect(new Set(told()[0].map(([, until]) => until))).toEqual(new Set([time]))
 })
 
+test('a phone that nobody looks at hears who came and who has read once somebody does', async () => {
+  const [pocket, writer] = [await device('13900000002'), await device('13900000003')]
+  const { groupId } = await writer.ask('createGroup', {
+    name: '换景',
+    portrait: '',
+    extra: '',
+    type: 1,
+    members: [pocket.id],
+  })
+  const states = (of: string) =>
+    pocket.said.flatMap(say =>
+      say.say === 'online' ? say.states.filter(({ userId }) => userId === of).map(({ states }) => states[0].state) : [],
+    )
+  const reads = () => pocket.said.flatMap(say => (say.say === 'reads' ? [[say.conversation.target, ...say.reads]] : []))
+  await expect.poll(() => states(writer.id)).toContain(0)
+  await pocket.ask('device', { hidden: true })
+  pocket.said.length = 0
+
+  const late = await device('13900000004')
+  const conversation = { type: 1, target: groupId, line: 0 }
+  const { time } = await writer.ask('send', { key: '1', conversation, content: words('道具到了') })
+  await writer.ask('read', { conversation, time })
+  await writer.ask('read', { conversation: { type: 0, target: pocket.id, line: 0 }, time })
+  writer.close()
+  await expect.poll(() => late.said.some(({ say }) => say === 'online')).toBe(true)
+  await new Promise(resolve => setTimeout(resolve, 1500))
+  expect(new Set(pocket.said.map(({ say }) => say))).toEqual(new Set(['batch']))
+
+  await pocket.ask('device', { hidden: false })
+  await expect.poll(() => [states(late.id), states(writer.id)]).toEqual([[0], [1]])
+  expect(reads().filter(([chat]) => chat === groupId)).toEqual([[groupId, [writer.id, time]]])
+})
+
 test('colleagues know of each other; a stranger learns no number and sees nobody come', async () => {
   const [a, stranger] = [await device('13800000003'), await device('13800000009')]
   const heard = (it: typeof a) => it.said.flatMap(say => (say.say === 'friends' ? [say.friends] : [])).at(-1)

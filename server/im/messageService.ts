@@ -113,9 +113,10 @@ export const openService = ({
     pushed.message(message, messages.receivers(message.chatId))
   }
 
+  const readMarks = openReadMarks({ messageStore, groupStore, userSettings, devices, batchedWrites })
   const lateHandlers: LateHandlers = {
     ...messages.lateHandlers,
-    ...openReadMarks({ messageStore, groupStore, userSettings, devices, batchedWrites }),
+    read: readMarks.read,
     send(asked: Question<'send'>, device: Device, reply: Reply<'send'>) {
       const { content, conversation } = asked
       if (
@@ -161,7 +162,13 @@ export const openService = ({
     ice: () => ({ ice: ice() }),
     device({ hidden, deviceToken, call }, device) {
       if (call !== undefined) calls.isIn(device, call)
-      device.hidden = hidden ?? device.hidden
+      const since = device.hidden
+      if (hidden) device.hidden ??= Date.now()
+      else if (hidden === false && since) {
+        device.hidden = undefined
+        devices.woke(device, since)
+        readMarks.tellMissed(device, since)
+      }
       if (deviceToken) push.put(pushOwnerOf(device), deviceToken)
       return {}
     },

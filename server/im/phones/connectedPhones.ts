@@ -20,8 +20,8 @@ export interface Device {
   /** Still being told what it missed: live messages wait. */
   isCatchingUp: boolean
   watched: Map<string, number>
-  /** Nobody looks at it: a locked phone stays connected for a while. */
-  hidden?: boolean
+  /** Since when nobody looks at it: a locked phone stays connected for a while. */
+  hidden?: number
   unpacks: boolean
 }
 
@@ -115,6 +115,13 @@ export const openConnectedPhones = (friends: () => readonly string[]) => {
       const text = new Written(frame)
       for (const person of people) for (const device of all.get(person) ?? []) tellInTurn(device, text)
     },
+    /** What only shows: the radio of a phone in a pocket would stay awake for it. They hear it later, by `woke`. */
+    tellWhoLooks(people: Iterable<string>, frame: Say) {
+      const text = new Written(frame)
+      for (const person of people)
+        for (const device of all.get(person) ?? []) if (!device.hidden) tellInTurn(device, text)
+    },
+    woke: presence.woke,
     /** Frame by frame, each once the one before has left; others are served in between. */
     tellInParts(device: Device, frames: Iterator<Say | Written>) {
       const next = () => {

@@ -5,6 +5,7 @@ interface Present {
   platform: number
   /** Strangers and others whose state this device wants, until then. */
   watched: Map<string, number>
+  hidden?: number
 }
 
 interface Parts<Device, Written> {
@@ -15,11 +16,14 @@ interface Parts<Device, Written> {
   write(frame: Say): Written
 }
 
-/** So many states leave within a second: when everybody comes at once, all want to hear of all. */
-const most = 200_000
+/** So many states leave within a second: when everybody comes at once, all want to hear of all. What only one hears has to be written for them. */
+const [most, eachOwn] = [200_000, 20]
 const justGone = 60 * 60_000
 
-/** Who is here: colleagues hear of each other, once a second; anybody else of those whom they watch. */
+/**
+ * Who is here: colleagues hear of each other, once a second; anybody else of those whom they watch. A device that nobody
+ * looks at sleeps on, and hears what it has missed when somebody does.
+ */
 export const openPresence = <Device extends Present, Written>({
   devices,
   friends,
@@ -28,7 +32,10 @@ export const openPresence = <Device extends Present, Written>({
 }: Parts<Device, Written>) => {
   const gone = new Map<string, { platform: number; lastSeen: number }>()
   const moved = new Set<string>()
-  const newcomers = new Set<Device>()
+  /** When the others were last told of somebody, the latest at the end. */
+  const told = new Map<string, number>()
+  /** Who has missed what was told since then. */
+  const behind = new Map<Device, number>()
   let timer: NodeJS.Timeout | undefined
 
   const state = (person: string): WireOnline => {
@@ -47,35 +54,54 @@ export const openPresence = <Device extends Present, Written>({
     timer = undefined
     const everybody = new Set(friends())
     const isColleague = (person: string) => everybody.has(person)
-    for (const device of newcomers) if (!isColleague(device.person)) newcomers.delete(device)
-    const all = [...devices.values()].flatMap(own => [...own]).filter(device => !newcomers.has(device))
+    const all = [...devices.values()].flatMap(own => [...own]).filter(device => !device.hidden && !behind.has(device))
     const colleagues = all.filter(({ person }) => isColleague(person))
     const now = [...moved].slice(0, Math.ceil(most / (colleagues.length + 1)))
-    for (const person of now) moved.delete(person)
+    for (const person of now) {
+      moved.delete(person)
+      told.delete(person)
+      told.set(person, Date.now())
+    }
 
     const ofColleagues = now.filter(isColleague)
     if (ofColleagues.length) {
       const text = frame(ofColleagues)
       for (const device of colleagues) tell(device, text)
     }
-    for (const device of all) {
-      if (!device.watched.size) continue
-      const seen = now.filter(
-        person => device.watched.get(person)! > Date.now() && !(isColleague(person) && isColleague(device.person)),
+    /** Whom a device watches and wouldn't hear of otherwise. */
+    const strangersOf = ({ person: own, watched }: Device) =>
+      [...watched].flatMap(([person, until]) =>
+        until > Date.now() && !(isColleague(person) && isColleague(own)) ? person : [],
       )
+    const movedNow = new Set(now)
+    for (const device of all) {
+      const seen = strangersOf(device).filter(person => movedNow.has(person))
       if (seen.length) tell(device, frame(seen))
     }
 
-    if (newcomers.size) {
+    const late = [...behind].filter(([{ hidden }]) => !hidden)
+    if (late.length) {
       for (const [person, { lastSeen }] of gone) if (lastSeen < Date.now() - justGone) gone.delete(person)
       const known = [...devices.keys(), ...gone.keys()].filter(isColleague)
       const text = frame(known)
-      for (const device of [...newcomers].slice(0, Math.ceil(most / (known.length + 1)))) {
-        newcomers.delete(device)
-        tell(device, text)
+      const latest = [...told].reverse()
+      let room = most
+      for (const [device, since] of late) {
+        if (room <= 0) break
+        behind.delete(device)
+        const isNew = !since && isColleague(device.person)
+        if (isNew) tell(device, text)
+        const end = latest.findIndex(([, at]) => at < since)
+        const missed = since ? latest.slice(0, end < 0 ? undefined : end).map(([person]) => person) : []
+        const own = [
+          ...(isColleague(device.person) ? missed.filter(isColleague) : []),
+          ...strangersOf(device).filter(person => told.get(person)! >= since),
+        ]
+        if (own.length) tell(device, frame(own))
+        room -= (isNew ? known.length : 0) + own.length * eachOwn + 1
       }
     }
-    if (moved.size || newcomers.size) soon()
+    if (moved.size || [...behind.keys()].some(({ hidden }) => !hidden)) soon()
   }
   const soon = () => {
     timer ??= setTimeout(round, 1000).unref()
@@ -86,10 +112,17 @@ export const openPresence = <Device extends Present, Written>({
     came(device: Device) {
       gone.delete(device.person)
       moved.add(device.person)
-      newcomers.add(device)
+      behind.set(device, 0)
       soon()
     },
-    left({ person, platform }: Device) {
+    /** Somebody looks at it again. */
+    woke(device: Device, since: number) {
+      if (!behind.has(device)) behind.set(device, since)
+      soon()
+    },
+    left(device: Device) {
+      const { person, platform } = device
+      behind.delete(device)
       gone.set(person, { platform, lastSeen: Date.now() })
       moved.add(person)
       soon()
