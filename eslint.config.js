@@ -52,6 +52,13 @@ const foreignWork = [
     message: 'all pages of the phone share this: who is picked only the page that asks knows',
   },
 ]
+/** A single failure would be the end of it: the browser, or a page that nobody opens again, clings to it. */
+const bareImport = {
+  selector:
+    ':not(ArrowFunctionExpression, ArrayExpression, ConditionalExpression) > ImportExpression:not(ArrowFunctionExpression > CallExpression > MemberExpression > ImportExpression)',
+  message:
+    'hand () => import(…) to fetchCode, lazyPart or loadSheet, which try again; to fetchEarly what nobody waits for',
+}
 const silent = {
   selector: "CallExpression[callee.property.name='catch'] > ArrowFunctionExpression[params.length=0]",
   message: 'a slip of ours would never be heard of: reportFault lets only a lost network pass',
@@ -132,11 +139,11 @@ export default ts.config(
     plugins: { office: { meta: { name: 'office', version }, rules: { 'after-waits': afterWaits } } },
     rules: { 'office/after-waits': 'error' },
   },
-  { files: ['app/**'], rules: { 'no-restricted-syntax': ['error', fileInput] } },
+  { files: ['app/**'], ignores: ['**/*.test.ts'], rules: { 'no-restricted-syntax': ['error', fileInput, bareImport] } },
   {
     files: ['app/{common,features}/**'],
     ignores: ['**/*.test.ts'],
-    rules: { 'no-restricted-syntax': ['error', fileInput, silent, ...foreignWork, ...bareCodes] },
+    rules: { 'no-restricted-syntax': ['error', fileInput, bareImport, silent, ...foreignWork, ...bareCodes] },
   },
   {
     files: ['app/frame/{databases,noticePermission,device,sound}.ts', 'app/**/*.test.ts'],
@@ -156,6 +163,7 @@ export default ts.config(
       'no-restricted-syntax': [
         'error',
         fileInput,
+        bareImport,
         silent,
         ...foreignWork,
         ...bareCodes,

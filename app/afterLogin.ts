@@ -7,7 +7,7 @@ import PageNotThere from './common/PageNotThere.vue'
 import './common/otherWindows'
 import { connectMessages, isLoggedIn } from './common/session'
 import { reportFault } from './frame/appFaults'
-import { fetchCode } from './frame/appVersion'
+import { fetchCode, fetchEarly } from './frame/appVersion'
 import { openQuestions } from './frame/http'
 import { describePages, fetchPage, stack, topPage } from './frame/pages'
 import { afterPaint, whenIdle } from './frame/afterPaint'
@@ -52,7 +52,7 @@ const fetchAhead = async () => {
   }
   // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
   if (storage.get('patrolTasks')?.rows.length)
-    await import('./features/inspection/patrol/prepareOffline').then(it => it.fetchParts()).catch(reportFault)
+    await fetchEarly(() => import('./features/inspection/patrol/prepareOffline').then(it => it.fetchParts()))
 }
 watch(
   () => stack[0]?.route.isTabBar,
@@ -62,7 +62,7 @@ watch(
 
 /** Without these nothing connects, no call shows, and nobody on another tab learns of a message. */
 const attendMessages = () =>
-  void Promise.all([import('./im/unreadChatsBadge'), import('./features/calls/callPages')]).then(
+  void fetchCode(() => Promise.all([import('./im/unreadChatsBadge'), import('./features/calls/callPages')])).then(
     connectMessages,
     error => {
       reportFault(error)
@@ -94,6 +94,6 @@ watch(
 
 /** What was learned or found without a network may still wait for the office. */
 const sendKept = () => {
-  if (lasting.keys('outbox').length) void import('./common/offlineOutbox').catch(reportFault)
+  if (lasting.keys('outbox').length) void fetchEarly(() => import('./common/offlineOutbox'))
 }
 setTimeout(sendKept, 5000)

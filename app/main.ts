@@ -7,7 +7,7 @@ import { tellFault } from './common/appFaults'
 import { isForOthers, isLoggedIn, whose } from './common/session'
 import { login } from './features/login'
 import LoginPage from './features/login/LoginPage.vue'
-import { fetchCode } from './frame/appVersion'
+import { fetchCode, fetchEarly } from './frame/appVersion'
 import { systemInfo, watchVisibility } from './frame/device'
 import { watchEscape } from './frame/backKey'
 import { reportFault, watchFaults } from './frame/appFaults'
@@ -76,9 +76,7 @@ const start = async () => {
   if (isLoggedIn()) {
     // The first tab comes with what it stands on.
     const tab =
-      settled &&
-      ['/', home].includes(location.pathname) &&
-      import('./features/chat/MessagesPage.vue').catch(reportFault)
+      settled && ['/', home].includes(location.pathname) && fetchEarly(() => import('./features/chat/MessagesPage.vue'))
     try {
       await enter()
       await tab

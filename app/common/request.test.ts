@@ -85,3 +85,21 @@ test.each([
   // No page sends what waits on the phone.
   expect((await quietly.add({})).code).toBe(0)
 })
+
+test('a press whose answer was lost keeps its name, whatever is asked in between; for another company it is another press', async () => {
+  page = undefined
+  const press = async (words: object, status = 200) => {
+    answer = { status, data: status === 200 ? { code: 0 } : '' }
+    names.length = 0
+    await add(words).catch(() => {})
+    return names[0]
+  }
+  const salary = { title: '十二月工资条' }
+  const first = await press(salary, 502)
+  await press({ title: '打卡' })
+  storage.set('OrganizingId', 9)
+  expect(await press(salary)).not.toBe(first)
+  storage.set('OrganizingId', 8)
+  expect(await press(salary)).toBe(first)
+  expect(await press(salary)).not.toBe(first)
+})

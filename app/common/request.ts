@@ -69,10 +69,13 @@ const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {
 
 /** Another company's server may not take headers that it doesn't know. */
 export const isOwnOffice = () => new URL(serverUrl, location.href).origin === location.origin
-/** The last press that got no answer: the office may have done it, and must not do it again. */
-let lost: { what: string; once: string; until: number } | undefined
+/** Presses that got no answer, by what they ask for: the office may have done it, and must not do it again. */
+const lost = new Map<string, { once: string; until: number }>()
 const newName = () => crypto.getRandomValues(new Uint32Array(4)).join('-')
-const nameOf = (what: string) => (lost?.what === what && lost.until > Date.now() ? lost.once : newName())
+const nameOf = (what: string) => {
+  for (const [key, { until }] of lost) if (until <= Date.now()) lost.delete(key)
+  return lost.get(what)?.once ?? newName()
+}
 
 export const newFormPress = () => `${formPress}${newName()}`
 let named: string | undefined
@@ -132,10 +135,13 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
   const query = line.takes === 'query' && data ? queryText(data) : ''
   const url = serverUrl + path + (query && (path.includes('?') ? '&' : '?') + query)
   const body = line.takes === 'body' ? (data ?? {}) : undefined
-  const what = line.method !== 'GET' && isOwnOffice() ? `${line.method} ${url} ${JSON.stringify(body)}` : ''
+  const what =
+    line.method !== 'GET' && isOwnOffice()
+      ? [storage.get('OrganizingId'), line.method, url, JSON.stringify(body)].join(' ')
+      : ''
   const press = line.method === 'GET' ? undefined : takePress()
   const once = what && (press ?? nameOf(what))
-  const lose = () => once && (lost = { what, once, until: Date.now() + 60_000 })
+  const lose = () => once && lost.set(what, { once, until: Date.now() + 60_000 })
   const sent = Date.now()
   const asked = whose()
   try {
@@ -151,7 +157,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
     if (isForOthers(asked)) throw new TransferError('cancelled')
     const reply = envelope(answer)
     if (isUnclear(reply.code)) lose()
-    else if (once) lost = undefined
+    else lost.delete(what)
     if (reply.code) setTimeout(hide, 500)
     else hide()
     explain(reply, token, { fromLogin, says: line.toast })

@@ -1,5 +1,6 @@
 import { ask, type Question } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
+import { fetchCode } from '~/app/frame/appVersion'
 import { dropUnnamed } from '~/app/frame/files'
 import { lasting, ownId, storage, type StorageKeys, tabStorage } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
@@ -30,7 +31,7 @@ declare module '~/app/frame/storage' {
 /** How a session begins on this phone, goes on for another company, and ends; `refreshToken` renews its token. */
 
 /** The message client comes after the first screen; whoever needs it waits for it. */
-export const messaging = () => import('~/app/im').then(it => it.client)
+export const messaging = () => fetchCode(() => import('~/app/im')).then(it => it.client)
 
 /** For whom a page is, and what is asked: a person in a company. */
 export const whose = () => [storage.get('userId'), storage.get('OrganizingId')]

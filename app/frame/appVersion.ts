@@ -22,6 +22,10 @@ export const isOutdated = async () => {
   return isNews
 }
 
+/** Code that is likely to be wanted soon. Nobody waits for it: a slow line isn't cut off for its sake. */
+export const fetchEarly = (...loads: (() => Promise<unknown>)[]) =>
+  Promise.all(loads.map(load => load().catch(reportFault)))
+
 const missed = new Set<string>()
 /** What can't be had after a reload either must not lead to the next one: the page would never stand. */
 const mayReload = () => {

@@ -1,7 +1,8 @@
 // Keeps the app's own code, so that it opens without a network. Requests to the office pass by.
 const store = 'app'
 const isBuilt = url => url.origin === location.origin && url.pathname.startsWith('/assets/')
-const isPicture = url => url.origin === location.origin && /^\/(static|emoji)\//.test(url.pathname)
+const isPicturePath = path => /^\/(static|emoji)\//.test(path)
+const isPicture = url => url.origin === location.origin && isPicturePath(url.pathname)
 
 self.addEventListener('install', () => self.skipWaiting())
 self.addEventListener('activate', event =>
@@ -26,14 +27,60 @@ const ask = request => {
 
 const isPage = reply => reply.headers.get('content-type')?.startsWith('text/html')
 
-/** Another release has another page: the code and pictures of the one before go. */
+const pause = ms => new Promise(resolve => setTimeout(resolve, ms))
+const codeName = /[\w.-]+-[\w-]{8}\.(?:m?js|css|wasm|bin)\b/g
+/** Nothing runs without what it names in this way. */
+const neededCode = /(?:\b(?:from|import) ?"\.|="\/assets)\/([^"]+)"/g
+/** Each release gives it another ending. */
+const partOf = path => path.slice(path.lastIndexOf('/') + 1).replace(/-[\w-]{8}\.\w+$/, '')
+const picturesOf = page => /name="pictures" content="([^"]*)"/.exec(page)?.[1]
+/** Code of the release before, for an app that still runs with it. */
+const earlier = '/earlier'
+
+/**
+ * Another release has another page. All code that the phone had comes in its new form before the page is exchanged, so
+ * that neither ever stands there without the other.
+ */
+const renew = async (cache, reply, page, before) => {
+  // Who has just opened the app has the line to themselves.
+  await pause(5000)
+  const paths = (await cache.keys()).map(({ url }) => new URL(url).pathname)
+  const parts = new Set(paths.map(partOf))
+  const named = new Set()
+  const read = text => {
+    for (const [, name] of text.matchAll(neededCode)) parts.add(partOf(name))
+    for (const name of text.match(codeName) ?? []) named.add(`/assets/${name}`)
+  }
+  const found = new Set()
+  const next = () => [...named].find(path => !found.has(path) && parts.has(partOf(path)))
+  read(page)
+  for (let path = next(); path; path = next()) {
+    found.add(path)
+    let code = await cache.match(path)
+    if (!code) {
+      code = await ask(path)
+      if (!code.ok) throw new Error(`${path}: ${code.status}`)
+      await cache.put(path, code.clone())
+    }
+    if (/(js|css)$/.test(path)) read(await code.text())
+  }
+  const left = paths.filter(path => path.startsWith('/assets/') && !found.has(path))
+  await cache.put(earlier, new Response(JSON.stringify(left)))
+  await cache.put('/', reply)
+  if (picturesOf(page) === picturesOf(before)) return
+  for (const path of paths.filter(isPicturePath)) await ask(path).then(picture => keep(path, picture))
+}
+
 const keepPage = async reply => {
   const page = isPage(reply) && (await reply.clone().text())
   // Papers and a proxy's own pages are opened in the same way.
   if (!page || !page.includes('id="app"')) return
-  const known = await caches.match('/')
-  if (known && (await known.text()) !== page) await caches.delete(store)
-  await keep('/', reply)
+  const cache = await caches.open(store)
+  const before = await (await cache.match('/'))?.text()
+  if (before && before !== page) return renew(cache, reply, page, before)
+  await cache.put('/', reply)
+  const left = await cache.match(earlier)
+  for (const path of left ? [...(await left.json()), earlier] : []) await cache.delete(path)
 }
 
 /** So long the office may say nothing while a kept app stands ready. */
@@ -43,7 +90,7 @@ const open = async event => {
   const asked = Promise.resolve(event.preloadResponse).then(early => early ?? fetch(event.request))
   // On a slow line it comes when the kept one is long open.
   event.waitUntil(asked.then(reply => keepPage(reply.clone())).catch(() => {}))
-  const reply = await Promise.race([asked.catch(() => {}), new Promise(resolve => setTimeout(resolve, patience))])
+  const reply = await Promise.race([asked.catch(() => {}), pause(patience)])
   // A proxy answers for an office that is away, and older offices for a page that they don't know.
   const isAnswer = reply && (reply.status < 400 || (reply.status < 500 && isPage(reply)))
   return isAnswer ? reply : ((await caches.match('/')) ?? asked)

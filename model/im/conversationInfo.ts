@@ -26,6 +26,8 @@ export class ConversationInfo {
   unreadCount = new UnreadCount()
   top = 0
   isSilent = false
+  /** Something written here hasn't left, and won't by itself. */
+  hasUnsent = false
   target?: string
 
   portrait(names: Names): string {

@@ -8,6 +8,7 @@ import { showAbovePages } from '~/app/frame/showAbovePages'
 import { avengineKit, qln } from '~/app/im'
 import { type CallSession, CallState } from '~/app/im/client/callEngine'
 import { clearNotices, notify } from '~/app/im/plugin/deviceNotices'
+import FloatingCall from './FloatingCall.vue'
 
 const pageFor: Record<number, '/pages/voip/Single' | '/pages/voip/Multi' | undefined> = {
   [ConversationType.Single]: '/pages/voip/Single',
@@ -21,7 +22,7 @@ export const showCall = (session: CallSession) => {
   return path && !isCallPage(topPage()?.route.path) ? openPage(path, { session: JSON.stringify(session) }) : undefined
 }
 /** Lies above all pages, and goes with its call. */
-const float = () => void import('./FloatingCall.vue').then(it => showAbovePages(it.default))
+const float = () => showAbovePages(FloatingCall)
 
 /** Where the page would go without a word that explains it. */
 const endings: Record<number, string> = {

@@ -4,7 +4,7 @@ import qln from '~/app/im/client'
 import { type ShownConversation, store } from '~/app/im/store'
 import { DraftUtil } from '~/app/im/store/drafts'
 import { t } from '~/app/im/chatTexts'
-import { isMissedCall, isUnsent } from './callOutcome'
+import { isMissedCall } from './callOutcome'
 import type { ConversationRowData } from './savedConversationRows'
 import { isOutOf, placeOf } from './openChat'
 
@@ -48,7 +48,7 @@ export const conversationRowOf = (info: ShownConversation): ConversationRowData 
     unread: _unread,
     isMentioned,
     draft: isMentioned || open?.conversation.equal(conversation) ? undefined : draftOf(info),
-    isUnsent: !!info.lastMessage && isUnsent(info.lastMessage),
+    isUnsent: info.hasUnsent,
     text: lastOf(info).slice(0, 100),
   }
 }

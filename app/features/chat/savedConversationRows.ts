@@ -16,7 +16,7 @@ export interface ConversationRowData {
   unread: number
   isMentioned: boolean
   draft?: string
-  /** The last message hasn't left, and won't by itself. */
+  /** Something written here hasn't left, and won't by itself. */
   isUnsent?: boolean
   text: string
 }

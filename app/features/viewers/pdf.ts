@@ -10,6 +10,6 @@ export const loadPdf = async () => {
 
 /** All that shows a saved document, while there is a network: the app's worker keeps it. */
 export const keepViewer = async () => {
-  const [pdf] = await Promise.all([loadPdf(), import('./DocumentPage.vue')])
+  const [pdf] = await Promise.all([loadPdf(), fetchCode(() => import('./DocumentPage.vue'))])
   await fetch(pdf.GlobalWorkerOptions.workerSrc)
 }

@@ -12,6 +12,7 @@ import type { Inbox } from './inbox'
 import { codeOf, createLine, LineError } from './socketLine'
 import type { LocalDatabase } from './localDatabase'
 import type { LocalRecords } from './localRecords'
+import { createPatience } from './patience'
 
 interface Parts {
   local: LocalRecords
@@ -240,18 +241,22 @@ export const createConnection = ({
   const erase = (userId?: string) => void localDatabase.erase(userId).catch(reportFault)
 
   /** Resolves when messages may leave. */
-  const connected = (until: number) =>
+  const connected = (isOver: () => boolean) =>
     new Promise<void>((resolve, reject) => {
       if (status === 1) return resolve()
-      const go = () => {
-        clearTimeout(timer)
-        resolve()
-      }
-      const timer = setTimeout(() => {
+      const look = () => {
+        if (!isOver()) return
+        clearInterval(looking)
         waiting.delete(go)
         reject(new LineError(refusal.notConnected))
-      }, until - Date.now())
+      }
+      const looking = setInterval(look, 1000)
+      const go = () => {
+        clearInterval(looking)
+        resolve()
+      }
       waiting.add(go)
+      look()
     })
 
   return {
@@ -268,9 +273,10 @@ export const createConnection = ({
     /** Somebody writes or calls here: the messages come from the other window. */
     bringHere: activeWindow.bringHere,
     /** The same, for what needs the office's answer. */
-    cameHere(patience: number) {
+    cameHere(ms: number) {
       activeWindow.bringHere()
-      return connected(Date.now() + patience)
+      const patience = createPatience(ms, Date.now())
+      return connected(patience.isOver).finally(patience.end)
     },
     offerToOthers: activeWindow.offerToOthers,
     origin,

@@ -16,12 +16,9 @@ import type {
 } from '~/model/im/wire'
 import { takeAlarm } from '~/app/common/alarms'
 import { takeChangeSignal } from '~/app/common/changeSignals'
-import { type LocalRecords, type OwnSetting, settingId, type KeptChat } from './localRecords'
+import { isCall, type LocalRecords, type OwnSetting, settingId, type KeptChat } from './localRecords'
 
 type Frame = Exclude<Say, { say: 'bye' }>
-
-/** Call signalling: only what is stored of it concerns the app. */
-export const isCall = (type: number) => type >= Type.VOIP_CONTENT_TYPE_START && type <= Type.VOIP_Join_Call_Request
 
 /** Takes what the office says into the records of this device, and then tells the app what is new. */
 export const createInbox = (local: LocalRecords, emit: (name: string, ...values: unknown[]) => void) => {

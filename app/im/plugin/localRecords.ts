@@ -1,4 +1,11 @@
-import { flagOf, friendAliasScope, MessageStatus, PersistFlag, UserSettingScope as Scope } from '~/model/im/constants'
+import {
+  flagOf,
+  friendAliasScope,
+  MessageContentType as Type,
+  MessageStatus,
+  PersistFlag,
+  UserSettingScope as Scope,
+} from '~/model/im/constants'
 import { compare } from '~/model/im/long'
 import type {
   ConversationKey,
@@ -48,6 +55,9 @@ export interface KeptChat {
   /** The office hasn't heard of the read mark yet. */
   untold?: boolean
 }
+
+/** Call signalling: only what is stored of it concerns the app. */
+export const isCall = (type: number) => type >= Type.VOIP_CONTENT_TYPE_START && type <= Type.VOIP_Join_Call_Request
 
 /** A setting that the office hasn't heard of stands against what it says. */
 export type OwnSetting = WireSetting & { untold?: boolean }
@@ -296,6 +306,10 @@ export const createLocalRecords = () => {
         unreadCount: local.unread(chat),
         isTop: Number(local.setting(Scope.ConversationTop, chat.id)),
         isSilent: local.setting(Scope.ConversationSilent, chat.id) === '1',
+        hasUnsent: [...local.unsent.values()].some(
+          ({ chatId, status, content }) =>
+            chatId === chat.id && status === MessageStatus.SendFailure && !isCall(content.type),
+        ),
       }
     },
     userOf(uid: string, groupId = '') {

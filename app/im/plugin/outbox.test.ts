@@ -88,7 +88,7 @@ test('a message that failed because its answer was lost, sent again, is the same
   const failed = send(a, toB, '在吗').catch(code => code)
   await pause()
   const now = Date.now
-  const later = vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000)
+  const later = vi.spyOn(Date, 'now').mockImplementation(() => now() + 2 * 3_600_000)
   breakAll()
   expect(await failed).toBe(1)
   later.mockRestore()
@@ -152,4 +152,50 @@ test('whoever writes into a group that the office doesn’t know is out of it', 
   await vi.waitFor(() =>
     expect(said).toHaveBeenCalledWith({ say: 'members', groupId: 'made after the backup', members: [] }, false),
   )
+})
+
+test.each([
+  { it: 'ten minutes ago, the app closed since', written: 10, asleep: 0, hasLeft: true },
+  { it: 'just now, the phone asleep since', written: 0, asleep: 10, hasLeft: true },
+  { it: 'two hours ago', written: 120, asleep: 0, hasLeft: false },
+])('written $it: it leaves with the next connection: $hasLeft', async ({ written, asleep, hasLeft }) => {
+  vi.useFakeTimers()
+  const local = createLocalRecords()
+  local.clear('me')
+  let isUp = false
+  const connection = {
+    connected: (isOver: () => boolean) =>
+      new Promise<void>((resolve, reject) => {
+        const looking = setInterval(() => {
+          if (!isUp && !isOver()) return
+          clearInterval(looking)
+          if (isUp) resolve()
+          else reject(new LineError(refusal.notConnected))
+        }, 1000)
+      }),
+    status: () => (isUp ? 1 : -1),
+    serverDelta: () => 0,
+    line: { ask: async () => ({ uid: '7', time: Date.now() }) },
+  }
+  const outbox = createOutbox({ local, connection, emit() {}, call() {} } as unknown as PluginContext)
+  const chat = local.chat(JSON.parse(single('them')))
+  const message = {
+    uid: '',
+    chatId: chat.id,
+    from: 'me',
+    content: { type: 1, searchableContent: '到了' },
+    direction: 0,
+  }
+  const time = Date.now() - written * 60_000
+  local.addMessage({ ...message, id: 1, time, status: 0, key: 'key' })
+  outbox.resume()
+  await vi.advanceTimersByTimeAsync(3000)
+  vi.setSystemTime(Date.now() + asleep * 60_000)
+  await vi.advanceTimersByTimeAsync(3000)
+  isUp = true
+  await vi.advanceTimersByTimeAsync(3000)
+  // What was written later hides no failure.
+  local.addMessage({ ...message, id: 2, uid: '8', time: Date.now() + 1, status: 1 })
+  expect([chat.list[0].status, local.entryOf(chat).hasUnsent]).toEqual(hasLeft ? [1, false] : [2, true])
+  vi.useRealTimers()
 })

@@ -9,10 +9,10 @@ import { sendFile, TransferError } from '~/app/frame/http'
 import { otherWindow } from './activeWindow'
 import { createConcurrencyLimit } from './concurrencyLimit'
 import type { Done, PluginContext } from './context'
-import { isCall } from './inbox'
 import { codeOf, LineError } from './socketLine'
-import { type KeptMessage, order } from './localRecords'
+import { isCall, type KeptMessage, order } from './localRecords'
 import { prepareMedia } from './mediaPreview'
+import { createPatience } from './patience'
 
 /** A message without a connection waits so long; then it has failed. */
 const patience = 45_000
@@ -96,24 +96,21 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
     const isStored = local.isStored(kept.content.type)
     const isHere = () => local.messages.get(kept.id) === kept
     const { before, leave } = queueUp(kept)
-    let until = kept.time - connection.serverDelta() + patience
-    const goOn = () => {
-      until = Date.now() + patience
-    }
+    const waiting = createPatience(patience, kept.time - connection.serverDelta())
     /** With a connection the time behind others doesn't count. */
     const begin = () => {
-      if (connection.status() === 1) goOn()
+      if (connection.status() === 1) waiting.renew()
     }
 
     const insist = async <T>(step: () => Promise<T>): Promise<T> => {
       for (let wait = 1000; ; wait = Math.min(wait * 2, 8000)) {
-        await connection.connected(until)
+        await connection.connected(waiting.isOver)
         // Deleted meanwhile, or another user has come: nothing may leave under their name.
         if (isStored ? !isHere() : local.userId !== userId) throw new LineError(refusal.notConnected)
         try {
           return await step()
         } catch (error) {
-          if (!isLost(error) || Date.now() > until) throw error
+          if (!isLost(error) || waiting.isOver()) throw error
         }
         await pause(wait)
       }
@@ -130,7 +127,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
         begin()
         return insist(async () =>
           upload(await fileOf(ready.localMediaPath!), (done, all) => {
-            goOn()
+            waiting.renew()
             call(progress, [done, all])
           }),
         )
@@ -161,6 +158,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       }
       call(fail, code)
     } finally {
+      waiting.end()
       leave()
     }
   }

@@ -60,6 +60,9 @@ class ListedConversation implements ShownConversation {
   get draft() {
     return this.info.draft
   }
+  get hasUnsent() {
+    return this.info.hasUnsent
+  }
   get _timeStr() {
     return this.timestamp > 0 ? formatUtil.dateFormat(this.timestamp) : ''
   }

@@ -5,8 +5,9 @@ import { reportFault } from '~/app/frame/appFaults'
 const spell = shallowRef<(text: string, options: object) => string[]>()
 const known = new Map<string, { full: string; initials: string }>()
 
+const tables = () => import('pinyin-pro')
 const load = async () => {
-  const it = await import('pinyin-pro').catch(reportFault)
+  const it = await tables().catch(reportFault)
   if (!it) return void setTimeout(load, 15_000)
   known.clear()
   spell.value = it.pinyin as unknown as typeof spell.value

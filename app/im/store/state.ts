@@ -13,7 +13,10 @@ export interface ShownUser extends UserInfo {
 
 export type ShownTarget = (UserInfo | GroupInfo) & { _displayName: string }
 
-export interface ShownConversation extends Pick<ConversationInfo, 'timestamp' | 'draft' | 'top' | 'isSilent'> {
+export interface ShownConversation extends Pick<
+  ConversationInfo,
+  'timestamp' | 'draft' | 'top' | 'isSilent' | 'hasUnsent'
+> {
   conversation: Conversation & { _target?: ShownTarget }
   lastMessage: ShownMessage | null
   _timeStr: string

@@ -25,11 +25,13 @@ const noteApi = service<object, typeof bodies>()({
   sheet: get('note/sheet', 'query'),
   book: get('note/book'),
   pay: get('note/pay'),
+  sum: get('note/sum'),
   drop: post('note/drop', 'body'),
 })
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 let rights: string[]
+const sums: ((sum: number) => void)[] = []
 beforeAll(async () => {
   office = await openTestOffice({
     rooms({ app, office }) {
@@ -45,6 +47,7 @@ beforeAll(async () => {
         seen: { writes: true, run: ({ params }) => void notes.change(params.id, { seen: true }) },
         sheet: ({ query }) => file('通讯录.xlsx', Buffer.from(`${query.ids?.length}`)),
         book: () => 'a'.repeat(30_000),
+        sum: () => new Promise(resolve => sums.push(resolve)),
         pay: { secret: true, run: () => 'a'.repeat(30_000) },
         drop: { role: ['ROLE_HUMAN_MANAGER', 'ROLE_REPORT_MANAGER'], run: () => 'dropped' },
       })
@@ -222,6 +225,31 @@ test('a press that got no answer and comes again is done once', async () => {
   expect(await press('one')).toEqual(first)
   expect([(await press('two')).data, (await press('one', '13800000003')).data]).not.toContain(first.data)
   expect((await office.as('13800000002')('GET', 'note?owner=4')).data.total).toBe(3)
+})
+
+test('a long read that its phone gave up and asks for again goes on; who still waits gets an answer of their own', async () => {
+  const headers = { authorization: `Bearer ${office.token('13800000002')}` }
+  const ask = (signal?: AbortSignal) =>
+    fetch(`${office.address}/api/v1/note/sum`, { headers, signal }).then(
+      async reply => (await reply.json()).data,
+      () => 'given up',
+    )
+  const impatient = new AbortController()
+  const first = ask(impatient.signal)
+  await vi.waitFor(() => expect(sums).toHaveLength(1))
+  impatient.abort()
+  expect(await first).toBe('given up')
+  await new Promise(resolve => setTimeout(resolve, 50))
+  const again = ask()
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(sums).toHaveLength(1)
+  sums[0](1)
+  expect(await again).toBe(1)
+  const both = [ask(), ask()]
+  await vi.waitFor(() => expect(sums).toHaveLength(3))
+  sums[1](2)
+  sums[2](3)
+  expect((await Promise.all(both)).sort()).toEqual([2, 3])
 })
 
 test('a form whose answer was lost weeks ago is filed once, and what was changed in it since is not taken for filed', async () => {

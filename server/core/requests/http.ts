@@ -92,6 +92,21 @@ const doOnce = (press: string, run: () => unknown) => {
   return result
 }
 
+/** What takes long is asked again by a phone that took its line for dead: it gets the answer that is on its way, not one behind it. */
+const underWay = new Map<string, { request: FastifyRequest; answer: Promise<unknown> }>()
+const answerOnce = (question: string, isPress: boolean, request: FastifyRequest, run: () => unknown) => {
+  const earlier = underWay.get(question)
+  // Who still waits elsewhere may have asked before something changed.
+  if (earlier && (isPress || earlier.request.raw.socket.destroyed)) return earlier.answer
+  const answer = run()
+  if (!(answer instanceof Promise)) return answer
+  const mine = { request, answer }
+  underWay.set(question, mine)
+  const end = () => void (underWay.get(question) === mine && underWay.delete(question))
+  answer.then(end, end)
+  return answer
+}
+
 interface Serve {
   <A, Bodies extends Schemas>(api: A, bodies: Bodies, handlers: Handlers<A, Bodies>): void
   <A>(api: A, handlers: Handlers<A>): void
@@ -163,9 +178,11 @@ export const server = (app: FastifyInstance, office: Office) => ({
               ? office.store.asked(() => handler.run(asked))
               : office.atomic(write)
           }
-          const result = once && handler.open ? doOnce(once, run) : run()
+          const isRead = line.method === 'GET' && !handler.open
+          const question = press || (isRead && `${asked.user.id} ${request.headers.id} ${request.url}`)
+          const answer = question ? answerOnce(question, !!press, request, run) : once ? doOnce(once, run) : run()
           // Most answers are ready at once: a promise would only delay them.
-          return result instanceof Promise ? result.then(send) : send(result)
+          return answer instanceof Promise ? answer.then(send) : send(answer)
         },
       })
     }

@@ -4,6 +4,7 @@ import { savedName } from '~/app/common/openDocuments'
 import { officeTime } from '~/app/common/officeTime'
 import { download } from '~/app/common/request'
 import { reportFault } from '~/app/frame/appFaults'
+import { fetchEarly } from '~/app/frame/appVersion'
 import { dropFile, keepFile } from '~/app/frame/files'
 import { oneWindow } from '~/app/frame/oneWindow'
 import { storage } from '~/app/frame/storage'
@@ -120,7 +121,7 @@ const arrive = async (key: string) => {
   })
   storage.remove(place('queue', key))
   if (entry.contentType === 'application/pdf')
-    void import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()).catch(reportFault)
+    void fetchEarly(() => import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()))
   return true
 }
 const fetchOne = async (key: string) => {
