@@ -162,6 +162,8 @@ export interface Duty {
   workDuration?: number
   /** By shifts, without one: whoever wants to may clock. */
   isOpen?: boolean
+  /** Of a day that is over: no clock told whether it was worked, as nobody had planned it or they needn't clock. */
+  isUntold?: boolean
   /** People have called it off, or it didn't concern this person: whatever the calendar says. */
   isOff?: boolean
   /** Time before this minute counts like leave. */

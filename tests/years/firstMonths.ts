@@ -257,7 +257,10 @@ export const firstMonths: Life<Book> = {
       const [line] = linesOf((await town.need(company.boss, () => sheets.team(query))) as Uint8Array)
       const asked = own.flatMap(({ days = [] }) => days).filter(duty => duty.date === settled && !duty.isOff)
       const work = asked.flatMap(({ spans }) => spans).reduce((sum, span) => sum + span.out - span.in, 0) / 60
-      expect(Number(line?.['请假（小时）'] || 0), `leave of ${person.name} on ${settled}`).toBeLessThanOrEqual(work)
+      // Of a day that nobody has planned a workday is taken.
+      expect(Number(line?.['请假（小时）'] || 0), `leave of ${person.name} on ${settled}`).toBeLessThanOrEqual(
+        work || 8,
+      )
     }
   },
 }

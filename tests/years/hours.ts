@@ -143,17 +143,12 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
     .join(', ')
 }
 
-/** Hours of leave are those between the set times, breaks included. Free hours go on over days off and end in the night, but leave counts from the day on which it begins. */
-export const leaveOf = (clocker: Clocker, date: string, day: Day) => {
-  const shift = day.shift ?? clocker.shifts.find(it => it?.isFree)
+/** Hours of leave are those between the set times, breaks included; free hours lose a day's work at most. */
+export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => {
   if (!shift) return 0
-  if (!shift.isFree)
-    return both(between(hourOf(date, shift.from), hourOf(date, shift.to)), agreedHours(clocker, leave)).length
-  const begins = (hours: number[]) =>
-    dateOf(hours[0]) === date ? Math.min(hours[0], hourOf(date, shift.from)) : hourOf(date, shift.from)
-  return clocker.agreed.flatMap(({ type, hours }) =>
-    type === leave && dateOf(hours[0]) <= date ? both(between(begins(hours), hourOf(date, shift.to)), hours) : [],
-  ).length
+  const [from, to] = shift.isFree ? [0, 24] : [shift.from, shift.to]
+  const taken = both(between(hourOf(date, from), hourOf(date, to)), agreedHours(clocker, leave)).length
+  return shift.isFree ? Math.min(8, taken) : taken
 }
 
 /** An hour belongs to the day of the last shift until the next shift may be clocked; a day off begins at midnight, or when the night before it is over. */

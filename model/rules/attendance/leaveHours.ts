@@ -1,8 +1,9 @@
-import type { Duty } from '~/model/records/attendance'
+import type { CalendarDay, Duty } from '~/model/records/attendance'
 import { freeHours } from './clockTypes'
-import { officeClock } from '../dates'
-import { minuteIn } from '../dayMinutes'
-import { overlap } from './minuteRanges'
+import { officeClock, readMoment } from '../dates'
+import { minuteIn, wholeDay } from '../dayMinutes'
+import { lengthOf, overlap, type Range } from './minuteRanges'
+import { isWork } from './requiredWork'
 
 /** How long applications last. */
 
@@ -11,7 +12,32 @@ const lasts = (from: number, to: number) => officeClock.momentOf(to) - officeClo
 /** Trips, outings, overtime and cars count every hour. */
 export const plainHours = (from: number, to: number) => Math.round(lasts(from, to) / 36_000) / 100
 
-/** Hours of a leave: what the days ask between its ends, breaks included. */
+/** Where no set hours say how long a day is. */
+const usualDay = 480
+/** By the calendar alone. */
+export const isWorkday = (date: string, festival: CalendarDay | undefined) =>
+  festival ? !festival.isHoliday : ![0, 6].includes(readMoment(date).getDay())
+
+/**
+ * What a leave takes of a day, in minutes, and how many that day has. This is how payroll, statistics and limits count
+ * it: without set hours at most a day's work, and where nobody has told whether the day is worked, the calendar does.
+ */
+export const leaveOn = (
+  date: string,
+  duty: Duty | undefined,
+  { from, to, isWorkday }: { from: number; to: number; isWorkday: boolean },
+) => {
+  const told = duty?.isOpen || duty?.isUntold ? undefined : duty
+  if (told ? !isWork(told) : !isWorkday) return { taken: 0, length: usualDay }
+  const set = told?.workDuration === undefined ? told?.spans.map((span): Range => [span.in, span.out]) : undefined
+  const length = set ? lengthOf(set) : Math.max(0, told?.workDuration ?? 0) || usualDay
+  return {
+    taken: Math.min(length, lengthOf(set ?? [[0, wholeDay]], [minuteIn(date, from), minuteIn(date, to)])),
+    length,
+  }
+}
+
+/** Hours of a leave on its form: what the days ask between its ends, breaks included. */
 export const workBetween = (from: number, to: number, duties: Duty[]) => {
   if (duties.some(({ workDuration }) => workDuration !== undefined)) return Math.round(lasts(from, to) / 360_000) / 10
   const minutes = duties.reduce(

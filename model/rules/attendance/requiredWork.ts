@@ -17,6 +17,10 @@ const extraEnd = 1800
 /** A night that nobody planned may last until noon. */
 const openEnd = 2160
 
+/** Asked something that has to be done, not just allowed. */
+export const isWork = (duty: Duty | undefined): duty is Duty =>
+  !!duty?.spans.length && duty.spans[0].id !== extraSpan && !duty.isOff
+
 interface Around {
   calendar: (date: string) => CalendarDay | undefined
   /** By shifts: the one of this day; a rest entry asks nothing. */
@@ -42,7 +46,7 @@ const dayOff = 'day off'
 type Answer = Hours | typeof dayOff | undefined
 
 /** A whole day, from this minute on. */
-export const wholeSpan = (id: Id, from = 0): Span => {
+const wholeSpan = (id: Id, from = 0): Span => {
   const whole: Range = [from, from + wholeDay - 1]
   return {
     id,

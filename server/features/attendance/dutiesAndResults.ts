@@ -1,6 +1,6 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { away, leave, overtime, reclock } from '~/model/rules/applicationTypes'
+import { away, overtime, reclock } from '~/model/rules/applicationTypes'
 import {
   byApprovedPunches,
   byPunches,
@@ -14,11 +14,11 @@ import {
 } from '~/model/rules/attendance/clockTypes'
 import { beginningOf, overtimeOf } from '~/model/rules/attendance/overtime'
 import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
-import { closesAt, dutyOf, extraSpan, firstDay, freeDayType } from '~/model/rules/attendance/requiredWork'
+import { closesAt, dutyOf, extraSpan, firstDay, freeDayType, isWork } from '~/model/rules/attendance/requiredWork'
 import { type Day, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { spansOf } from '~/model/rules/attendance/clockWindows'
-import { leaveBetween, workBetween } from '~/model/rules/attendance/leaveHours'
+import { isWorkday, leaveBetween, leaveOn } from '~/model/rules/attendance/leaveHours'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { dayFaults, dayStates, scopes } from '~/model/rules/attendance/attendanceCodes'
 import { isInArea } from '~/model/rules/attendance/outsideTheArea'
@@ -60,8 +60,6 @@ const faultsOf = ({ detail }: Day) =>
   )
 /** Nothing, overtime for who wants it, work. */
 const weightOf = (duty: Duty | undefined) => (duty?.spans.length ? (isExtra(duty) ? 1 : 2) : 0)
-/** Asked something that has to be done, not just allowed. */
-const isWork = (duty: Duty | undefined): duty is Duty => !!duty?.spans.length && !isExtra(duty) && !duty.isOff
 
 /**
  * What each day asked of everybody, and what they made of it. A day has one state: it follows the rule of now until it
@@ -237,9 +235,11 @@ export const openDays = (
       const isOver = now >= closesAt({ date, spans })
       const isFree = !day || (!punches.length && (isExtra(day.duty) || !!day.duty.isOff))
       /** Of a day that asked nothing, what else than the calendar was the reason. */
-      const reason = () => {
-        if (duty) return { isOff: !!duty.isOff, ...firstDay(date, duty.since && momentAt(date, duty.since)) }
-        return { isOff: !concerns(own, date), ...(concerns(own, date) ? firstDay(date, own.since) : {}) }
+      const reason = (): Partial<Duty> => {
+        if (!duty)
+          return concerns(own, date) ? { isOff: false, ...firstDay(date, own.since) } : { isOff: true, isUntold: true }
+        const { isOff = false, isOpen, isUntold = !!isOpen && !isOff, since } = duty
+        return { isOff, ...firstDay(date, since && momentAt(date, since)), ...(isUntold ? { isUntold } : {}) }
       }
       const freeDay = (): Duty => ({
         date,
@@ -256,13 +256,6 @@ export const openDays = (
         if (kept || punches.length || day.isNormal !== dayStates.unsettled)
           book.keepDay(userId, organizationId, day.duty, { ...then, day })
       } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), then)
-      if (isOver)
-        for (const excuse of applications)
-          if (excuse.type === leave)
-            book.keepExcuse({
-              ...excuse,
-              hours: it.workHours(userId, organizationId, { from: excuse.from, to: excuse.to, now }) ?? excuse.hours,
-            })
       countOvertime(userId, organizationId, date, {
         now,
         day,
@@ -310,6 +303,7 @@ export const openDays = (
           ...before,
           dateType: freeDayType(calendar(date)),
           spans: [],
+          isUntold: undefined,
         }
       const isOff = !kept.isClosed && stateOf(userId, organizationId, date, { now, own }).duty?.isOff
       const state = { kept, terms, duty: isOff ? { ...duty, isOff } : duty }
@@ -484,73 +478,59 @@ export const openDays = (
     dutiesBetween(
       userId: UserId,
       organizationId: OrganizationId,
-      { from, to, now = Date.now() }: { from: number; to: number; now?: number },
+      { from, to, now = Date.now(), isDue = true }: { from: number; to: number; now?: number; isDue?: boolean },
     ): Duty[] | undefined {
       const { commute } = rules.forPerson(userId, organizationId)
       const duties: Duty[] = []
-      let isKnown = !!commute
+      let isKnown = false
       for (
         let date = dayAfter(formatDate(new Date(from)), -1);
         date <= formatDate(new Date(to));
         date = dayAfter(date)
       ) {
-        const { kept, duty } = stateOf(userId, organizationId, date, { now, own: { commute }, isDue: true })
-        isKnown ||= !!kept
-        if (isWork(duty)) duties.push(duty)
+        const { duty, terms } = stateOf(userId, organizationId, date, { now, own: { commute }, isDue })
+        isKnown ||= !!(duty ?? terms)
+        // The form tells who needn't clock what their rule asks of the others.
+        const shown = duty?.isUntold && duty.isOff ? asked({ commute: terms }, userId, date, { now }) : duty
+        if (isWork(shown)) duties.push(shown)
       }
       return isKnown ? duties : undefined
     },
-    /** Hours of leave between two moments; undefined without a rule. */
-    workHours(
+    /** What the form of a leave counts; undefined without a rule. */
+    formHours(
       userId: UserId,
       organizationId: OrganizationId,
-      { from, to, now = Date.now() }: { from: number; to: number; now?: number },
+      period: { from: number; to: number; isDue: boolean },
     ): number | undefined {
-      const duties = it.dutiesBetween(userId, organizationId, { from, to, now })
-      return duties && leaveBetween(from, to, duties, rules.forPerson(userId, organizationId).commute?.clockType)
+      const duties = it.dutiesBetween(userId, organizationId, period)
+      const { commute } = rules.forPerson(userId, organizationId)
+      return duties && leaveBetween(period.from, period.to, duties, commute?.clockType)
     },
-    /** Those of them that belong to these days: a night goes with the day on which it begins, free hours end at midnight. */
-    workHoursOn(
+
+    /** What a leave takes of each of its days, the night before included, which may reach into the first morning. */
+    leaveDays(
       { userId, organizationId, from, to }: Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'>,
-      first: string,
-      last: string,
-      { now = Date.now() }: { now?: number } = {},
-    ): number | undefined {
-      const part = { from: Math.max(from, momentAt(first, 0)), to: Math.min(to, momentAt(last, 1440)), now }
-      const duties = it.dutiesBetween(userId, organizationId, part)
-      const isFree = duties?.length
-        ? duties.some(({ workDuration }) => workDuration !== undefined)
-        : rules.forPerson(userId, organizationId).commute?.clockType === freeHours
-      return !duties || isFree
-        ? it.workHours(userId, organizationId, part)
-        : workBetween(
-            from,
-            to,
-            duties.filter(({ date }) => first <= date && date <= last),
-          )
+      first = '',
+      last = '9999',
+    ): (ReturnType<typeof leaveOn> & { date: string })[] {
+      const now = Date.now()
+      const own = rules.forPerson(userId, organizationId)
+      const works = rules.worksOn(userId, organizationId)
+      const found = []
+      const end = [last, formatDate(new Date(to))].sort()[0]
+      for (let date = [first, dayAfter(formatDate(new Date(from)), -1)].sort()[1]; date <= end; date = dayAfter(date)) {
+        const { duty, terms } = stateOf(userId, organizationId, date, { now, own })
+        const isFree = !duty && !!terms && concerns(own, date)
+        const isMeant = !isFree && works(date) && isWorkday(date, calendar(date))
+        found.push({ date, ...leaveOn(date, duty, { from, to, isWorkday: isMeant }) })
+      }
+      return found
     },
-    /** No clock says whether they work on this day: it isn't planned yet, or they needn't clock; then it is as the calendar has it. */
-    isUntold(
-      userId: UserId,
-      organizationId: OrganizationId,
-      date: string,
-      { now = Date.now() }: { now?: number } = {},
-    ) {
-      const { commute, isSpared } = rules.forPerson(userId, organizationId)
-      if (!commute || isSpared)
-        return (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
-      return (
-        commute.clockType === byShifts &&
-        date > formatDate(new Date(now)) &&
-        !rules.schedule.between(commute.id, date, '9999', { userId }).length
-      )
-    },
-    /** Leave is often taken before anybody has planned its shifts, or changed its times: its hours are certain once its days are over. */
-    hoursOf(excuse: ExcuseRow, now = Date.now()) {
-      const { type, userId, organizationId, from, to, hours } = excuse
-      const isCertain = type !== leave || formatDate(new Date(to)) < dayAfter(formatDate(new Date(now)), -1)
-      return isCertain ? hours : (it.workHours(userId, organizationId, { from, to, now }) ?? hours)
-    },
+    leaveHours: (
+      leave: Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'>,
+      first?: string,
+      last?: string,
+    ): number => Math.round(it.leaveDays(leave, first, last).reduce((sum, { taken }) => sum + taken, 0) / 6) / 10,
 
     /** Moments at which something becomes certain for people under a rule: a window ends, the day is over. */
     settlingMoments({ clockShifts, clockType }: KeptRule, date: string) {

@@ -1,13 +1,11 @@
-import type { Duty, RuleTerms } from '~/model/records/attendance'
+import type { Duty } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { kindOf, options } from '~/model/rules/applicationForms'
 import { leave } from '~/model/rules/applicationTypes'
 import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleSettings'
-import { freeHours } from '~/model/rules/attendance/clockTypes'
 import { attendanceResults, type DayDetail } from '~/model/rules/attendance/lateAndAbsent'
-import { extraSpan, wholeSpan } from '~/model/rules/attendance/requiredWork'
-import { dayAfter, minuteIn, minutesOf, momentAt, timeText } from '~/model/rules/dayMinutes'
-import { workBetween } from '~/model/rules/attendance/leaveHours'
+import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
+import { leaveOn } from '~/model/rules/attendance/leaveHours'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { dayFaults, dayStates, punched } from '~/model/rules/attendance/attendanceCodes'
 import { largeRead } from '../../core/jobs/readThread'
@@ -25,17 +23,11 @@ export interface SheetAsked {
   userIds: UserId[]
   /** 1 all days, 2 normal ones, 3 the others */
   result: number
+  /** Those of these days that the calendar has as such. */
+  workdays: string[]
 }
 
 const clock = (minute: number) => `${minute >= 1440 ? '次日' : ''}${timeText(minute)}`
-
-/** Without set hours leave counts on days off, too. */
-const freeSpans = (terms: RuleTerms | undefined): Pick<Duty, 'spans' | 'workDuration'> => {
-  const set = terms?.clockType === freeHours && terms.clockShifts.find(({ isWorkday }) => isWorkday)
-  return set
-    ? { spans: [wholeSpan(set.id, minutesOf(set.startNewDayClockTime ?? '00:00'))], workDuration: -1 }
-    : { spans: [] }
-}
 
 interface Line {
   name: string
@@ -52,14 +44,12 @@ interface Line {
 /** A line for each interval of each day, for thousands of people. */
 export const attendanceSheet = largeRead(
   'attendance sheet',
-  (store, { organizationId, from, to, userIds, result }: SheetAsked) => {
+  (store, { organizationId, from, to, userIds, result, workdays }: SheetAsked) => {
     const staff = openStaff(store)
+    const calendar = new Set(workdays)
     const days = openDayBook(store)
-    const names = new Map(
-      openRules({ store, staff })
-        .of(organizationId)
-        .map(({ id, name }) => [id, name]),
-    )
+    const rules = openRules({ store, staff })
+    const names = new Map(rules.of(organizationId).map(({ id, name }) => [id, name]))
     const places = new Map(
       [...staff.absent(organizationId, 0), ...staff.people(organizationId)].map(person => [person.userId, person]),
     )
@@ -75,22 +65,14 @@ export const attendanceSheet = largeRead(
     /** Leave with its kind and hours: some of it is paid. */
     const said = (
       excuses: ExcuseRow[],
-      { date, spans, workDuration }: Pick<Duty, 'date' | 'spans' | 'workDuration'>,
+      date: string,
+      { duty, isThere }: { duty: Duty | undefined; isThere: boolean },
     ) => {
-      /** Free hours end in the night, but leave counts from the day on which it begins. */
-      const asked = (from: number) =>
-        workDuration === undefined
-          ? spans
-          : from >= momentAt(date, 1440)
-            ? []
-            : spans.map(span => ({
-                ...span,
-                in: from < momentAt(date, 0) ? span.in : Math.min(span.in, minuteIn(date, from)),
-              }))
-      const end = Math.max(1440, ...spans.map(({ out }) => out))
+      const isWorkday = isThere && calendar.has(date)
+      const end = Math.max(1440, ...(duty?.spans ?? []).map(({ out }) => out))
       const found = new Map<string, number>()
       for (const { type, applicationId, from, to } of excuses) {
-        const hours = type === leave ? workBetween(from, to, [{ date, spans: asked(from) } as Duty]) : 0
+        const hours = type === leave ? leaveOn(date, duty, { from, to, isWorkday }).taken / 60 : 0
         if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
         else if (type !== leave && from < momentAt(date, end) && (from === to || to > momentAt(date, 0)))
           found.set(kindOf(type)!.name, 0)
@@ -114,6 +96,7 @@ export const attendanceSheet = largeRead(
             .filter(Boolean)
             .join(' · '),
         })
+        const works = rules.worksOn(userId, organizationId)
         const overtimes = days.overtimes(userId, organizationId, from, { to })
         const found: Line[] = []
         const asked = new Set<string>()
@@ -134,40 +117,21 @@ export const attendanceSheet = largeRead(
               rule: terms?.name ?? names.get(Number(ruleId)),
               date,
               detail,
-              ...said(excuses, {
-                ...day.duty,
-                spans: [detail.span],
-                ...(Number(detail.span.id) === extraSpan ? freeSpans(terms) : {}),
-              }),
+              ...said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, isThere: true }),
               ...(at ? {} : once),
             })
         }
-        // Days off ask nothing, but their overtime is paid, and trips and free hours go on.
+        // Days off ask nothing, but their overtime is paid, and trips go on; of others no clock tells, only their leave.
         const off = new Set(result === 1 ? overtimes.keys() : [])
         for (const excuse of result === 1 ? days.excusesOf(userId, organizationId, from, { to }) : []) {
           const last = [formatDate(new Date(excuse.to)), to, yesterday].sort()[0]
           const first = [formatDate(new Date(excuse.from)), from].sort()[1]
-          let isJudged = first > last
-          for (let date = first; date <= last; date = dayAfter(date)) {
-            if (!asked.has(date)) off.add(date)
-            isJudged ||= !!days.day(userId, organizationId, date)
-          }
-          // Without a clock rule no day says what leave took of it: its own hours count, each month its part.
-          if (isJudged || excuse.type !== leave) continue
-          const part = Math.min(excuse.to, momentAt(to, 1440)) - Math.max(excuse.from, momentAt(from, 0))
-          const hours = Math.round((excuse.hours * part * 10) / (excuse.to - excuse.from)) / 10
-          if (hours > 0)
-            found.push({
-              ...who(),
-              date: first,
-              applications: `${leaveOf(excuse.applicationId)} ${hours}小时`,
-              leave: hours,
-            })
+          for (let date = first; date <= last; date = dayAfter(date)) if (!asked.has(date)) off.add(date)
         }
         for (const date of off) {
           const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}
           const overtime = overtimes.get(date)
-          const more = said(days.excusesOf(userId, organizationId, date), { date, ...freeSpans(terms) })
+          const more = said(days.excusesOf(userId, organizationId, date), date, { duty, isThere: works(date) })
           if (overtime || more.applications)
             found.push({
               ...who(departmentId),

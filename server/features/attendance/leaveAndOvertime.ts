@@ -71,12 +71,8 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
     const { from, to } = periodOf(application)
     if (applicationType !== leave) return String(plainHours(from, to))
     if (!organizationId) return
-    // Once it has passed, as the statistics count it: past days keep what they came to.
-    const { id } = application as Partial<Filed & { id: number }>
-    const counted = days
-      .excusesOf(userId, organizationId, formatDate(new Date(from)))
-      .find(({ applicationId }) => applicationId === id)
-    return (counted ? days.hoursOf(counted) : days.workHours(userId, organizationId, { from, to }))?.toFixed(1)
+    // Days that nobody had planned or ruled when it was filed are asked again once it is read.
+    return days.formHours(userId, organizationId, { from, to, isDue: !('id' in application) })?.toFixed(1)
   }
   /** Of two that wait only one can pass. */
   const refuseOverlap = (application: Filed) => {

@@ -1,12 +1,8 @@
-import type { Duty } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { LeaveQuota } from '~/model/records/staff'
 import { leave } from '~/model/rules/applicationTypes'
 import { options } from '~/model/rules/applicationForms'
-import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
-import { extraSpan } from '~/model/rules/attendance/requiredWork'
-import { workBetween } from '~/model/rules/attendance/leaveHours'
-import { formatDate, getFormattedDate } from '~/model/rules/dates'
+import { getFormattedDate } from '~/model/rules/dates'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
@@ -15,27 +11,6 @@ import { refuse } from '../../core/refusal'
 import type { Days } from './dutiesAndResults'
 
 type Quota = LeaveQuota & { userId: UserId; organizationId: OrganizationId; year: number; leaveType: number }
-const freeDay = 480
-
-/** What a leave takes of a day's work, in hours or in parts of the day. */
-const takenOf = (duty: Duty, from: number, to: number, { inDays }: { inDays: boolean }) => {
-  const { spans, workDuration } = duty
-  const hours = workBetween(from, to, [{ ...duty, workDuration: undefined }])
-  const minutes =
-    workDuration === undefined
-      ? spans.reduce((sum, span) => sum + span.out - span.in, 0)
-      : workDuration > 0
-        ? workDuration
-        : freeDay
-  return inDays ? Math.min(1, (hours * 60) / minutes) : hours
-}
-
-/** What it takes of a day without set hours: a working day like others. */
-const takenOfUntold = (date: string, from: number, to: number, { inDays }: { inDays: boolean }) => {
-  const minutes = (Math.min(to, momentAt(dayAfter(date), 0)) - Math.max(from, momentAt(date, 0))) / 60_000
-  const taken = Math.min(freeDay, Math.max(0, minutes))
-  return inDays ? taken / freeDay : taken / 60
-}
 
 /** Nobody files more leave than their company grants them in a calendar year. */
 export const limitLeave = (
@@ -57,22 +32,11 @@ export const limitLeave = (
   const yearOf = (date: string) => Number(date.slice(0, 4))
 
   /** Day by day. */
-  const takenOn = (application: Filed, inDays: boolean) => {
-    const { userId, organizationId } = application
+  const takenOn = ({ userId, organizationId, ...application }: Filed, inDays: boolean) => {
     const [from, to] = ['startDate', 'endDate'].map(code => Number(paramOf(application, code)))
-    const [first, last] = [from, to].map(moment => formatDate(new Date(moment)))
-    const found: { date: string; taken: number }[] = []
-    // The night before may reach into the first morning.
-    for (let date = dayAfter(first, -1); date <= last; date = dayAfter(date)) {
-      if (days.isUntold(userId, organizationId!, date)) {
-        found.push({ date, taken: takenOfUntold(date, from, to, { inDays }) })
-        continue
-      }
-      const duty = days.of(userId, organizationId!, date)?.duty
-      if (duty?.spans.length && !duty.isOff && duty.spans[0].id !== extraSpan)
-        found.push({ date, taken: takenOf(duty, from, to, { inDays }) })
-    }
-    return found
+    return days
+      .leaveDays({ userId, organizationId: organizationId!, from, to })
+      .map(({ date, taken, length }) => ({ date, taken: taken / (inDays ? length : 60) }))
   }
   const takenIn = (year: number, inDays: boolean, application: Filed) =>
     takenOn(application, inDays).reduce((sum, { date, taken }) => (yearOf(date) === year ? sum + taken : sum), 0)

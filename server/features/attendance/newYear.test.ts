@@ -88,9 +88,9 @@ test('December reads in January as it was, and what ended with it is no part of 
   ])
 })
 
-test('leave of somebody without a clock rule stands in the sheet, each month with its part', async () => {
+test('leave of somebody without a clock rule stands in the sheet with its workdays, each month with its own', async () => {
   const manager = '13900000014'
-  await pass(11, '2026-12-31 00:00:00', '2027-01-02 00:00:00', { who: manager, leaveType: '1', duration: '16' })
+  await pass(11, '2026-12-31 00:00:00', '2027-01-05 00:00:00', { who: manager, leaveType: '1', duration: '16' })
   for (const [first, last] of [
     ['2026-12-01', '2026-12-31'],
     ['2027-01-01', '2027-01-31'],

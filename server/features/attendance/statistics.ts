@@ -7,6 +7,7 @@ import { count, ids, moment } from '~/model/records/wire'
 import { countedAsLeave, leave, reclock } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import type { Day, DayDetail } from '~/model/rules/attendance/lateAndAbsent'
+import { isWorkday } from '~/model/rules/attendance/leaveHours'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { dayFaults, dayStates, punched, scopes } from '~/model/rules/attendance/attendanceCodes'
 import type { FeatureContext } from '../../core/featureContext'
@@ -117,33 +118,17 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     { result: dayFaults.other, key: 'others', times: 'other', minutes: undefined },
   ] as const
 
-  /** Leave of the first morning may be of the night before. */
-  const isOfNightBefore = (it: ExcuseRow, date: string) =>
-    it.type === leave &&
-    it.from >= momentAt(date, 0) &&
-    it.from < momentAt(date, 720) &&
-    !!days.tookOf(it, dayAfter(date, -1))
   /** Hours of an application inside a range; its own figure when all of it lies there. Leave takes work, the others every hour. */
   const hoursIn = (excuse: ExcuseRow, first: string, last: string) => {
-    const { userId, organizationId, type, from, to } = excuse
-    const own = days.hoursOf(excuse)
-    const [start, end] = [Math.max(from, momentAt(first, 0)), Math.min(to, momentAt(last, 1440))]
-    if (start === from && end === to && !isOfNightBefore(excuse, first)) return own
-    const whole = (type === leave && days.workHours(userId, organizationId, { from, to })) || 0
-    const share = whole
-      ? (days.workHoursOn(excuse, first, last) ?? 0) / whole
-      : Math.max(0, end - start) / Math.max(1, to - from)
-    return Math.round(own * share * 10) / 10
+    if (excuse.type === leave) return days.leaveHours(excuse, first, last)
+    const { from, to, hours } = excuse
+    const part = Math.min(to, momentAt(last, 1440)) - Math.max(from, momentAt(first, 0))
+    return part === to - from ? hours : Math.round((hours * Math.max(0, part) * 10) / (to - from)) / 10
   }
-  /** Leave belongs to the days of which it takes work: it has no part in free days on which it goes on. */
+  /** Leave belongs to the days of which it takes work, a night before its first morning included: it has no part in free days on which it goes on. */
   const isOf = (it: ExcuseRow, { from, to }: { from: string; to: string }) => {
-    const next = dayAfter(to)
-    if (it.from >= momentAt(next, 0)) return isOfNightBefore(it, next)
-    if (it.type !== leave || !hasPartIn(it, from, to)) return hasPartIn(it, from, to)
-    const isNight = isOfNightBefore(it, from)
-    const isWhole = it.from >= momentAt(from, 0) && it.to <= momentAt(next, 0)
-    // What today takes isn't written down yet.
-    return (isWhole && !isNight) || (days.tookOf(it, from, to) ?? (!isNight || it.to > momentAt(from, 720)))
+    const isThen = hasPartIn(it, from, to)
+    return it.type === leave ? !!days.leaveHours(it, from, to) || (isThen && !days.leaveHours(it)) : isThen
   }
   const excusesOf = (userId: UserId, organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
     days.excusesIn(organizationId, { from, to: dayAfter(to), userId }).filter(it => isOf(it, { from, to }))
@@ -165,9 +150,12 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     // Five thousand people for a month; more than that the reading thread can't hold.
     if (userIds.length * (momentAt(to, 0) - momentAt(from, 0)) > 200_000 * 86_400_000)
       refuse('导出范围过大，请减少人员或天数')
+    const workdays: string[] = []
+    for (let date = from; date <= to; date = dayAfter(date))
+      if (isWorkday(date, office.calendar(date))) workdays.push(date)
     return file(
       `考勤报表${from}至${to}.xlsx`,
-      await office.inReadThread(attendanceSheet, { organizationId, from, to, userIds, result }, by),
+      await office.inReadThread(attendanceSheet, { organizationId, from, to, userIds, result, workdays }, by),
     )
   }
   serve(

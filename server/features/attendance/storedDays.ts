@@ -1,8 +1,7 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { reclock } from '~/model/rules/applicationTypes'
-import { freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
-import { workBetween } from '~/model/rules/attendance/leaveHours'
+import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt, settlingMoments } from '~/model/rules/attendance/requiredWork'
 import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
 import { placed } from '~/model/rules/attendance/nextPunch'
@@ -34,7 +33,7 @@ export interface ExcuseRow extends Excuse {
   applicationId: number
   userId: UserId
   organizationId: OrganizationId
-  /** Of work, as its form counted them. */
+  /** As its form counted them; what a leave takes is told by its days. */
   hours: number
 }
 
@@ -391,26 +390,6 @@ export const openDayBook = (store: Store) => {
         .all(organizationId, ...(userId === undefined ? [] : [userId]), momentAt(from, 0), momentAt(to, 1440))
         .map(excuse)
         .filter(it => hasPartIn(it, from, to)),
-
-    /** Whether a leave took work of these days; undefined as long as one of them isn't written down. */
-    tookOf(
-      excuse: Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'>,
-      first: string,
-      last = first,
-    ): boolean | undefined {
-      const [from] = [first, dayAfter(formatDate(new Date(excuse.from)), -1)].sort().reverse()
-      const [to] = [last, formatDate(new Date(excuse.to))].sort()
-      const rows = query<{ date: string; state: number; dutyId: number }>(
-        'SELECT date, state, dutyId FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?',
-      ).all(excuse.userId, from, to, excuse.organizationId)
-      const takes = ({ date, state, dutyId }: (typeof rows)[number]) => {
-        const duty = { ...dutyOf(dutyId), date }
-        return duty.clockType === freeHours
-          ? hasPartIn(excuse, date)
-          : state < nothingAsked && !duty.isOff && workBetween(excuse.from, excuse.to, [duty]) > 0
-      }
-      return rows.some(takes) || (dayAfter(from, rows.length) <= to ? undefined : false)
-    },
 
     /** By day. */
     overtimes: (userId: UserId, organizationId: OrganizationId, from: string, { to = from }: { to?: string } = {}) =>

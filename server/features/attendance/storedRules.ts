@@ -5,7 +5,7 @@ import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { byShifts, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { type Employed, isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
 import { outsideParams } from '~/model/rules/attendance/clockRuleSettings'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
@@ -73,6 +73,17 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     return place && staff.isActive(userId)
       ? { ...place, id: userId, departments: departmentsOf(organizationId, place.departmentId) }
       : undefined
+  }
+  /** Whether they were there on a day, also before they left and came back: a leave may go on beyond their last one. */
+  const worksOn = (userId: UserId, organizationId: OrganizationId) => {
+    const left = staff.left
+      .find({ userId, organizationId })
+      .map(({ lastDay, time, joined }) => ({ joined, lastDay: lastDay ?? formatDate(new Date(time)) }))
+    const places = [...left, staff.membership(userId, organizationId) ?? []].flat()
+    return (date: string) => {
+      const place = places.findLast(({ joined }) => joined < momentAt(date, 1440)) ?? places[0]
+      return !!place && date <= (place.lastDay ?? date)
+    }
   }
 
   const of = (organizationId: OrganizationId) => rules.find({ organizationId })
@@ -172,6 +183,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     of,
     rule,
     employed,
+    worksOn,
     departmentsOf,
 
     /** The office's one rule for punches elsewhere; it is there from the beginning. */

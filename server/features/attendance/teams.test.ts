@@ -1,94 +1,52 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { addressBookApi, applicationApi, attendanceApi, noticeApi } from '~/model/api'
+import { expect, test } from 'vitest'
+import { addressBookApi, applicationApi, attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
-import { clockRule, inside, shifts } from '~/tests/clocking'
-import { openTestOffice } from '~/tests/office'
-import { linesOf } from '~/tests/sheet'
+import { clockRule, shifts } from '~/tests/clocking'
+import { clockingOffice } from '~/tests/clockingOffice'
 
-const boss = '13800000001'
-let office: Awaited<ReturnType<typeof openTestOffice>>
-let organizationId: number
-const at = async (text: string) => {
-  vi.setSystemTime(new Date(`${text}+08:00`))
-  await office?.office.scheduledJobs.tick()
-}
-const id = (mobile: string) => office.account(mobile).id
-const member = (mobile: string) => ({ objectType: 4, objectId: id(mobile) })
-const department = (name: string) => office.office.staff.departments.first({ organizationId, name })!.id
+const { office, boss, at, id, member, organizationId, punch, apply, day, said, sheet } =
+  clockingOffice('2026-11-02T08:00:00')
+const department = (name: string) =>
+  office().office.staff.departments.first({ organizationId: organizationId(), name })!.id
 const rulesOf = async (mobile: string) =>
-  (await office.ask(mobile, () => attendanceApi.getCommuting())).data.map(({ name }) => name)
-const punch = async (mobile: string) => (await office.ask(mobile, () => attendanceApi.clockIn(inside))).msg
-const apply = async (mobile: string, type: number, values: object, more: object = {}) => {
-  const params = paramsOf(fieldsOf(kindOf(type)!), { reason: '-', handover: '-', position: '-', ...values })
-  const filed = await office.ask(mobile, () =>
-    applicationApi.submit({
-      applicationType: type,
-      params,
-      ...more,
-      auditUser: [{ id: id(boss) }],
-    }),
-  )
-  if (filed.code) return filed.msg
-  const [{ id: applicationId }] = (await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 })))
-    .data.records
-  return (await office.ask(boss, () => applicationApi.auditPass({ applicationId }))).msg
-}
-const day = async (mobile: string, date: string) => {
-  const { records } = (
-    await office.ask(boss, () =>
-      attendanceApi.getAttendanceRecord({ startDate: date, endDate: date, userIds: id(mobile) }),
-    )
-  ).data
-  return records[0]?.attendanceDetails.map(it => `${it.clockInResult}/${it.clockOutResult}`).join(' ')
-}
-const said = async () =>
-  (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'NOTICE', pageSize: 100 }))).data.records.map(
-    ({ name }) => name,
-  )
-
-beforeAll(async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
-  await at('2026-11-02T08:00:00')
-  office = await openTestOffice()
-  organizationId = office.office.staff.organizationsOf(id(boss))[0].id
-})
-afterAll(async () => {
-  await office.close()
-  vi.useRealTimers()
-})
+  (await office().ask(mobile, () => attendanceApi.getCommuting())).data.map(({ name }) => name)
 
 test('a deleted department leaves its rule to its people, until another one has one for them; who has none is named', async () => {
   const [worker, other] = ['13800000003', '13800000004']
-  const { staff } = office.office
-  const { data: made } = await office.ask(boss, () => addressBookApi.addepartment({ name: '道具组', organizationId }))
+  const { staff } = office().office
+  const { data: made } = await office().ask(boss, () =>
+    addressBookApi.addepartment({ name: '道具组', organizationId: organizationId() }),
+  )
   for (const mobile of [worker, other])
-    staff.memberships.change(staff.membership(id(mobile), organizationId)!.id, { departmentId: made })
-  await office.ask(boss, () => attendanceApi.addRule(clockRule('道具考勤', [{ objectType: 3, objectId: made }])))
-  await office.ask(boss, () =>
+    staff.memberships.change(staff.membership(id(mobile), organizationId())!.id, { departmentId: made })
+  await office().ask(boss, () => attendanceApi.addRule(clockRule('道具考勤', [{ objectType: 3, objectId: made }])))
+  await office().ask(boss, () =>
     attendanceApi.addRule(clockRule('市场考勤', [{ objectType: 3, objectId: department('市场营销部') }])),
   )
   await at('2026-11-02T09:00:30')
   await at('2026-11-03T08:50:00')
   await punch(worker)
-  expect((await office.ask(boss, () => addressBookApi.deldepartment({ id: made }))).msg).toBe('删除成功')
+  expect((await office().ask(boss, () => addressBookApi.deldepartment({ id: made }))).msg).toBe('删除成功')
   await at('2026-11-03T18:01:00')
   expect(await punch(worker)).toBe('打卡成功')
   await at('2026-11-05T00:00:10')
   expect([await day(worker, '2026-11-03'), await day(worker, '2026-11-04')]).toEqual(['1/1', '6/6'])
   expect(await rulesOf(other)).toEqual(['道具考勤'])
-  staff.memberships.change(staff.membership(id(other), organizationId)!.id, { departmentId: department('市场营销部') })
+  staff.memberships.change(staff.membership(id(other), organizationId())!.id, {
+    departmentId: department('市场营销部'),
+  })
   expect(await rulesOf(other)).toEqual(['市场考勤'])
 
-  const [rule] = (await office.ask(boss, () => attendanceApi.getClockList())).data.records.filter(
+  const [rule] = (await office().ask(boss, () => attendanceApi.getClockList())).data.records.filter(
     ({ name }) => name === '道具考勤',
   )
-  const name = office.account(worker).name
-  const before = (await office.ask(boss, () => attendanceApi.getUnruled())).data.total
-  await office.ask(boss, () => attendanceApi.addRule(clockRule('别人', [member('13800000005')])))
-  expect((await office.ask(boss, () => attendanceApi.delRule(rule.id))).msg).toBe(`删除成功，${name}现在没有打卡规则`)
-  const none = (await office.ask(boss, () => attendanceApi.getUnruled())).data
+  const name = office().account(worker).name
+  const before = (await office().ask(boss, () => attendanceApi.getUnruled())).data.total
+  await office().ask(boss, () => attendanceApi.addRule(clockRule('别人', [member('13800000005')])))
+  expect((await office().ask(boss, () => attendanceApi.delRule(rule.id))).msg).toBe(`删除成功，${name}现在没有打卡规则`)
+  const none = (await office().ask(boss, () => attendanceApi.getUnruled())).data
   expect(none.total).toBe(before)
   expect(none.records.map(it => it.name)).toContain(name)
   expect(await said()).not.toContain(`${name}没有打卡规则，请为其设置`)
@@ -97,7 +55,7 @@ test('a deleted department leaves its rule to its people, until another one has 
 
   // Three days later they have one again, and mend a day that nobody asked for.
   await at('2026-11-08T10:00:00')
-  await office.ask(boss, () =>
+  await office().ask(boss, () =>
     attendanceApi.addRule(clockRule('道具考勤', [member(worker)], {}, { ALLOW_SPULLY_CLOCK_IN: '1' })),
   )
   expect(await day(worker, '2026-11-06')).toBe('6/6')
@@ -108,12 +66,12 @@ test('a deleted department leaves its rule to its people, until another one has 
 test('newcomers of a shift team are planned before they come, or on the day itself', async () => {
   const [first, second] = ['13900000014', '13900000015']
   const team = department('舞台技术组')
-  const { staff } = office.office
+  const { staff } = office().office
   for (const mobile of [first, second])
-    staff.memberships.change(staff.membership(id(mobile), organizationId)!.id, { departmentId: department('票务组') })
+    staff.memberships.change(staff.membership(id(mobile), organizationId())!.id, { departmentId: department('票务组') })
   const {
     data: { id: ruleId },
-  } = await office.ask(boss, () =>
+  } = await office().ask(boss, () =>
     attendanceApi.addRule(
       clockRule('三班', [{ objectType: 3, objectId: team }], {
         clockType: 3,
@@ -122,7 +80,7 @@ test('newcomers of a shift team are planned before they come, or on the day itse
       }),
     ),
   )
-  const [morning, , midnight] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const [morning, , midnight] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
   await at('2026-11-09T10:00:00')
   const newDepartment = [{ name: '舞台技术组', id: team }]
   for (const mobile of [first, second])
@@ -131,13 +89,13 @@ test('newcomers of a shift team are planned before they come, or on the day itse
     ).toBe('审批通过')
   const grid = async () =>
     (
-      await office.ask(boss, () =>
+      await office().ask(boss, () =>
         attendanceApi.getShiftSchedule({ ruleId, startDate: '2026-11-01', endDate: '2026-11-30' }),
       )
     ).data
   expect((await grid()).coming!.map(({ userId }) => userId)).toEqual([first, second].map(id))
   const plan = (mobile: string, shiftDate: string, shiftId: Id) =>
-    office.ask(boss, () =>
+    office().ask(boss, () =>
       attendanceApi.saveShiftSchedule({
         ruleId,
         startDate: '2026-11-12 00:00:00',
@@ -147,7 +105,7 @@ test('newcomers of a shift team are planned before they come, or on the day itse
         ],
       }),
     )
-  await office.ask(boss, () =>
+  await office().ask(boss, () =>
     attendanceApi.saveShiftSchedule({
       ruleId,
       startDate: '2026-11-10 00:00:00',
@@ -177,10 +135,10 @@ test('newcomers of a shift team are planned before they come, or on the day itse
   // Whoever chooses for themselves does it in the evening, when the shift of midnight opens.
   await at('2026-11-11T22:50:00')
   const choose = async (shiftDate: string, { id: shiftId }: { id: Id }) =>
-    (await office.ask(second, () => attendanceApi.chooseShiftMe({ ruleId, shiftDate, shiftId }))).msg
+    (await office().ask(second, () => attendanceApi.chooseShiftMe({ ruleId, shiftDate, shiftId }))).msg
   expect(await choose('2026-11-12', midnight)).toBe('只能选择今日的班次')
   await at('2026-11-11T23:45:00')
-  expect((await office.ask(second, () => attendanceApi.getCommuting())).data[0].nextShift).toEqual({
+  expect((await office().ask(second, () => attendanceApi.getCommuting())).data[0].nextShift).toEqual({
     date: '2026-11-12',
   })
   expect(await choose('2026-11-11', midnight)).toBe('选择成功')
@@ -197,17 +155,17 @@ test('a last day ends with its shift', async () => {
   const [worker, absent] = ['13900000016', '13900000017']
   const {
     data: { id: ruleId },
-  } = await office.ask(boss, () =>
+  } = await office().ask(boss, () =>
     attendanceApi.addRule(
       clockRule('夜里', [worker, absent].map(member), { clockType: 3, clockShifts: [shifts.night] }),
     ),
   )
-  const [{ id: shiftId }] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
   const userClockShiftSchedules = [worker, absent].map(mobile => ({
     userId: id(mobile),
     clockShiftSchedules: ['2026-11-16', '2026-11-17'].map(shiftDate => ({ shiftDate, shiftId })),
   }))
-  await office.ask(boss, () =>
+  await office().ask(boss, () =>
     attendanceApi.saveShiftSchedule({
       ruleId,
       startDate: '2026-11-14 00:00:00',
@@ -225,11 +183,11 @@ test('a last day ends with its shift', async () => {
   await at('2026-11-17T06:05:00')
   expect(await punch(worker)).toBe('打卡成功')
   await at('2026-11-17T10:01:00')
-  const left = () => [worker, absent].map(mobile => !office.office.staff.membership(id(mobile), organizationId))
+  const left = () => [worker, absent].map(mobile => !office().office.staff.membership(id(mobile), organizationId()))
   expect(left()).toEqual([true, true])
   await at('2026-11-18T12:00:00')
-  const rows = office.office.store
-    .query(
+  const rows = office()
+    .office.store.query(
       'SELECT userId, date, state, absentMinutes FROM day WHERE date >= ? AND userId IN (?, ?) AND state < 3 ORDER BY userId',
     )
     .all('2026-11-16', id(worker), id(absent))
@@ -243,20 +201,20 @@ test('a past day is mended by the rule under which it was', async () => {
   const worker = '13900000018'
   const {
     data: { id: ruleId },
-  } = await office.ask(boss, () =>
+  } = await office().ask(boss, () =>
     attendanceApi.addRule(clockRule('可补卡', [member(worker)], {}, { ALLOW_SPULLY_CLOCK_IN: '1' })),
   )
   await at('2026-11-19T12:00:00')
   await at('2026-11-20T00:00:10')
-  await office.ask(boss, () => attendanceApi.delRule(ruleId))
-  await office.ask(boss, () => attendanceApi.addRule(clockRule('不可补卡', [member(worker)])))
+  await office().ask(boss, () => attendanceApi.delRule(ruleId))
+  await office().ask(boss, () => attendanceApi.addRule(clockRule('不可补卡', [member(worker)])))
   await at('2026-11-21T12:00:00')
   const mend = (date: string) => apply(worker, 51, { repairType: '1', clockAgainDate: `${date} 09:00:00` })
   expect([await mend('2026-11-19'), await mend('2026-11-20')]).toEqual(['审批通过', '管理员未设置可补卡功能'])
 })
 
 test('the office counts for itself how long a car is away', async () => {
-  await office.ask('13800000005', () =>
+  await office().ask('13800000005', () =>
     applicationApi.submit({
       applicationType: 25,
       auditUser: [{ id: id(boss) }],
@@ -270,18 +228,19 @@ test('the office counts for itself how long a car is away', async () => {
       }),
     }),
   )
-  const [{ params }] = (await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 }))).data.records
+  const [{ params }] = (await office().ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 }))).data
+    .records
   expect(params.find(({ code }) => code === 'userCarDuration')!.value).toBe('9')
 })
 
-test('payroll reads leave of free hours on the day on which it begins, though days end in the night', async () => {
+test('leave of free hours takes a day’s work of workdays, on the day on which it begins', async () => {
   const worker = '13800000004'
   const rule = clockRule('自由', [member(worker)], {
     clockType: 4,
     clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '05:00' }],
   })
   const overtimes = rule.overtimes.map(it => ({ ...it, calculationType: 2 }))
-  expect(await office.ask(boss, () => attendanceApi.addRule({ ...rule, overtimes }))).toMatchObject({ code: 0 })
+  expect(await office().ask(boss, () => attendanceApi.addRule({ ...rule, overtimes }))).toMatchObject({ code: 0 })
   expect(
     await apply(worker, 11, {
       startDate: '2026-12-02 00:00:00',
@@ -290,7 +249,6 @@ test('payroll reads leave of free hours on the day on which it begins, though da
       duration: '24',
     }),
   ).toBe('审批通过')
-  // On a Sunday, too, the office counts the hours that the form has shown.
   expect(
     await apply(worker, 11, {
       startDate: '2026-12-06 09:00:00',
@@ -301,11 +259,11 @@ test('payroll reads leave of free hours on the day on which it begins, though da
   ).toBe('审批通过')
   expect(
     (
-      await office.ask(boss, () =>
+      await office().ask(boss, () =>
         attendanceApi.getAttendance({ userIds: id(worker), startDate: '2026-12-06', endDate: '2026-12-06' }),
       )
     ).data,
-  ).toMatchObject([{ duration: 8 }])
+  ).toMatchObject([{ duration: 0 }])
   expect(
     await apply(worker, 13, {
       startDate: '2026-12-05 09:00:00',
@@ -318,18 +276,14 @@ test('payroll reads leave of free hours on the day on which it begins, though da
   await at('2026-12-06T18:00:00')
   expect(await punch(worker)).toBe('打卡成功')
   await at('2026-12-08T12:00:00')
-  const sheet = await office.app.inject({
-    url: `/api/v1/attendance/export?startDate=2026-12-01&endDate=2026-12-06&userIds=${id(worker)}`,
-    headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) },
-  })
   const columns = ['日期', '旷工（分钟）', '假勤', '请假（小时）']
-  expect(linesOf(sheet.rawPayload).map(line => columns.map(name => line[name] ?? ''))).toEqual([
+  expect((await sheet(worker, '2026-12-01', '2026-12-06')).map(line => columns.map(name => line[name] ?? ''))).toEqual([
     ['2026-12-01', '480', '', ''],
-    ['2026-12-02', '', '病假 24小时', '24'],
+    ['2026-12-02', '', '病假 8小时', '8'],
     ['2026-12-03', '480', '', ''],
     ['2026-12-04', '480', '', ''],
     // Days off.
     ['2026-12-05', '', '外出', ''],
-    ['2026-12-06', '', '病假 8小时', '8'],
+    ['2026-12-06', '', '', ''],
   ])
 })

@@ -1,54 +1,24 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { attendanceApi, noticeApi } from '~/model/api'
+import { expect, test } from 'vitest'
+import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
-import { clockRule, inside, shifts } from '~/tests/clocking'
-import { openTestOffice } from '~/tests/office'
+import { clockRule, shifts } from '~/tests/clocking'
+import { clockingOffice } from '~/tests/clockingOffice'
 
-const boss = '13800000001'
-let office: Awaited<ReturnType<typeof openTestOffice>>
-const at = async (text: string) => {
-  vi.setSystemTime(new Date(`${text}+08:00`))
-  await office?.office.scheduledJobs.tick()
-}
-const id = (mobile: string) => office.account(mobile).id
-const member = (mobile: string) => ({ objectType: 4, objectId: id(mobile) })
-const punch = async (mobile: string) => (await office.ask(mobile, () => attendanceApi.clockIn(inside))).msg
-const day = async (mobile: string, date: string) => {
-  const { records } = (
-    await office.ask(boss, () =>
-      attendanceApi.getAttendanceRecord({ startDate: date, endDate: date, userIds: id(mobile) }),
-    )
-  ).data
-  return records[0]?.attendanceDetails.map(it => `${it.clockInResult}/${it.clockOutResult}`).join(' ')
-}
-const said = async () =>
-  (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'NOTICE', pageSize: 100 }))).data.records
-    .map(({ name }) => name)
-    .join()
-
-beforeAll(async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
-  await at('2026-11-23T08:00:00')
-  office = await openTestOffice()
-})
-afterAll(async () => {
-  await office.close()
-  vi.useRealTimers()
-})
+const { office, boss, at, id, member, punch, day, said } = clockingOffice('2026-11-23T08:00:00')
 
 test('who comes on a day that nobody has planned may clock, and is judged once somebody has', async () => {
   const [early, late, absent] = ['13900000011', '13900000012', '13900000013']
   await at('2026-11-23T10:00:00')
   const {
     data: { id: ruleId },
-  } = await office.ask(boss, () =>
+  } = await office().ask(boss, () =>
     attendanceApi.addRule(
       clockRule('车间', [early, late, absent].map(member), { clockType: 3, clockShifts: [shifts.day, shifts.night] }),
     ),
   )
-  const [morning, night, rest] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const [morning, night, rest] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
   const plan = (entries: [mobile: string, date: string, shift: { id: Id }][]) =>
-    office.ask(boss, () =>
+    office().ask(boss, () =>
       attendanceApi.saveShiftSchedule({
         ruleId,
         startDate: '2026-11-24 00:00:00',
@@ -61,16 +31,16 @@ test('who comes on a day that nobody has planned may clock, and is judged once s
       }),
     )
   await plan([early, late, absent].map(mobile => [mobile, '2026-11-30', morning]))
-  const names = [early, late, absent].map(mobile => office.account(mobile).name).join('、')
+  const names = [early, late, absent].map(mobile => office().account(mobile).name).join('、')
   await at('2026-11-26T09:00:30')
-  expect(await said()).not.toContain('排班到')
+  expect((await said()).join()).not.toContain('排班到')
   await at('2026-11-27T09:00:30')
-  expect(await said()).toContain(`${names}的排班到11月30日 周一为止，请继续排班`)
+  expect((await said()).join()).toContain(`${names}的排班到11月30日 周一为止，请继续排班`)
   await at('2026-12-01T08:20:00')
   expect(await punch(early)).toBe('打卡成功')
   await at('2026-12-01T09:00:30')
-  expect(await said()).toContain(`${names}今日未排班，请为其排班`)
-  const { unplanned } = (await office.ask(boss, () => attendanceApi.getUnruled())).data
+  expect((await said()).join()).toContain(`${names}今日未排班，请为其排班`)
+  const { unplanned } = (await office().ask(boss, () => attendanceApi.getUnruled())).data
   expect(unplanned!.records.map(({ name }) => name).join('、')).toBe(names)
   await at('2026-12-01T16:05:00')
   await punch(early)
@@ -85,7 +55,9 @@ test('who comes on a day that nobody has planned may clock, and is judged once s
 
   const open = async () =>
     (
-      await office.ask(boss, () => attendanceApi.getShiftSchedule({ ruleId, startDate: '2026-11-30', endDate: first }))
+      await office().ask(boss, () =>
+        attendanceApi.getShiftSchedule({ ruleId, startDate: '2026-11-30', endDate: first }),
+      )
     ).data.userClockShiftChedules.map(({ openDays }) => openDays)
   expect(await open()).toEqual([[first], [first], [first]])
   await plan([

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
+import { paramOf } from '~/server/core/decisions/applicationEffects'
+import { clockRule, shifts } from '~/tests/clocking'
+import { clockingOffice } from '~/tests/clockingOffice'
+
+const { office, boss, at, id, days, member, apply, sheet } = clockingOffice('2026-11-02T08:00:00')
+const leave = (startDate: string, endDate: string) => ({ startDate, endDate, leaveType: '1' })
+
+test('a leave takes the same hours in statistics, payroll and limits, before and after, whatever clock asks whom', async () => {
+  const [clocks, spared, unplanned, free, ruleless] = [
+    '13800000003',
+    '13800000004',
+    '13900000011',
+    '13900000012',
+    '13900000013',
+  ]
+  const add = (rule: object) => office().ask(boss, () => attendanceApi.addRule(rule as never))
+  const { data: rule } = await add(clockRule('办公', [clocks, spared].map(member), { ruleWhiteList: [member(spared)] }))
+  await add(clockRule('车间', [member(unplanned)], { clockType: 3, clockShifts: Object.values(shifts) }))
+  const freeWeek = { week: '1,2,3,4,5', isWorkday: 1, workDuration: 420, startNewDayClockTime: '05:00' }
+  await add(clockRule('工地', [member(free)], { clockType: 4, clockShifts: [freeWeek] }))
+
+  // Wednesday to Monday: four workdays, a weekend, and half a day.
+  const taken = { [clocks]: 39, [spared]: 35, [unplanned]: 35, [free]: 31, [ruleless]: 35 }
+  for (const [who, hours] of Object.entries(taken)) {
+    const quota = { userId: id(who), year: 2026, leaveType: 0, isLimit: 1, leaveUnit: 0, duration: hours, seen: '' }
+    await office().ask(boss, () => personnelProfileApi.setLeaveMemberList({ members: [quota] }))
+    expect(await apply(who, 11, leave('2026-11-04 00:00:00', '2026-11-10 00:00:00'))).toBe('审批通过')
+    expect(await apply(who, 11, leave('2026-11-10 09:00:00', '2026-11-10 12:00:00'))).toBe('审批通过')
+  }
+  const [first, last] = ['2026-11-01', '2026-11-30']
+  const told = async (who: string) => {
+    const own = await office().ask(who, () => attendanceApi.getAttendance({ ...days(first, last), attendanceType: 11 }))
+    const team = await office().ask(boss, () =>
+      attendanceApi.getAttendanceAll({ ...days(first, last), attendanceType: 11 }),
+    )
+    return {
+      own: own.data.reduce((sum, { duration }) => sum + duration!, 0),
+      team: team.data.find(({ applicationUserId }) => applicationUserId === id(who))?.totalDuration,
+      limit: await apply(who, 11, leave('2026-12-22 09:00:00', '2026-12-22 10:00:00')),
+    }
+  }
+  const payroll = async (who: string) =>
+    (await sheet(who, first, last)).reduce((sum, line) => sum + Number(line['请假（小时）'] ?? 0), 0)
+  const same = async () => {
+    for (const [who, hours] of Object.entries(taken)) {
+      const limit = `超出2026年年假限额：共${hours}小时，连同本次已申请${hours + 1}小时`
+      expect(await told(who), office().account(who).name).toEqual({ own: hours, team: hours, limit })
+    }
+  }
+  // The paper goes on saying what its form has counted.
+  const papers = () =>
+    Promise.all(
+      Object.keys(taken).map(async who => {
+        const filed = (await office().ask(who, () => applicationApi.myApplication({ applicationType: 11 }))).data
+        const applicationId = filed.records.at(-1)!.id
+        const { params } = (await office().ask(who, () => applicationApi.auditDetail({ applicationId }))).data
+        return paramOf({ params }, 'duration')
+      }),
+    )
+  const written = ['36.0', '36.0', '0.0', '144.0', '0.1']
+  await same()
+  expect(await papers()).toEqual(written)
+  for (const date of ['2026-11-05', '2026-11-09', '2026-11-11', '2026-12-01']) await at(`${date}T12:00:00`)
+  await same()
+  for (const [who, hours] of Object.entries(taken)) expect(await payroll(who), office().account(who).name).toBe(hours)
+
+  // What holds from December on says nothing of November.
+  await office().ask(boss, () => attendanceApi.putClockAll(rule.id, { ruleWhiteList: [member(clocks)] }))
+  await add(clockRule('新来', [member(ruleless)]))
+  await at('2026-12-03T12:00:00')
+  await same()
+  for (const [who, hours] of Object.entries(taken)) expect(await payroll(who), office().account(who).name).toBe(hours)
+  expect(await papers()).toEqual(written)
+})
