@@ -11,7 +11,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import type { Step } from '../../core/decisions/whoDecides'
 import { chosenIn, dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind, type Stored } from '../../core/data/records'
-import { comesBack } from '../../core/people/phoneNumbers'
+import { changeNumber, comesBack } from '../../core/people/phoneNumbers'
 import { refuse } from '../../core/refusal'
 import { freeNumbersOfLeavers } from './freedNumbers'
 import type { JoinRequests } from './joinRequests'
@@ -33,7 +33,7 @@ interface Change {
   replaced?: Change
   status: number
 }
-/** So many days an offer stands. */
+/** So many days an offer stands, and somebody is waited for. */
 const patience = 90
 const days: Record<number, string> = {
   [entry]: 'joinDate',
@@ -213,7 +213,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     if (application) enter(change, application)
   }
 
-  const leave = ({ userId, organizationId }: Change) => {
+  const leave = ({ userId, organizationId }: Pick<Change, 'userId' | 'organizationId'>) => {
     const place = membership(userId, organizationId)
     if (!place) return
     memberships.remove(place.id)
@@ -272,6 +272,21 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         changes.changeAll({ offeredTo: userId, organizationId }, { offeredUntil: '' })
       })
     )
+  }
+
+  /** Let in by a wrong number, or stayed away: whoever has never come can't file that they leave. */
+  const neverCame = (application: Filed) => {
+    const known = application.applicationType === entry && accounts.first({ mobile: paramOf(application, 'mobile') })
+    const place = known && membership(known.id, application.organizationId!)
+    if (!place || place.joined < Date.now() - patience * 86_400_000 || office.knownNetworks.lastOf(known.id)) return
+    const own = { userId: known.id, organizationId: place.organizationId }
+    return () => {
+      leave(own)
+      // Nobody owes them anything.
+      for (const { id, undone } of staff.left.find(own)) if (!undone) staff.left.remove(id)
+      // The number may be that of the next newcomer.
+      if (!memberships.first({ userId: known.id })) changeNumber(office, known.id)
+    }
   }
 
   const today = () => formatDate(new Date(scheduledJobs.now()))
@@ -396,7 +411,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         const waiting = [...changes.find({ status: pending, userId: record.userId }), ...offersOf(record)].find(
           ({ applicationId }) => applicationId === record.id,
         )
-        if (!waiting) return
+        if (!waiting) return neverCame(record)
         return () => {
           changes.remove(waiting.id)
           notices.withdraw(waiting.id)

@@ -286,6 +286,26 @@ test('an agreed entry and transfer can be taken back until their day', async () 
   expect(staff.memberships.first({ userId: idOf(tech) })).toEqual(place)
 })
 
+test('who was let in by a wrong number is taken out again until they come; the number is free for its owner', async () => {
+  const { staff } = office.office
+  const number = '13600000078'
+  const enters = (name: string) => pass(tech, 41, { ...entryOf(number, name), joinDate: day(0) })
+  const takesBack = async (id: number) => (await office.as(tech)('PUT', `application/${id}/revoke`)).msg
+  const organizationId = staff.organizationsOf(idOf(tech))[0].id
+  const here = () =>
+    staff.people(organizationId).flatMap(({ account }) => (account.mobile === number ? account.name : []))
+  const wrong = await enters('秦朗')
+  expect(here()).toEqual(['秦朗'])
+  const ghost = idOf(number)
+  expect(await takesBack(wrong)).toBe('撤回成功')
+  expect([here(), staff.left.find({ userId: ghost })]).toEqual([[], []])
+  const right = await enters('骆宾')
+  expect(here()).toEqual(['骆宾'])
+  office.office.knownNetworks.came(idOf(number), '')
+  expect(await takesBack(right)).toBe('该申请已处理')
+  expect(here()).toEqual(['骆宾'])
+})
+
 test('of two people or departments of one name the chosen one counts; without a choice the managers are told', async () => {
   const { staff } = office.office
   const organizationId = staff.organizationsOf(idOf(tech))[0].id
