@@ -21,6 +21,7 @@ const details: Record<number, object> = {
   22: { itemDetails: [{ name: '水' }, { name: '纸' }] },
   28: { itemDetails: [{ name: '水' }, { name: '纸' }] },
   29: { carAccessDetails: [{}] },
+  31: { reimbursementDetails: [{ expenseAmount: '3' }, { expenseAmount: '4.00' }] },
   35: { purchaseDetails: [{ itemName: '灯' }] },
 }
 
@@ -104,4 +105,27 @@ test('what the cards of lists and notices say of each kind', () => {
     // Shorter records of older templates are drawn all the same.
     expect(linesOf({ ...record, params: params.slice(0, 1) })).toHaveLength(3)
   }
+})
+
+test('a total that isn’t that of its items stands beside theirs', () => {
+  const record = (total: string, ...amounts: string[]) => ({
+    applicationType: 31,
+    params: ['1', '出差', total].map((value, at) => ({
+      code: ['reimbursementType', 'reimbursementReason', 'totaExpenselAmount'][at],
+      value,
+      name: '',
+    })),
+    reimbursementDetails: amounts.map(expenseAmount => ({ expenseAmount })),
+  })
+  const said = (it: ReturnType<typeof record>) => [linesOf(it)[2][1], noticeLinesOf(19, noticeParamsOf(it))[2][1]]
+  const other = '1,000.00元，明细合计900.30元'
+  expect([
+    said(record('1000', '400.10', '500.20')),
+    said(record('1000', '1,000')),
+    said(record('1,000', '900.30')),
+  ]).toEqual([
+    [other, other],
+    ['1,000.00元', '1,000.00元'],
+    [other, other],
+  ])
 })

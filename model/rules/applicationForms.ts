@@ -1,6 +1,7 @@
 import * as types from './applicationTypes'
 import { formatDate, formatTimestamp, readMoment, readShown } from './dates'
-import { type Field, type Option, textOf, type Values } from './formFields'
+import { type Field, type Option, sumOf, textOf, type Values } from './formFields'
+import { moneyText, ungrouped } from './moneyText'
 import { fieldTypes as asks, fieldOf, type Param, type TemplateField, valuesOf } from './templateFields'
 
 /**
@@ -303,8 +304,19 @@ export interface Summed {
   params: Param[]
   itemDetails?: Values[]
   carAccessDetails?: Values[]
+  reimbursementDetails?: Values[]
   purchaseDetails?: Values[]
 }
+
+/** Typed above the items of a reimbursement, or filled in from them. */
+export const typedTotal = 'totaExpenselAmount'
+/** What they come to, if the total says something else. */
+const otherTotal = ({ params, reimbursementDetails = [] }: Summed) => {
+  const sum = sumOf(rows[types.reimbursement].columns!, reimbursementDetails)
+  const typed = params.find(({ code }) => code === typedTotal)?.value
+  return typed && sum && Number(ungrouped(typed)) !== Number(sum) ? sum : ''
+}
+const besideTotal = (sum: unknown) => (sum ? `，明细合计${moneyText(sum, '元')}` : '')
 
 const digits = (value: unknown) => /^\d{9,}$/.test(String(value))
 const minute = (value: unknown) =>
@@ -344,21 +356,25 @@ export const linesOf = (record: Summed): Line[] => {
   const lines = kind.lines.map((code): Line => {
     const at = sent.findIndex(({ key }) => key === code)
     const label = kind.type === types.reclock && code === 'repairType' ? '补卡原因' : sent[at].label
-    return [label, shownAs(sent[at], record.params[at]?.value ?? '')]
+    return [
+      label,
+      shownAs(sent[at], record.params[at]?.value ?? '') + (code === typedTotal ? besideTotal(otherTotal(record)) : ''),
+    ]
   })
   return kind.type === types.purchase ? [...lines, ['物品名称', String(purchases[0]?.itemName ?? '')]] : lines
 }
 
 /** All that was filled in, by the codes of its template; those of other servers name no options. */
-export const factsOf = ({ applicationType, params }: Summed, template: TemplateField[]) =>
-  params.map(({ code, name, value }) => {
-    const [field] = formFields(applicationType, [
+export const factsOf = (record: Summed, template: TemplateField[]) =>
+  record.params.map(({ code, name, value }) => {
+    const [field] = formFields(record.applicationType, [
       {
         options: code === 'repairType' ? repairs : options[name],
         ...(template.find(field => field.code === code) ?? { code, name, type: 1 }),
       },
     ])
-    return { code, label: name, kind: field.kind, text: shownAs(field, value) }
+    const text = shownAs(field, value) + (code === typedTotal ? besideTotal(otherTotal(record)) : '')
+    return { code, label: name, kind: field.kind, text }
   })
 
 /** The same on the notice's card, by the codes of its params; what isn't there reads "无". */
@@ -383,7 +399,8 @@ export const noticeLinesOf = (approvalType: number | null, params: Values): Line
     const isDay = code === 'repairDate' || code === 'clockAgainDate'
     return [
       renamed[code] ?? field.label,
-      given(isDay ? (value ? day(value) : '') : shownAs(field, String(value ?? ''), true)),
+      given(isDay ? (value ? day(value) : '') : shownAs(field, String(value ?? ''), true)) +
+        (code === typedTotal ? besideTotal(params.itemsTotal) : ''),
     ]
   })
   return kind.type === types.purchase ? [...lines, ['物品名称', given(params.name)]] : lines
@@ -392,6 +409,7 @@ export const noticeLinesOf = (approvalType: number | null, params: Values): Line
 /** What a notice's params hold of an application: the fields by code, days and choices as numbers. */
 export const noticeParamsOf = (record: Summed): Values => {
   const counted = record.itemDetails ?? record.carAccessDetails
+  const itemsTotal = otherTotal(record)
   return {
     ...Object.fromEntries(
       record.params.map(({ code, value }) => [
@@ -403,6 +421,7 @@ export const noticeParamsOf = (record: Summed): Values => {
       ]),
     ),
     ...(counted ? { number: counted.length, applicationDate: readMoment(record.createTime ?? '').getTime() } : {}),
+    ...(itemsTotal ? { itemsTotal } : {}),
     ...(record.purchaseDetails ? { name: record.purchaseDetails[0]?.itemName } : {}),
   }
 }

@@ -305,13 +305,18 @@ export const textOf = (field: Field, value: unknown, values: Values = {}): strin
   if (Array.isArray(value)) return value.length ? String(value.length) : ''
   return kind === 'money' ? moneyText(value, unit) : `${String(value)}${unit}`
 }
-/** What several rows come to, where they hold money. */
-export const totalOf = (columns: Field[], rows: Values[]) => {
+/** What rows come to that hold money, as it is typed; "" for nothing, and as long as one of them is no amount. */
+export const sumOf = (columns: Field[], rows: Values[]) => {
   const column = columns.find(({ kind }) => kind === 'money')
-  const amounts = column && rows.length > 1 ? rows.map(row => row[column.key]) : []
+  const amounts = column ? rows.map(row => row[column.key]) : []
   const centsOf = (amount: unknown) => (isAmount(amount) ? Math.round(Number(ungrouped(amount)) * 100) : NaN)
   const cents = amounts.reduce<number>((sum, amount) => sum + (amount ? centsOf(amount) : 0), 0)
-  return cents ? textOf(column!, (cents / 100).toFixed(2)) : ''
+  return cents ? (cents / 100).toFixed(2) : ''
+}
+/** The same where there are several to be added up. */
+export const totalOf = (columns: Field[], rows: Values[]) => {
+  const sum = rows.length > 1 && sumOf(columns, rows)
+  return sum ? textOf(columns.find(({ kind }) => kind === 'money')!, sum) : ''
 }
 
 const plain = (value: unknown): unknown => {
