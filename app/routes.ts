@@ -268,6 +268,7 @@ const packages: [root: string, look: keyof typeof looks, rows: Row[]][] = [
       ['report/statisticsList'],
       ['report/statisticsDetail', '汇报提交详情'],
       ['report/repetition'],
+      ['report/sold', '票房日报'],
     ],
   ],
   [

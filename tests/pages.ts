@@ -431,6 +431,7 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       }),
       'report/statisticsDetail': period,
       'report/repetition': period,
+      'report/sold': having({ filter: { startTime: `${month}-01 00:00:00`, endTime: `${today} 23:59:59` } }),
     },
     '/subpkgRoomClient/pages/': {
       'boardroom/boardroom': bare,

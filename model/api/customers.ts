@@ -1,5 +1,6 @@
 import type { customerBodies, dataCenterBodies } from '~/model/bodies/customers'
 import type { CustomInheritance, DataCenterPerformance, DataCenterReport, OwnCustom } from '~/model/records/customers'
+import type { ReportListItem } from '~/model/records/reports'
 import { get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
@@ -25,6 +26,7 @@ interface DataCenterReplies {
   /** Those that the user manages. */
   queryorganize: { id: number; name: string }[]
   queryreport: DataCenterReport
+  querysold: Page<ReportListItem>
   queryperform: { performDetails?: DataCenterPerformance[] }
 }
 
@@ -35,5 +37,6 @@ export const dataCenterApi = service<DataCenterReplies, typeof dataCenterBodies>
 })({
   queryorganize: get('data/center/organization'),
   queryreport: get('data/center/report', 'query'),
+  querysold: get('data/center/report/list', 'query'),
   queryperform: get('data/center/perform', 'query'),
 })

@@ -30,4 +30,4 @@ export const customerBodies = {
 
 const filter = z.object({ ...place, startTime: moment, endTime: moment })
 /** What the requests of `dataCenterApi` take. */
-export const dataCenterBodies = { queryreport: filter, queryperform: filter }
+export const dataCenterBodies = { queryreport: filter, querysold: filter, queryperform: filter }

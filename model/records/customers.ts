@@ -33,6 +33,8 @@ export interface DataCenterReport {
   orderTotal: number
   /** Yuan. */
   incomeTotal: number
+  /** Of which reports; other offices don't say. */
+  reportTotal?: number
 }
 
 export interface DataCenterPerformance {

@@ -31,7 +31,7 @@ export interface ReportTemplate {
 }
 export interface ReportPeriod {
   reportDate: string
-  /** Its start, in ms. */
+  /** Its start, in ms; of a report that is put right the moment that it has. */
   period: number
   /** The form begins with it, rather than with the one that runs. */
   isFirst?: boolean
@@ -79,6 +79,10 @@ export interface ReportRecord extends ReportListItem {
     updateTime: string
     auditOpinion?: string
   }[]
+  /** Its reader may put it right. */
+  isCorrectable?: boolean
+  /** Who did, in place of its author. */
+  corrector?: string
 }
 
 export interface ReportTemplateTotal {

@@ -316,7 +316,12 @@ export const sumOf = (columns: Field[], rows: Values[]) => {
 /** The same where there are several to be added up. */
 export const totalOf = (columns: Field[], rows: Values[]) => {
   const sum = rows.length > 1 && sumOf(columns, rows)
-  return sum ? textOf(columns.find(({ kind }) => kind === 'money')!, sum) : ''
+  return sum
+    ? textOf(
+        columns.find(({ kind }) => kind === 'money')!,
+        sum,
+      )
+    : ''
 }
 
 const plain = (value: unknown): unknown => {

@@ -18,6 +18,8 @@ export interface ReportKind {
   skips?: boolean
   /** Who is missing without it, if not everybody who may write it: those who were chosen to, or nobody. */
   missedFrom?: 'chosen' | 'nobody'
+  /** The company adds up its figures: a wrong one can be put right for as long as a missing one can be written. */
+  isSummedUp?: true
 }
 
 export const cycles = { day: 1, week: 2, month: 3 } as const
@@ -165,6 +167,7 @@ export const reportKinds: ReportKind[] = [
     picture: 'report/yanchu',
     every: cycles.week,
     missedFrom: 'chosen',
+    isSummedUp: true,
     lines: [],
     fields: [
       field('performName', asks.text, '演出名称'),
@@ -179,6 +182,7 @@ export const reportKinds: ReportKind[] = [
     picture: 'report/piaofang',
     every: cycles.day,
     missedFrom: 'chosen',
+    isSummedUp: true,
     lines: [
       [0, '今日增加订单'],
       [1, '今日销售额'],

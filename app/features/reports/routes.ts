@@ -13,13 +13,14 @@ interface Report {
 
 interface Queries {
   '/subpkgApprove/pages/report/report': Tool
-  '/subpkgApprove/pages/report/reportWrite': { id: Id; title: string; period?: number }
+  '/subpkgApprove/pages/report/reportWrite': { id: Id; title: string; period?: number; corrects?: Id }
   '/subpkgApprove/pages/report/reportDetail': Report
   '/subpkgApprove/pages/report/reportRule': { id: Id }
   '/subpkgApprove/pages/report/reportWay': ForPage & { templateRules: ReportRule[] }
   '/subpkgApprove/pages/report/statisticsList': { id: Id; type: string; isNext: string; data: ReportTemplate }
   '/subpkgApprove/pages/report/statisticsDetail': { id: Id; detail: ReportCycleStat }
   '/subpkgApprove/pages/report/repetition': { id: Id; detail: ReportCycleStat }
+  '/subpkgApprove/pages/report/sold': { filter: { organizationId?: Id; startTime: string; endTime: string } }
 }
 declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}
@@ -34,4 +35,5 @@ export default {
   '/subpkgApprove/pages/report/statisticsList': () => import('./statistics/PeriodsPage.vue'),
   '/subpkgApprove/pages/report/statisticsDetail': () => import('./statistics/WhoWrotePage.vue'),
   '/subpkgApprove/pages/report/repetition': () => import('./statistics/WroteTwicePage.vue'),
+  '/subpkgApprove/pages/report/sold': () => import('./statistics/SoldPage.vue'),
 } satisfies PagesOf<Queries>

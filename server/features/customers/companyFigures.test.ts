@@ -43,21 +43,28 @@ test('sales are those of the day that was reported, in the companies that one ma
   await write(sister, 10, sold('7', '700'))
   const report = async (who: string, query: string) => (await office.as(who)('GET', `data/center/report?${query}`)).data
   const today = span(dayBefore(0), dayBefore(0))
-  expect(await report(boss, today)).toEqual({ orderTotal: 15, incomeTotal: 1200.3 })
+  expect(await report(boss, today)).toEqual({ orderTotal: 15, incomeTotal: 1200.3, reportTotal: 2 })
   expect(await report(boss, `${span(dayBefore(4), dayBefore(2))}&organizationId=${placeOf(boss)}`)).toEqual({
     orderTotal: 100,
     incomeTotal: 50000,
+    reportTotal: 1,
   })
+  const { records, total } = (await office.as(boss)('GET', `data/center/report/list?${today}&pageSize=1`)).data
+  expect(
+    [total, records.map(({ creatorName }: { creatorName: string }) => creatorName)],
+    'each with its writer',
+  ).toEqual([2, ['何雨桐']])
   for (const [who, where] of [
     [sister, boss],
     [holding, boss],
     [head, head],
     [tech, tech],
   ])
-    expect(
-      (await office.as(who)('GET', `data/center/report?${today}&organizationId=${placeOf(where)}`)).code,
-      who,
-    ).toBe(403)
+    for (const path of ['report', 'report/list'])
+      expect(
+        (await office.as(who)('GET', `data/center/${path}?${today}&organizationId=${placeOf(where)}`)).code,
+        who,
+      ).toBe(403)
   expect((await office.as(boss)('GET', 'data/center/organization')).data).toEqual([
     { id: placeOf(boss), name: '海澜演艺有限公司' },
   ])

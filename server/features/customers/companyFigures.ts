@@ -4,7 +4,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/people/staff'
-import { performanceFigures, salesFigures } from '../reports'
+import { performanceFigures, salesFigures, salesReports } from '../reports'
 
 const overseers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER', superAdmin]
 
@@ -28,6 +28,7 @@ export const serveCompanyFigures = ({ office, serve }: Pick<FeatureContext, 'off
   serve(dataCenterApi, dataCenterBodies, {
     queryorganize: ({ user }) => managed(user.id).map(({ id, name }) => ({ id, name })),
     queryreport: ({ user, query }) => office.inReadThread(salesFigures, asked(user.id, query), user.id),
+    querysold: ({ user, query }) => salesReports(office, asked(user.id, query), query),
     queryperform: async ({ user, query }) => ({
       performDetails: await office.inReadThread(performanceFigures, asked(user.id, query), user.id),
     }),

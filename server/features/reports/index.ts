@@ -7,7 +7,7 @@ import { serveReminders } from './reportReminders'
 import { serveReportRules } from './reportRules'
 import { serveWriting } from './writeReport'
 
-export { performanceFigures, salesFigures } from './salesFigures'
+export { performanceFigures, salesFigures, salesReports } from './salesFigures'
 
 /** Work reports: written for a period to chosen people, counted for those who follow them. */
 export default (context: FeatureContext) => {

@@ -15,7 +15,7 @@ const few = 50
 /** What somebody has written or received, by day, and each report whole. */
 export const serveLists = (
   { office, serve }: FeatureContext,
-  { reports, personOf, itemOf, isReader, followed }: Reports,
+  { reports, personOf, itemOf, isReader, followed, mayCorrect }: Reports,
 ) => {
   const { staff } = office
   /** What a card shows of it: hundreds may come in one day. */
@@ -95,7 +95,7 @@ export const serveLists = (
       })
     },
     mySumbit: ({ query, user, here }) => byDay(query, { ...filter(query), organizationId: here(), userId: user.id }),
-    reportDetail({ params, user }) {
+    reportDetail({ params, user, organizationId }) {
       const report = reports.get(params.id) ?? refuse('汇报不存在', codes.notFound)
       if (
         report.userId !== user.id &&
@@ -106,6 +106,9 @@ export const serveLists = (
       return {
         ...itemOf(report),
         reportAttachments: report.reportAttachments,
+        // Its form belongs to the company that is open.
+        ...(report.organizationId === organizationId && mayCorrect(report, user.id) ? { isCorrectable: true } : {}),
+        ...(report.correctedBy ? { corrector: staff.nameOf(report.correctedBy) } : {}),
         reportRecipients: report.receivers.map(id => {
           const { name, avatar } = personOf(id)
           return {

@@ -2,8 +2,9 @@ import { reportApi } from '~/model/api'
 import { reportBodies } from '~/model/bodies/reports'
 import type { UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { getFormattedDate } from '~/model/rules/dates'
+import { getFormattedDate, readMoment } from '~/model/rules/dates'
 import { isJustBegun, type Period } from '~/model/rules/reportPeriods'
+import { reportKindOf } from '~/model/rules/reportForms'
 import { areRules, rulesUpon } from '~/model/rules/reportRules'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
@@ -15,19 +16,24 @@ import { type Report, editors, type Reports } from './storedReports'
 /** Which kinds of reports there are, who writes them, by which rules, and for which periods. */
 export const serveReportRules = (
   { office: { calendar, staff }, serve }: FeatureContext,
-  { templates, reports, shownTemplate, openTemplate, writtenFor, isOn }: Reports,
+  { templates, reports, shownTemplate, openTemplate, writtenFor, mayCorrect, isOn }: Reports,
 ) => {
-  /** What somebody can write for: the period that runs, or the day off, those that they still owe, and those of which they wrote since yesterday, to put it right. */
+  /**
+   * What somebody can write for: the period that runs, or the day off, those that they still owe, and those of which they
+   * wrote since yesterday, to put it right; of what is summed up all that they wrote for.
+   */
   const openPeriods = (template: Stored<Template>, userId: UserId) => {
     const now = Date.now()
     const today = getFormattedDate()
     const running = templates.periodAt(template)
-    const lastOff = templates.dayOffAt(template, now - 86_400_000)
-    const [current, ...before] = [
-      templates.dayOffAt(template) ?? running,
-      ...(lastOff ? [lastOff] : []),
-      ...templates.periodsIn(template, dayAfter(today, -366), today, { most: 45 }),
-    ]
+    const current = templates.dayOffAt(template) ?? running
+    const daysOff = new Set<Period>()
+    const before = templates.periodsIn(template, dayAfter(today, -366), today, { most: 45 }).flatMap(period => {
+      const off = (period.off ?? []).flatMap(day => templates.dayOffAt(template, day) ?? [])
+      off.forEach(day => daysOff.add(day))
+      return [...off.reverse(), period]
+    })
+    const isSummedUp = reportKindOf(template.reportType)!.isSummedUp
     const mayBeLate = isOn(template, 'allowRepairResult')
     const owing = templates.owing(template, userId)
     const isFirst = ({ to }: Period) => to === running.from && isJustBegun(running, now, calendar)
@@ -38,10 +44,11 @@ export const serveReportRules = (
       ...(last ? { written: last.id } : {}),
     })
     const others = before.flatMap(period => {
-      if (period.from >= current.from || (!mayBeLate && now > period.deadline)) return []
+      const isOpen = mayBeLate || now <= period.deadline
+      if (period.from >= current.from || !(isOpen || isSummedUp)) return []
       const last = writtenOf(period)
-      if (last) return last.reportDate >= dayAfter(today, -1) ? offered(period, last) : []
-      return period !== lastOff && owing(period).length
+      if (last) return isSummedUp || last.reportDate >= dayAfter(today, -1) ? offered(period, last) : []
+      return isOpen && !daysOff.has(period) && owing(period).length
         ? { ...offered(period), ...(isFirst(period) ? { isFirst: true } : {}) }
         : []
     })
@@ -67,9 +74,19 @@ export const serveReportRules = (
     getTemplate(asked) {
       const template = templates.get(asked.params.id) ?? refuse('汇报模板不存在', codes.notFound)
       if (template.organizationId !== asked.here()) return { ...shownTemplate(template, false), templateRules: [] }
+      const corrected = asked.query.corrects ? reports.get(asked.query.corrects) : undefined
+      if (corrected && !mayCorrect(corrected, asked.user.id)) refuse('该汇报已被替换')
       return {
         ...shownTemplate(template, !asked.query.brief && asked.roles.some(role => editors.includes(role))),
-        periods: openPeriods(template, asked.user.id),
+        periods: corrected
+          ? [
+              {
+                reportDate: corrected.reportDateInterval,
+                period: readMoment(corrected.period).getTime(),
+                written: corrected.id,
+              },
+            ]
+          : openPeriods(template, asked.user.id),
         gone: staff.goneFor(asked.user.id, asked.query.people),
       }
     },

@@ -215,7 +215,7 @@ test('a mistyped report makes way for the next one, a second one counts beside i
   expect(await written()).toBe(first.id)
   expect((await sell('42,000', { replaces: first.id })).msg).toBe('提交成功')
   expect((await sell('500')).msg).toBe('提交成功')
-  expect(await sum()).toEqual({ orderTotal: 2, incomeTotal: 42_500 })
+  expect(await sum()).toEqual({ orderTotal: 2, incomeTotal: 42_500, reportTotal: 2 })
   expect((await office.as(head)('GET', `report/${first.id}/detail?`)).data).toMatchObject({
     isReplaced: true,
     reportDateInterval: '2026-11-02',
@@ -239,7 +239,7 @@ test('a mistyped report makes way for the next one, a second one counts beside i
     [0, true],
   ])
 
-  // Seen on the next morning; a day later it stands.
+  // Seen on the next morning.
   const offered = async () =>
     (await office.as(tech)('GET', `report/template/${id}`)).data.periods.find(
       ({ reportDate }: { reportDate: string }) => reportDate === '2026-11-02',
@@ -247,9 +247,7 @@ test('a mistyped report makes way for the next one, a second one counts beside i
   at('2026-11-03T09:00:00')
   const { period, written: last } = await offered()
   expect((await sell('50', { replaces: last, period })).msg).toBe('提交成功')
-  expect(await sum()).toEqual({ orderTotal: 2, incomeTotal: 42_050 })
-  at('2026-11-05T09:00:00')
-  expect(await offered()).toBeUndefined()
+  expect(await sum()).toEqual({ orderTotal: 2, incomeTotal: 42_050, reportTotal: 2 })
   at('2026-11-02T09:00:00')
 })
 

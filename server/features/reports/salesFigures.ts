@@ -5,7 +5,8 @@ import { performance, reportKindOf } from '~/model/rules/reportForms'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 import { kind } from '../../core/data/records'
-import type { Report } from './storedReports'
+import type { Staff } from '../../core/people/staff'
+import { type Report, shownReport } from './storedReports'
 import type { Template } from './reportTemplates'
 
 const boxOffice = 10
@@ -29,14 +30,28 @@ const templatesOf = (store: Store, { organizationIds }: Wanted, reportType: numb
 
 /** What companies reported for a span of time, whenever it was written: the reports of a year are many. */
 export const salesFigures = largeRead('sales', (store: Store, wanted: Wanted): DataCenterReport => {
-  const { orders, income } = store
-    .query<{ orders: number; income: number }>(
-      `SELECT ${figure('newOrders')} orders, ${figure('daySales')} income FROM ${kind<Report>(store, 'report').table}
+  const { reports, orders, income } = store
+    .query<{ reports: number; orders: number; income: number }>(
+      `SELECT count(*) reports, ${figure('newOrders')} orders, ${figure('daySales')} income FROM ${kind<Report>(store, 'report').table}
        WHERE data ->> 'reportTemplateId' IN (SELECT value FROM json_each(?)) AND data ->> 'period' BETWEEN ? AND ?`,
     )
     .get(JSON.stringify(templatesOf(store, wanted, boxOffice)), wanted.from, wanted.to)!
-  return { orderTotal: orders, incomeTotal: Math.round(income * 100) / 100 }
+  return { orderTotal: orders, incomeTotal: Math.round(income * 100) / 100, reportTotal: reports }
 })
+/** Those that the figures come from, the latest days first. */
+export const salesReports = (
+  { store, staff }: { store: Store; staff: Staff },
+  { from, to, ...wanted }: Wanted,
+  page: { pageNumber?: string; pageSize?: string },
+) => {
+  const reportTemplateId = templatesOf(store, { from, to, ...wanted }, boxOffice)
+  const { records, total } = kind<Report>(store, 'report').page(
+    page,
+    { reportTemplateId, period: { from, to } },
+    '-period',
+  )
+  return { records: records.map(shownReport(staff)), total }
+}
 
 /** Each once, whoever reported it, the latest first. */
 export const performanceFigures = largeRead(

@@ -11,12 +11,15 @@ import { codes, refuse } from '../../core/refusal'
 import { openDeadlines } from './reportDeadlines'
 import { openTemplates, type Template } from './reportTemplates'
 import type { Office } from '../../core/office'
+import { type Staff, superAdmin } from '../../core/people/staff'
 
 export interface Report {
   organizationId: OrganizationId
   reportTemplateId: number
   reportType: number
   userId: UserId
+  /** Who put it right in place of its author, who had left. */
+  correctedBy?: UserId
   createTime: string
   /** The day of its writing: lists show them by day. */
   reportDate: string
@@ -44,6 +47,44 @@ const reportIndexes = [
 /** Who says who writes what, and reads all of it. */
 export const editors = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER']
 
+const shownPerson = (staff: Staff) => (id: UserId) => ({
+  id,
+  name: staff.nameOf(id),
+  avatar: staff.accounts.get(id)?.avatar ?? '',
+})
+/** As lists carry it. */
+export const shownReport =
+  (staff: Staff) =>
+  (report: Stored<Report>): ReportListItem => {
+    const {
+      id,
+      reportType,
+      reportTemplateId,
+      organizationId,
+      createTime,
+      reportDateInterval,
+      reportParams,
+      performDetails,
+      userId,
+    } = report
+    const { name, avatar } = shownPerson(staff)(userId)
+    return {
+      id,
+      name: reportKindOf(reportType)!.name,
+      reportType,
+      reportTemplateId,
+      organizationId,
+      projectId: 1,
+      creatorName: name,
+      creatorAvatar: avatar,
+      createTime,
+      reportDateInterval,
+      reportParams,
+      performDetails,
+      ...(report.period ? {} : { isReplaced: true }),
+    }
+  }
+
 /** Reports, who writes and reads them, and for which periods. */
 export const openReports = (office: Office) => {
   const { staff, store, files } = office
@@ -56,7 +97,7 @@ export const openReports = (office: Office) => {
     },
   ])
 
-  const personOf = (id: number) => ({ id, name: staff.nameOf(id), avatar: staff.accounts.get(id)?.avatar ?? '' })
+  const [personOf, itemOf] = [shownPerson(staff), shownReport(staff)]
   const shownTemplate = (template: Stored<Template>, isWhole = true) => {
     const { code, name, fields } = reportKindOf(template.reportType)!
     const asks = templates.asks(template)
@@ -87,36 +128,6 @@ export const openReports = (office: Office) => {
   const openTemplate = ({ here }: Pick<Asked, 'here'>, id: GivenId) => {
     const template = templates.get(id)
     return template?.organizationId === here() ? template : refuse('汇报模板不存在', codes.notFound)
-  }
-
-  const itemOf = (report: Stored<Report>): ReportListItem => {
-    const {
-      id,
-      reportType,
-      reportTemplateId,
-      organizationId,
-      createTime,
-      reportDateInterval,
-      reportParams,
-      performDetails,
-      userId,
-    } = report
-    const { name, avatar } = personOf(userId)
-    return {
-      id,
-      name: reportKindOf(reportType)!.name,
-      reportType,
-      reportTemplateId,
-      organizationId,
-      projectId: 1,
-      creatorName: name,
-      creatorAvatar: avatar,
-      createTime,
-      reportDateInterval,
-      reportParams,
-      performDetails,
-      ...(report.period ? {} : { isReplaced: true }),
-    }
   }
 
   const writtenFor = ({ id }: Stored<Template>, { from, to, off = [] }: Period) => ({
@@ -161,7 +172,13 @@ export const openReports = (office: Office) => {
 
   /** Whose reports somebody counts and reads, whoever they are written to. */
   const followed = (userId: UserId, organizationId: OrganizationId) =>
-    staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
+    staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors, superAdmin)
+  /** What is summed up its author puts right, and once they have left whoever follows them. */
+  const mayCorrect = ({ reportType, organizationId, ...report }: Report, userId: UserId) =>
+    !!reportKindOf(reportType)!.isSummedUp &&
+    !!report.period &&
+    (report.userId === userId ||
+      (!staff.membership(report.userId, organizationId) && !!followed(userId, organizationId)?.(report.userId)))
   const teamOf = ({ user, here }: Pick<Asked, 'user' | 'here'>) =>
     followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
 
@@ -177,6 +194,7 @@ export const openReports = (office: Office) => {
     cycleOf,
     isReader,
     followed,
+    mayCorrect,
     teamOf,
     ...openDeadlines(templates),
   }

@@ -23,7 +23,7 @@ const shapes: Partial<Record<FieldKind, RegExp>> = {
 /** What somebody fills in for a period, and sends to their readers. */
 export const serveWriting = (
   { office, serve }: FeatureContext,
-  { templates, reports, openTemplate, writtenFor, isOn, periodFor }: Reports,
+  { templates, reports, openTemplate, writtenFor, mayCorrect, isOn, periodFor }: Reports,
 ) => {
   const { staff, notices, files } = office
   serve(reportApi, reportBodies, {
@@ -31,7 +31,9 @@ export const serveWriting = (
       const { body, user } = asked
       const template = openTemplate(asked, body.reportTemplateId)
       const { organizationId, reportType } = template
-      if (!templates.asks(template)(user.id)) refuse('您无需填写该汇报')
+      const former = body.replaces ? reports.get(body.replaces) : undefined
+      const isCorrection = !!former && mayCorrect(former, user.id)
+      if (!isCorrection && !templates.asks(template)(user.id)) refuse('您无需填写该汇报')
       const receivers = body.recipientUsers
       if (!receivers.length) refuse('汇报给不能为空')
       staff.refuseGone(
@@ -63,10 +65,11 @@ export const serveWriting = (
         })
       }
       const now = Date.now()
-      const period = periodFor(template, body.period)
+      const period = periodFor(template, body.period, { isCorrection })
+      const userId = isCorrection ? former.userId : user.id
       if (body.replaces) {
         const last =
-          reports.first({ ...writtenFor(template, period), userId: user.id, id: body.replaces }) ??
+          reports.first({ ...writtenFor(template, period), userId, id: body.replaces }) ??
           refuse('上一份汇报已有变化，请再次点击提交')
         // Sent to the wrong one, it is theirs no more.
         const isMeant = (userId: UserId) => receivers.includes(userId)
@@ -80,16 +83,14 @@ export const serveWriting = (
           unread: last.unread.filter(isMeant),
         })
       }
-      if (
-        !isOn(template, 'allowMutilpeSubmission') &&
-        reports.count({ ...writtenFor(template, period), userId: user.id })
-      )
+      if (!isOn(template, 'allowMutilpeSubmission') && reports.count({ ...writtenFor(template, period), userId }))
         refuse('本周期已提交汇报')
       const made = reports.add({
         organizationId,
         reportTemplateId: template.id,
         reportType,
-        userId: user.id,
+        userId,
+        ...(userId === user.id ? {} : { correctedBy: user.id }),
         createTime: getDate(),
         reportDate: getFormattedDate(),
         period: timestampToDateTimeString(period.from),
@@ -101,7 +102,7 @@ export const serveWriting = (
         unread: receivers,
         readTimes: {},
       })
-      notices.settle(template.id, [user.id])
+      notices.settle(template.id, [userId])
       if (isOn(template, 'ReceiveReportNotifyRecipientimmediately'))
         for (const isHere of [true, false])
           notices.send(
