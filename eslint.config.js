@@ -2,9 +2,12 @@ import { readFileSync } from 'node:fs'
 import vue from 'eslint-plugin-vue'
 import ts from 'typescript-eslint'
 import { afterWaits } from './scripts/lintAfterAwait.js'
+import { foreignKeys } from './scripts/lintForeignKeys.js'
 
 /** What the cache knows of files holds until a rule of our own changes. */
-const version = readFileSync(new URL('scripts/lintAfterAwait.js', import.meta.url), 'utf8')
+const version = ['lintAfterAwait', 'lintForeignKeys']
+  .map(name => readFileSync(new URL(`scripts/${name}.js`, import.meta.url), 'utf8'))
+  .join('')
 
 const rooms = (files, forbidden, message) => ({
   files,
@@ -136,8 +139,10 @@ export default ts.config(
   {
     files: ['app/{common,features}/**'],
     ignores: ['**/*.test.ts'],
-    plugins: { office: { meta: { name: 'office', version }, rules: { 'after-waits': afterWaits } } },
-    rules: { 'office/after-waits': 'error' },
+    plugins: {
+      office: { meta: { name: 'office', version }, rules: { 'after-waits': afterWaits, 'foreign-keys': foreignKeys } },
+    },
+    rules: { 'office/after-waits': 'error', 'office/foreign-keys': 'error' },
   },
   { files: ['app/**'], ignores: ['**/*.test.ts'], rules: { 'no-restricted-syntax': ['error', fileInput, bareImport] } },
   {

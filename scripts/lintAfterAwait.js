@@ -10,7 +10,7 @@ const acts = new Set([
   'previewImages',
   'openDocument',
   'showCall',
-  '$pickUsers',
+  '$pickUser',
   '$go2ConversationPage',
   'pickOne',
   'pickSeveral',
