@@ -31,6 +31,7 @@ export interface Maker {
 export const equip = () => {
   const sleep = (ms: number) => new Promise(done => setTimeout(done, ms))
   const ask = window.fetch
+  const said = () => (window as unknown as { said: string[] }).said
   const sent: string[] = []
   let [waiting, isReady] = [0, false]
   window.fetch = async (to, how) => {
@@ -127,6 +128,7 @@ export const equip = () => {
   const choose = async (row: HTMLElement) => {
     const { at } = history.state
     const isBack = () => history.state.at <= at
+    said().splice(0)
     await press(row)
     if (veil()) {
       await press(veil()!.querySelector<HTMLElement>('[role=radio], [role=checkbox], [role=option]'))
@@ -138,6 +140,8 @@ export const equip = () => {
     if (!isBack()) await press(ofTop('.footer .button').at(-1))
     await until(isBack, 30)
     await escape()
+    // Whoever takes a department for a person is asked again a moment later.
+    if (said().some(text => text.startsWith('重新选择'))) await until(() => !isBack())
     while (!isBack()) await goBack()
     await rest()
   }
@@ -157,7 +161,9 @@ export const equip = () => {
   const send = async () => {
     const { at } = history.state
     sent.splice(0)
-    await press(ofTop('.footer .button').at(-1))
+    const button = ofTop('.footer .button').at(-1)
+    // What is on the phone is ticked no more.
+    if (!button?.innerText.startsWith('下载')) await press(button)
     if (veil()) await press(confirm())
     await escape()
     while (history.state.at > at) await goBack()
@@ -202,12 +208,11 @@ export const equip = () => {
       const { at } = history.state
       await visit(path, query)
       const { page } = history.state
-      const { said } = window as unknown as { said: string[] }
       const isFilled = await fill(text)
-      said.splice(0)
+      said().splice(0)
       const written = isFilled ? await send() : []
       if (isFilled && history.state.page === page)
-        return { ...(await read()), sent: written, changes: written.length + said.length > 0 }
+        return { ...(await read()), sent: written, changes: written.length + said().length > 0 }
       while (history.state.at > at) await goBack()
     },
   }

@@ -25,14 +25,29 @@ const windowOf = async (page: Page) => {
           (window as unknown as { maker: Record<string, (...given: unknown[]) => unknown> }).maker[name](...given),
         [name, given] as [string, unknown[]],
       ) as ReturnType<Maker[Name]>
+  const [back, visit, make] = [ask('back'), ask('visit'), ask('make')]
   return {
     page,
-    make: ask('make'),
-    visit: ask('visit'),
+    visit,
     read: ask('read'),
     send: ask('send'),
     sendElsewhere: ask('sendElsewhere'),
-    back: ask('back'),
+    back,
+    /** Settings of an attendance rule change what lies in its editor, which stays open below. */
+    async make({ path, query }: Opening, text: string) {
+      const { id } = query as { id?: number }
+      const isSetting = path.startsWith('/subpkg2/pages/clock/') && !!id
+      const editor = isSetting && (await visit('/subpkg1/pages/clockRule/setclockRule', { type: 'put', id, path }))
+      const whole = editor ? { ...query, workOf: editor.page } : query
+      const made = await make(path, whole, text)
+      if (!made && editor) await back()
+      return made && { ...made, query: whole, isSetting }
+    },
+    /** Closes what was made, with its editor. */
+    async close({ isSetting }: { isSetting: boolean }) {
+      const below = await back()
+      return isSetting ? back() : below
+    },
   }
 }
 type Window = Awaited<ReturnType<typeof windowOf>>
@@ -95,18 +110,19 @@ test('what somebody makes on a page stays with it, whatever opens above it or in
   const makers = new Set<string>()
   const made = await each(async (window, pages) => {
     const found = []
-    for (const { path, query } of pages) {
-      const made = await window.make(path, query, '灯光')
+    for (const opening of pages) {
+      const made = await window.make(opening, '灯光')
       if (made) found.push(made)
-      if (made) makers.add(path)
+      if (made) makers.add(made.path)
     }
     return found
   })
   expect(made.flat().length, 'else nothing was filled in').toBeGreaterThan(0)
   await each(async (window, _, others) => {
-    for (const { path, query } of others) {
-      const isOpen = makers.has(path) ? await window.make(path, query, '一号音响') : await window.visit(path, query)
-      if (isOpen) await window.back()
+    for (const opening of others) {
+      const made = makers.has(opening.path) && (await window.make(opening, '一号音响'))
+      if (made) await window.close(made)
+      else await window.visit(opening.path, opening.query).then(window.back)
     }
   })
   const wrong = await each(async (window, _pages, _others, at) => {
@@ -121,7 +137,7 @@ test('what somebody makes on a page stays with it, whatever opens above it or in
         ...changed(before.sent, sent),
       ]
       found.push(...differs.map(what => `${before.path}: ${what}`))
-      now = await window.back()
+      now = await window.close(before)
     }
     return found
   })
@@ -133,16 +149,16 @@ test('what is typed is there after a reload, and when its page is opened again; 
   const wrong = await each(async (window, pages) => {
     const found: string[] = []
     const made = []
-    for (const { path, query } of pages) {
-      const it = await window.make(path, query, '灯光')
+    for (const opening of pages) {
+      const it = await window.make(opening, '灯光')
       if (!it) continue
       if (!it.changes) {
-        await window.back()
+        await window.close(it)
         continue
       }
-      made.push({ ...it, query })
+      made.push(it)
       const sent = await window.sendElsewhere()
-      if (sent.length) found.push(`${path} sends to another company: ${sent.join()}`)
+      if (sent.length) found.push(`${it.path} sends to another company: ${sent.join()}`)
     }
     await window.page.reload()
     await window.page.locator('.page').first().waitFor()
@@ -155,7 +171,7 @@ test('what is typed is there after a reload, and when its page is opened again; 
       const again = await window.visit(before.path, before.query)
       if (!forgotten[before.path])
         found.push(...changed(before.typed, again.typed).map(what => `${before.path} opened again: ${what}`))
-      now = await window.back()
+      now = await window.close(before)
     }
     return found
   })
