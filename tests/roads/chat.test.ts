@@ -110,10 +110,13 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
 
   await one.getByRole('button', { name: '详情' }).click()
   await top(one).getByText('3人').waitFor()
-  // A phone that throws the app away while somebody chooses leads back to where they were.
+  // A phone that throws the app away while somebody chooses keeps whom they have ticked.
   await one.getByRole('button', { name: '添加成员' }).click()
-  await top(one).getByPlaceholder('搜索').waitFor()
+  await top(one).getByPlaceholder('搜索').fill('姚远')
+  await top(one).getByRole('checkbox', { name: '姚远' }).click()
   await one.reload()
+  await top(one).getByText('已选择联系人1').waitFor()
+  await one.getByRole('button', { name: '取消' }).click()
   await top(one).getByText('3人').waitFor()
   await one.getByRole('textbox', { name: '群聊名称' }).fill('彩排小组')
   // A tapped notice of another chat takes the focus from the name, which is still this group's.
@@ -136,6 +139,8 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await one.getByRole('button', { name: '详情' }).click()
   await one.getByRole('button', { name: '移除成员' }).click()
   await top(one).getByRole('checkbox', { name: '谢天宇' }).click()
+  await one.reload()
+  await top(one).getByRole('checkbox', { name: '谢天宇', checked: true }).waitFor()
   await one.getByRole('button', { name: '移除', exact: true }).click()
   await top(one).getByText('2人').waitFor()
   await one.getByRole('button', { name: '返回' }).click()
@@ -477,11 +482,13 @@ test('several messages go on in the order of the chat, or go, whatever comes mea
 
   await one.getByRole('button', { name: '逐条转发' }).click()
   await top(one).getByRole('checkbox', { name: '谢天宇' }).click()
+  await top(one).getByPlaceholder('给朋友留言').fill('都在这里')
+  await one.reload()
   await recall('晚收回的')
   await one.waitForTimeout(500)
   await top(one).getByRole('button', { name: '发送' }).click()
-  const last = async () => (await top(other).locator('.message').allInnerTexts()).slice(-2)
-  await expect.poll(last).toEqual(['第二幕 https://a.com/x', '第三幕'])
+  const last = async () => (await top(other).locator('.message').allInnerTexts()).slice(-3)
+  await expect.poll(last).toEqual(['第二幕 https://a.com/x', '第三幕', '都在这里'])
 
   await begin('第一幕')
   await bubble('第四幕').click()

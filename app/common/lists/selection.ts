@@ -17,6 +17,7 @@ export const useSelection = <T>(
   const kept = pageWork('ticked', usePage().id)
   const ids = ref(kept.get() ?? [])
   watch(ids, kept.set)
+  const drop = (own: unknown) => void (ids.value = ids.value.filter(other => other !== own))
   const clear = () => void (ids.value = [])
   const byId = computed(() => new Map(list.items.value.map(row => [id(row), row])))
   const chosen = computed(() => new Set(ids.value))
@@ -27,13 +28,15 @@ export const useSelection = <T>(
     has: (row: T) => chosen.value.has(id(row)),
     toggle(row: T) {
       const own = id(row)
-      ids.value = chosen.value.has(own) ? ids.value.filter(other => other !== own) : [...ids.value, own]
+      if (chosen.value.has(own)) drop(own)
+      else ids.value = [...ids.value, own]
     },
     /** Ticks all rows that may be, or none when they are. */
     all(may: (row: T) => boolean = () => true) {
       const wanted = [...byId.value.values()].filter(may).map(id)
       ids.value = wanted.every(own => chosen.value.has(own)) ? [] : wanted
     },
+    drop,
     clear,
   }
 }

@@ -1,2 +1,2 @@
-export { startCall } from './startCall'
+export { callPurposes, startCall } from './startCall'
 export { default as PushToTalk } from './PushToTalk.vue'

@@ -1,8 +1,8 @@
 import { type Conversation, ConversationType } from '~/model/im'
 import { mostInCall } from '~/model/im/callLimits'
-import { $pickUsers } from '~/app/features/chat'
+import type { PickQuery, Purpose } from '~/app/features/chat'
 import { toast } from '~/app/frame/dialogs'
-import { topPage } from '~/app/frame/pages'
+import { openPage, topPage } from '~/app/frame/pages'
 import { avengineKit } from '~/app/im'
 import { type CallSession, CallState } from '~/app/im/client/callEngine'
 import { store } from '~/app/im/store'
@@ -30,12 +30,6 @@ const isCalledBy = ({ type, target }: Chat) => {
   )
 }
 
-/** For who picks whom to call, beside themselves and so many `others`. */
-export const roomInCall = (others = 0) => ({
-  left: mostInCall - 1 - others,
-  full: `最多${mostInCall}人同时通话`,
-})
-
 /** Calls the other person of a chat, or those whom the user picks of a group. */
 export const startCall = async (chat: Chat, audioOnly: boolean) => {
   const { type, target } = chat
@@ -45,20 +39,38 @@ export const startCall = async (chat: Chat, audioOnly: boolean) => {
   if (!isAllowed || (topPage() !== page && !isCalledBy(chat))) return
   if (type === ConversationType.Single) return show(avengineKit.startSingleCall(target, audioOnly))
   if (type !== ConversationType.Group) return
-  $pickUsers({
-    users: () => store.getGroupMemberUserInfos(target, false),
-    showCategoryLabel: false,
-    confirmTitle: '确认',
-    room: roomInCall(),
-    successCB(users) {
-      const session = avengineKit.startMultiCall(
-        target,
-        users.map(({ uid }) => uid),
-        audioOnly,
-      )
-      if (!session) return show(session)
-      // The picker goes first. Refused meanwhile, the call has said so itself.
-      setTimeout(() => avengineKit.currentCallSession() && show(avengineKit.currentCallSession()), 50)
-    },
-  })
+  void openPage('/pages/pick/PickUserPage', { purpose: 'call', target, audioOnly })
+}
+
+const callIn = (group?: string) => {
+  const session = avengineKit.currentCallSession()
+  return session?.conversation.target === group ? session : undefined
+}
+const present = ({ target }: PickQuery) => {
+  const call = callIn(target)
+  return call ? avengineKit.getParticipantProfiles(call.callId).map(({ userId }) => userId) : []
+}
+const members = {
+  users: ({ target }: PickQuery) => store.getGroupMemberUserInfos(target!, false),
+  /** Beside the user themselves. */
+  room: (query: PickQuery) => ({
+    left: mostInCall - 1 - present(query).length,
+    full: `最多${mostInCall}人同时通话`,
+  }),
+}
+
+/** What members of a group are picked for. */
+export const callPurposes: Record<'call' | 'invite', Purpose> = {
+  call: {
+    ...members,
+    button: '确认',
+    isPlain: true,
+    done: (ids, { target, audioOnly }) => show(avengineKit.startMultiCall(target!, ids, !!audioOnly)),
+  },
+  invite: {
+    ...members,
+    button: '确定',
+    fixed: present,
+    done: (ids, { target }) => avengineKit.inviteNewParticipant(callIn(target)?.callId ?? '', ids),
+  },
 }

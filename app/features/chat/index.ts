@@ -1,3 +1,2 @@
-export { $pickUser, $pickUsers } from './pick/picking'
+export type { PickQuery, Purpose } from './pick/purposes'
 export { chatWith } from './openChat'
-export { $forward } from './forward/forwarding'

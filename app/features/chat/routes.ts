@@ -1,6 +1,7 @@
 import type { NoQuery } from '~/app/frame/pages'
 import type { ShownUser } from '~/app/im/store'
 import type { PagesOf } from '~/app/pages'
+import type { PickQuery } from './pick/purposes'
 import './chat.css'
 
 /** Whoever comes from elsewhere names the conversation. */
@@ -8,6 +9,12 @@ interface Talk {
   type?: string
   target?: string
   line?: string
+}
+
+interface ForwardQuery {
+  forwardType: number
+  /** Their ids on this phone. */
+  messages: number[]
 }
 
 interface Queries {
@@ -18,11 +25,11 @@ interface Queries {
   '/pages/conversation/GroupConversationInfoPage': Talk
   '/pages/conversation/GroupPeopleAll': { groupMemberUserInfos: ShownUser[] }
   '/pages/contact/UserDetailPage': { uid: string }
-  '/pages/pick/PickUserPage': NoQuery
+  '/pages/pick/PickUserPage': PickQuery
   '/pages/pick/PickSingleUserPage': NoQuery
   '/pages/search/SearchPortalPage': NoQuery
   '/pages/search/SearchConversationMessagePage': NoQuery
-  '/pages/conversation/message/forward/ForwardMessagePage': NoQuery
+  '/pages/conversation/message/forward/ForwardMessagePage': ForwardQuery
 }
 declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}

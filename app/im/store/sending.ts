@@ -9,7 +9,6 @@ import {
   Message,
   type PickedFile,
   TextMessageContent,
-  type UserInfo,
   VideoMessageContent,
 } from '~/model/im'
 import { longestText, refusal } from '~/model/im/wire'
@@ -55,21 +54,18 @@ export const sendFile = async (
 }
 
 /** With one person the chat with them, with several a new group; `isHere`: the user hasn't gone elsewhere meanwhile. */
-const provideConversation = (users: UserInfo[], provided: (conversation: Conversation, isHere: boolean) => void) => {
-  if (!users.length) return
-  let page = topPage()
-  // The page on which they were picked closes first.
-  queueMicrotask(() => (page = topPage()))
+const provideConversation = (ids: string[], provided: (conversation: Conversation, isHere: boolean) => void) => {
+  const page = topPage()
   const provide = (conversation: Conversation) => provided(conversation, topPage() === page)
-  if (users.length === 1) return provide(single(users[0].uid))
-  const name = [qln.getUserInfo(qln.getUserId()), ...users.slice(0, 4)].map(({ displayName }) => displayName).join('、')
+  if (ids.length === 1) return provide(single(ids[0]))
+  const name = [qln.getUserId(), ...ids.slice(0, 4)].map(id => qln.getUserInfo(id).displayName).join('、')
   qln.createGroup(
     null,
     GroupType.Restricted,
     name,
     '',
     null,
-    users.map(({ uid }) => uid),
+    ids,
     null,
     [0],
     undefined,
@@ -84,8 +80,8 @@ const provideConversation = (users: UserInfo[], provided: (conversation: Convers
   )
 }
 
-export const createConversation = (users: UserInfo[], success?: (conversation: Conversation) => void) =>
-  provideConversation(users, (conversation, isHere) => {
+export const createConversation = (ids: string[], success?: (conversation: Conversation) => void) =>
+  provideConversation(ids, (conversation, isHere) => {
     // What they write in another chat would go to this one.
     if (!isHere) return
     setCurrentConversation(conversation)
@@ -113,9 +109,9 @@ export const forwardMessage = (mode: number, targets: Conversation[], messages: 
   }
 }
 
-export const forwardByCreateConversation = (mode: number, users: UserInfo[], messages: Message[], extra = '') => {
+export const forwardByCreateConversation = (mode: number, ids: string[], messages: Message[], extra = '') => {
   const begun = Date.now()
-  provideConversation(users, (conversation, isHere) => {
+  provideConversation(ids, (conversation, isHere) => {
     // Later they may be writing in the chat from which they came.
     if (isHere && Date.now() - begun < 1000) setCurrentConversation(conversation)
     forwardMessage(mode, [conversation], messages, extra)
