@@ -1,6 +1,5 @@
 import { type Conversation, ConversationType } from '~/model/im'
 import { mostInCall } from '~/model/im/callLimits'
-import type { PickQuery, Purpose } from '~/app/features/chat'
 import { toast } from '~/app/frame/dialogs'
 import { openPage, topPage } from '~/app/frame/pages'
 import { avengineKit } from '~/app/im'
@@ -42,35 +41,40 @@ export const startCall = async (chat: Chat, audioOnly: boolean) => {
   void openPage('/pages/pick/PickUserPage', { purpose: 'call', target, audioOnly })
 }
 
+interface OfGroup {
+  target?: string
+  audioOnly?: boolean
+}
 const callIn = (group?: string) => {
   const session = avengineKit.currentCallSession()
   return session?.conversation.target === group ? session : undefined
 }
-const present = ({ target }: PickQuery) => {
+const present = ({ target }: OfGroup) => {
   const call = callIn(target)
   return call ? avengineKit.getParticipantProfiles(call.callId).map(({ userId }) => userId) : []
 }
 const members = {
-  users: ({ target }: PickQuery) => store.getGroupMemberUserInfos(target!, false),
+  users: ({ target }: OfGroup) => store.getGroupMemberUserInfos(target!, false),
   /** Beside the user themselves. */
-  room: (query: PickQuery) => ({
+  room: (query: OfGroup) => ({
     left: mostInCall - 1 - present(query).length,
     full: `最多${mostInCall}人同时通话`,
   }),
 }
 
-/** What members of a group are picked for. */
-export const callPurposes: Record<'call' | 'invite', Purpose> = {
+/** What members of a group are picked for, as the picker takes it. */
+export const callPurposes = {
   call: {
     ...members,
     button: '确认',
     isPlain: true,
-    done: (ids, { target, audioOnly }) => show(avengineKit.startMultiCall(target!, ids, !!audioOnly)),
+    done: (ids: string[], { target, audioOnly }: OfGroup) =>
+      show(avengineKit.startMultiCall(target!, ids, !!audioOnly)),
   },
   invite: {
     ...members,
     button: '确定',
     fixed: present,
-    done: (ids, { target }) => avengineKit.inviteNewParticipant(callIn(target)?.callId ?? '', ids),
+    done: (ids: string[], { target }: OfGroup) => avengineKit.inviteNewParticipant(callIn(target)?.callId ?? '', ids),
   },
 }

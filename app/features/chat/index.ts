@@ -1,2 +1,1 @@
-export type { PickQuery, Purpose } from './pick/purposes'
 export { chatWith } from './openChat'

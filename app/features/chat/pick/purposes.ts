@@ -19,7 +19,7 @@ export interface PickQuery {
   organizations?: Record<string, { name: string }[]>
 }
 
-export interface Purpose {
+interface Purpose {
   button: string
   users(query: PickQuery): UserInfo[]
   /** No letters stand between the names. */
