@@ -117,6 +117,11 @@ test('pictures by name and of groups hold no foreign code and load nothing', asy
   const group = await ask(`avatar/group?request=${encodeURIComponent(JSON.stringify({ members }))}`)
   expect(group.match(/href="[^"]{1,23}/g)).toEqual(['href="data:image/webp;base64,'])
   expect(group).toContain('>晓雯<')
+  const url = `/people/avatar/group?request=${encodeURIComponent(JSON.stringify({ members }))}`
+  const { headers } = await office.app.inject({ url, headers: { 'accept-encoding': 'gzip' } })
+  expect(headers['content-encoding']).toBe('gzip')
+  const again = await office.app.inject({ url, headers: { 'if-none-match': headers.etag } })
+  expect([again.statusCode, again.body]).toEqual([304, ''])
   for (const broken of ['', 'no json', '{"members":5}', '{"members":[null]}'])
     await ask(`avatar/group?request=${encodeURIComponent(broken)}`)
 })

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { WebSocketServer } from 'ws'
 import { z } from 'zod'
@@ -9,6 +8,7 @@ import { many } from '~/model/records/wire'
 import { tinyThumbnail } from '../core/data/thumbnails'
 import type { FeatureContext } from '../core/featureContext'
 import { codes, refuse } from '../core/refusal'
+import { sendText } from '../core/requests/compressedAnswers'
 import { bearer } from '../core/requests/whoAsks'
 import { groupPortrait, namePortrait, type Tile } from './people/drawnPortraits'
 
@@ -80,24 +80,19 @@ export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
   office.files.doors.im = (file, userId) => office.im.messageFiles.mayOpen(userId, file)
 
   app.get<{ Querystring: { name?: string | string[] } }>('/people/avatar', (request, reply) =>
-    reply.headers(drawing).send(namePortrait(String(request.query.name ?? ''))),
+    sendText(request, reply.headers(drawing), namePortrait(String(request.query.name ?? ''))),
   )
 
   /** Only our own pictures are looked at; any other portrait becomes a name tile. */
   const read = (portrait: string) => {
     const [, key] = /^\/files\/([\w-]+)\//.exec(portrait) ?? []
     const own = key ? office.files.attachments.first({ key }) : undefined
-    const [, drawn] = /^\/static\/((?:\w+\/)*\w+)\.(?:svg|png|jpg)$/.exec(portrait) ?? []
+    const [drawn] = /^\/static\/(?:\w+\/)*\w+\.(?:png|jpg)$/.exec(portrait) ?? []
     if (own)
       return own.secret || !office.files.isPortrait(own)
         ? undefined
         : tinyThumbnail(office.files.path(own), office.files.uploader(own))
-    try {
-      if (drawn)
-        return `data:image/svg+xml;base64,${readFileSync(join(resolve(office.settings.app ?? 'dist/app'), 'static', `${drawn}.svg`)).toString('base64')}`
-    } catch {
-      return undefined
-    }
+    return drawn && tinyThumbnail(join(resolve(office.settings.app ?? 'dist/app'), drawn))
   }
 
   app.get<{ Querystring: { request?: string } }>('/people/avatar/group', async (request, reply) => {
@@ -108,7 +103,7 @@ export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
         name,
       })),
     )
-    return reply.headers(drawing).send(groupPortrait(tiles))
+    return sendText(request, reply.headers(drawing), groupPortrait(tiles))
   })
 
   // The groups of this office have no announcements of their own.

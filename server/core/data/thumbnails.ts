@@ -98,16 +98,17 @@ export const copyOf = async (path: string, copy: Copy, uploader: string): Promis
 const tiny = new Map<string, Promise<string | undefined>>()
 const mostTiny = 2000
 
-/** A few KB as a data address, for drawings that hold several; undefined of what can't be read. */
-export const tinyThumbnail = (path: string, uploader: string) => {
+/** 1 KB as a data address, for drawings that hold several; undefined of what can't be read. The app's own pictures have no uploader. */
+export const tinyThumbnail = (path: string, uploader?: string) => {
   const known = tiny.get(path)
   if (known) return known
-  const making = copyOf(path, 'small', uploader)
-    .then(small =>
-      !small || small === path
-        ? undefined
-        : inTurn(uploader, () => sharp(small).resize(96, 96, { fit: 'cover' }).webp({ quality }).toBuffer()),
-    )
+  const shrink = (from: string) =>
+    inTurn(uploader ?? '', () => sharp(from).resize(64, 64, { fit: 'cover' }).webp({ quality }).toBuffer())
+  const making = (
+    uploader === undefined
+      ? shrink(path)
+      : copyOf(path, 'small', uploader).then(small => (small && small !== path ? shrink(small) : undefined))
+  )
     .then(bytes => bytes && `data:image/webp;base64,${bytes.toString('base64')}`)
     .catch(() => undefined)
   tiny.set(path, making)
