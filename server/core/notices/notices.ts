@@ -142,6 +142,13 @@ export const openNotices = (
     },
     // Until when something waits for its reader.
     { name: 'notices that wait', run: 'ALTER TABLE notice ADD COLUMN waits INTEGER NOT NULL DEFAULT 0' },
+    // A leader gets hundreds a day, and they stay for years.
+    {
+      name: 'notices by category',
+      run: `CREATE INDEX notice_category ON notice(userId, category, organizationId);
+            CREATE INDEX notice_unread ON notice(userId, category, organizationId) WHERE unread;
+            CREATE INDEX notice_waiting ON notice(userId, organizationId, waits) WHERE waits`,
+    },
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
@@ -198,6 +205,20 @@ export const openNotices = (
       text: `n.userId = ?${inPlace}${code ? ' AND n.category = ?' : ''}`,
       values: [userId, ...(organizationId ? [Number(organizationId)] : []), ...(code ? [codes.indexOf(code)] : [])],
     }
+  }
+  // Left to itself, the database would go through all that somebody holds.
+  const unreadOnes = 'notice AS n INDEXED BY notice_unread'
+  /** Those of the place and those of none come by the index, the newest first, and are merged on the way. */
+  const newest = (userId: UserId, organizationId: Place, code: Category, size = 1, from = 0) => {
+    const own = 'SELECT id, text FROM notice INDEXED BY notice_category WHERE userId = ? AND category = ?'
+    const inPlace = organizationId ? `${own} AND organizationId = ? UNION ALL ${own} AND organizationId IS NULL` : own
+    const asked = [userId, codes.indexOf(code)]
+    return query<{ id: number; text: number }>(`${inPlace} ORDER BY id DESC LIMIT ? OFFSET ?`).all(
+      ...asked,
+      ...(organizationId ? [Number(organizationId), ...asked] : []),
+      size,
+      from,
+    )
   }
   const dropUnheld = (texts: number[]) => {
     const due = new Set(deliver.due().map(Number))
@@ -371,7 +392,7 @@ export const openNotices = (
     waiting: (userId: UserId) =>
       remembered(userId, 'waiting', () => {
         const found = query<{ organizationId: OrganizationId; n: number }>(
-          'SELECT organizationId, count(*) n FROM notice WHERE userId = ? AND waits > ? GROUP BY organizationId',
+          'SELECT organizationId, count(*) n FROM notice WHERE userId = ? AND waits AND waits > ? GROUP BY organizationId',
         ).all(userId, Date.now())
         return new Map(found.map(({ organizationId, n }) => [organizationId, n]))
       }),
@@ -446,10 +467,17 @@ export const openNotices = (
     /** Each category that holds something: its newest, and how many are unread. */
     categories(userId: UserId, organizationId: Place) {
       const { text, values } = mine(userId, organizationId)
-      const found = query<{ category: number; id: number; unread: number }>(
-        `SELECT category, max(id) id, sum(unread) unread FROM notice n WHERE ${text} GROUP BY category ORDER BY category`,
+      const found = query<{ category: number; n: number }>(
+        `SELECT category, count(*) n FROM ${unreadOnes} WHERE ${text} AND unread GROUP BY category`,
       ).all(...values)
-      return found.map(({ category, id, unread }) => ({ code: codes[category], latest: this.get(userId, id)!, unread }))
+      const unread = new Map(found.map(({ category, n }) => [codes[category], n]))
+      return codes.flatMap(code =>
+        newest(userId, organizationId, code).map(({ id }) => ({
+          code,
+          latest: this.get(userId, id)!,
+          unread: unread.get(code) ?? 0,
+        })),
+      )
     },
 
     page(userId: UserId, organizationId: Place, code: Category, asked: Asked) {
@@ -457,10 +485,10 @@ export const openNotices = (
       const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => {
         const { text, values } = mine(userId, organizationId, code)
         return {
-          found: query<{ id: number; text: number }>(
-            `SELECT id, text FROM notice n WHERE ${text} ORDER BY n.id DESC LIMIT ? OFFSET ?`,
-          ).all(...values, size, from),
-          total: query<{ n: number }>(`SELECT count(*) n FROM notice n WHERE ${text}`).get(...values)!.n,
+          found: newest(userId, organizationId, code, size, from),
+          total: query<{ n: number }>(`SELECT count(*) n FROM notice n INDEXED BY notice_category WHERE ${text}`).get(
+            ...values,
+          )!.n,
         }
       })
       return { records: found.map(it => now(card(userId, it.id, it.text))), total }
@@ -469,7 +497,7 @@ export const openNotices = (
     unread(userId: UserId, organizationId: Place, only = codes) {
       const { text, values } = mine(userId, organizationId)
       const wanted = JSON.stringify(only.map(code => codes.indexOf(code)))
-      const question = `SELECT count(*) n, max(id) id FROM notice n WHERE ${text} AND unread AND +category IN (SELECT value FROM json_each(?))`
+      const question = `SELECT count(*) n, max(id) id FROM ${unreadOnes} WHERE ${text} AND unread AND category IN (SELECT value FROM json_each(?))`
       return remembered(userId, `unread ${organizationId} ${wanted}`, () =>
         query<{ n: number; id: number | null }>(question).get(...values, wanted)!,
       )
@@ -483,11 +511,13 @@ export const openNotices = (
       const isNews = remembered(
         userId,
         `news ${code} ${organizationId} ${listed.join()}`,
-        () => !!query(`SELECT 1 FROM notice n WHERE ${seen} LIMIT 1`).get(...all),
+        () => !!query(`SELECT 1 FROM ${unreadOnes} WHERE ${seen} LIMIT 1`).get(...all),
       )
       if (!isNews) return
       atomic(() => {
-        query(`UPDATE notice AS n SET unread = 0, waits = iif(waits = ${forever}, waits, 0) WHERE ${seen}`).run(...all)
+        query(`UPDATE ${unreadOnes} SET unread = 0, waits = iif(waits = ${forever}, waits, 0) WHERE ${seen}`).run(
+          ...all,
+        )
         changed([userId])
       })
     },
