@@ -25,7 +25,7 @@ export const warnOperators = ({ office }: Pick<FeatureContext, 'office'>) => {
   }
   const look = () => {
     const free = office.files.freeShare()
-    if (free <= 0.15) warn('room', `服务器存储空间仅剩${Math.floor(free * 100)}%，请联系运维人员扩容或清理`)
+    if (free <= 0.15) warn('room', `服务器存储空间仅剩${Math.floor(free * 100)}%，请联系运维人员扩容`)
     // Written by each backup that has arrived; whoever makes none has none to miss.
     const backup = statSync(join(office.settings.data, 'backup.json'), { throwIfNoEntry: false })
     const days = backup && Math.floor((Date.now() - backup.mtimeMs) / 86_400_000)
