@@ -209,7 +209,7 @@ export const openNotices = (
   // Left to itself, the database would go through all that somebody holds.
   const unreadOnes = 'notice AS n INDEXED BY notice_unread'
   /** Those of the place and those of none come by the index, the newest first, and are merged on the way. */
-  const newest = (userId: UserId, organizationId: Place, code: Category, size = 1, from = 0) => {
+  const newest = (userId: UserId, organizationId: Place, code: Category, { size, from } = { size: 1, from: 0 }) => {
     const own = 'SELECT id, text FROM notice INDEXED BY notice_category WHERE userId = ? AND category = ?'
     const inPlace = organizationId ? `${own} AND organizationId = ? UNION ALL ${own} AND organizationId IS NULL` : own
     const asked = [userId, codes.indexOf(code)]
@@ -485,7 +485,7 @@ export const openNotices = (
       const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => {
         const { text, values } = mine(userId, organizationId, code)
         return {
-          found: newest(userId, organizationId, code, size, from),
+          found: newest(userId, organizationId, code, { size, from }),
           total: query<{ n: number }>(`SELECT count(*) n FROM notice n INDEXED BY notice_category WHERE ${text}`).get(
             ...values,
           )!.n,
