@@ -33,7 +33,7 @@ export interface Settings {
   firm?: { name?: string; group?: string; mail?: string; phone?: string }
   adminMobile?: string
   adminName?: string
-  /** Numbers whose accounts are closed as long as they stand here. */
+  /** Numbers whose accounts are closed as long as they stand here; with `@company` only their place there. */
   locked?: string[]
   /** Accounts that get another number, `to`; without one theirs is free for somebody else. */
   moved?: { from: string; to?: string }[]
@@ -197,7 +197,12 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     firm: { name: env.VITE_FIRM, group: env.VITE_GROUP, mail: env.VITE_FIRM_MAIL, phone: env.VITE_FIRM_PHONE },
     adminMobile,
     adminName: env.ADMIN_NAME?.trim(),
-    locked: env.LOCKED_ACCOUNTS?.split(',').flatMap(text => readMobile('Each of LOCKED_ACCOUNTS', text) ?? []),
+    // Names of companies may have commas, too.
+    locked: env.LOCKED_ACCOUNTS?.split(/,(?=\s*(?:[+\d]|$))/).flatMap(text => {
+      const [number, ...company] = text.split('@')
+      const mobile = readMobile('Each of LOCKED_ACCOUNTS', number)
+      return mobile ? [mobile, ...company.map(name => name.trim())].join('@') : []
+    }),
     moved: env.MOVED_ACCOUNTS?.split(',').flatMap(text => (text.trim() ? readMove(text) : [])),
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,

@@ -8,11 +8,13 @@ interface Left extends Membership {
   time: number
   /** What they held and is still to be seen to: it failed. */
   undone?: string[]
+  /** The operator's setting that has closed it; it opens again without that. */
+  closedBy?: string
 }
 
 /** Whoever leaves a company leaves what they held there, too. */
 export const openLeaving = (store: Store, worksFor: (userId: UserId, organizationId: OrganizationId) => boolean) => {
-  const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone', 'time'])
+  const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone', 'time', 'closedBy'])
   const fates = new Map<string, (place: Membership) => void>()
   /** Each by itself: what fails keeps nobody in a company that they leave. */
   const seeTo = (place: Stored<Left>, whats: Iterable<string>) => {
@@ -24,6 +26,9 @@ export const openLeaving = (store: Store, worksFor: (userId: UserId, organizatio
   return {
     left,
     leave: (place: Membership) => seeTo(left.add({ ...place, time: Date.now() }), fates.keys()),
+    /** What they held stays theirs; only the chats of that company go on without them. */
+    close: (place: Membership, closedBy: string) =>
+      seeTo(left.add({ ...place, time: Date.now(), closedBy }), ['chat groups']),
     /**
      * What becomes of what somebody held in a company that they leave, by what it is called: carried out once, with the
      * end of the membership. Who is only locked out keeps everything.

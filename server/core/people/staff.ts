@@ -42,6 +42,9 @@ export const superAdmin = 'ROLE_SUPPER_ADMIN'
 /** May do all departments' work without heading them. */
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 
+/** Phones take the company with this id for one of another office, which has no devices. */
+const otherOffices = 19
+
 interface Chosen {
   id: UserId
   organizationId?: OrganizationId | null
@@ -56,7 +59,16 @@ export const openStaff = (store: Store) => {
       return named.change(id, fields.name && fields.name !== formerName ? { ...fields, formerName } : fields)
     },
   }
-  const organizations = kind<Organization, Given<OrganizationId>>(store, 'organization', ['parentId'])
+  const companies = kind<Organization, Given<OrganizationId>>(store, 'organization', ['parentId'])
+  const organizations = {
+    ...companies,
+    add(record: Organization): Stored<Organization> {
+      const added = companies.add(record)
+      if (added.id !== otherOffices) return added
+      companies.remove(added.id)
+      return companies.add(record)
+    },
+  }
   const existing = kind<Department, Given<DepartmentId | OrganizationId>>(store, 'department', [
     'organizationId',
     'parentId',
@@ -81,7 +93,7 @@ export const openStaff = (store: Store) => {
     'roles[]',
     'heads[]',
   ])
-  const { left, leave, whenLeaving, undone } = openLeaving(
+  const { left, leave, close, whenLeaving, undone } = openLeaving(
     store,
     (userId, organizationId) => !!membership(userId, organizationId),
   )
@@ -270,6 +282,21 @@ export const openStaff = (store: Store) => {
 
     whenLeaving,
     undone,
+    /** Closes places for as long as the operator's setting names them. */
+    closePlace(place: Stored<Membership>, setting: string) {
+      places.remove(place.id)
+      close(place, setting)
+    },
+    reopenPlaces(settings: string[]) {
+      const over = left
+        .find({ closedBy: { from: '' } }, 'closedBy')
+        .filter(({ closedBy }) => !settings.includes(closedBy!))
+      return over.map(({ id, time: _time, undone: _undone, closedBy: _closedBy, ...place }) => {
+        left.remove(id)
+        if (!membership(place.userId, place.organizationId)) places.add(place)
+        return place.userId
+      })
+    },
 
     membership,
     isActive,

@@ -342,7 +342,9 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       // Who works elsewhere is asked first.
       if (known.isRealName && !memberships.first({ userId: known.id })) refuse('姓名与该手机号的实名认证不符，请核对')
     }
-    if (office.settings.locked?.includes(mobile)) refuse('该手机号已停用，请先由系统管理员恢复')
+    const company = staff.organizations.get(application.organizationId ?? 0)?.name
+    if ([mobile, `${mobile}@${company}`].some(it => office.settings.locked?.includes(it)))
+      refuse('该手机号已停用，请先由系统管理员恢复')
   }
   const isMisnamed = ({ id, value }: Filed['params'][number]) =>
     !!id && id > 0 && (accounts.get(id) ?? departments.get(id))?.name !== value

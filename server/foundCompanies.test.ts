@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest'
+import { openOffice } from './core/office'
+import { foundCompanies } from './foundCompanies'
+
+const boss = '13811112222'
+
+/** One start after the other, each with its own COMPANY_NAME; what the last one says, and who stands below whom. */
+const starts = async (...settings: string[]) => {
+  const office = openOffice({
+    port: 0,
+    data: ':memory:',
+    timeZone: 'Asia/Shanghai',
+    demo: false,
+    demoPassword: 'first',
+    secret: 'test',
+    adminMobile: boss,
+  })
+  const { organizations } = office.staff
+  let told = ''
+  for (const names of settings) {
+    const [rename, to] = names.split(' is renamed ')
+    if (to) organizations.change(organizations.first({ name: rename })!.id, { name: to })
+    else told = await foundCompanies({ ...office, settings: { ...office.settings, companies: names.split('; ') } })
+  }
+  const tree = organizations.find().map(({ name, parentId }) => `${name} < ${organizations.get(parentId ?? 0)?.name}`)
+  return { told, tree: tree.sort() }
+}
+
+test.each([
+  {
+    it: 'a holding that comes later stands above the companies that were there',
+    settings: ['剧院', '集团; 剧院; 酒店'],
+    tree: ['集团 < undefined', '剧院 < 集团', '酒店 < 集团'],
+  },
+  {
+    it: 'a holding that was named in second place moves up once it is named first',
+    settings: ['剧院', '剧院; 集团; 酒店', '集团; 剧院; 酒店'],
+    tree: ['集团 < undefined', '剧院 < 集团', '酒店 < 集团'],
+  },
+  {
+    it: 'a changed name founds no second company, and says what to do',
+    settings: ['集团; 酒店', '集团; 大酒店'],
+    tree: ['集团 < undefined', '酒店 < 集团'],
+    told: '大酒店 from COMPANY_NAME is no company here',
+  },
+  {
+    it: 'a company that was renamed in the address book is known by both names',
+    settings: ['集团; 酒店', '酒店 is renamed 大酒店', '集团; 大酒店', '集团; 酒店'],
+    tree: ['大酒店 < 集团', '集团 < undefined'],
+  },
+  {
+    it: 'a name that was taken out long ago is in nobody’s way',
+    settings: ['集团; 酒店', '集团', '集团; 剧院'],
+    tree: ['集团 < undefined', '剧院 < 集团', '酒店 < 集团'],
+  },
+])('$it', async ({ settings, tree, told = '' }) => {
+  const done = await starts(...settings)
+  expect(done.tree).toEqual(tree.sort())
+  expect(done.told).toContain(told)
+})
+
+test('who is named as administrator and manages nothing is told who can change that', async () => {
+  const office = openOffice({
+    port: 0,
+    data: ':memory:',
+    timeZone: 'Asia/Shanghai',
+    demo: false,
+    demoPassword: 'first',
+    secret: 'test',
+    adminMobile: boss,
+  })
+  await foundCompanies(office)
+  office.staff.addAccount({ mobile: '13933334444' })
+  const start = (adminMobile: string) => foundCompanies({ ...office, settings: { ...office.settings, adminMobile } })
+  expect(await start('13933334444')).toContain('职能分配')
+  expect(await start(boss)).toBe('')
+})
