@@ -72,6 +72,6 @@ test('who is named as administrator and manages nothing is told who can change t
   await foundCompanies(office)
   office.staff.addAccount({ mobile: '13933334444' })
   const start = (adminMobile: string) => foundCompanies({ ...office, settings: { ...office.settings, adminMobile } })
-  expect(await start('13933334444')).toContain('职能分配')
+  expect(await start('13933334444')).toContain('manages no company')
   expect(await start(boss)).toBe('')
 })

@@ -71,7 +71,7 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
   if (!isNew)
     return managed().some(({ userId }) => userId === known!.id)
       ? ''
-      : `\n  ${mobile} from ADMIN_MOBILE already has an account, and manages no company: a manager of each gives it its functions in 职能分配.\n`
+      : `\n  ${mobile} from ADMIN_MOBILE already has an account, and manages no company: each company's managers give it functions, see "Who may do what" in docs/company.md.\n`
   const secret = known ? '' : `, password ${demoPassword} (shown only now: note it down)`
   return isFirst
     ? `\n  Administrator: ${mobile}${secret}\n`
