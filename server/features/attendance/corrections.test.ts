@@ -262,3 +262,27 @@ test('a rule that was wrong from its first day on is mended for the days of this
   ])
   expect(await count(), 'once').toBe(0)
 })
+
+test('who was let in by mistake, and never came, was never absent', async () => {
+  const joinDate = '2026-11-26'
+  await at(`${joinDate}T08:00:00`)
+  const number = '13600000079'
+  const entry = await agree(stays, 41, {
+    employeeName: '秦朗',
+    gender: '1',
+    mobile: number,
+    employeeType: '1',
+    department: [{ id: -1, name: '无' }],
+    directSuperior: [],
+    position: '-',
+    joinDate,
+  })
+  await office.ask(boss, () => attendanceApi.addRule(clockRule('票务', members(number))))
+  await at('2026-11-28T10:00:00')
+  const leavers = async () => {
+    const query = { startDate: joinDate, endDate: '2026-11-27' }
+    return (await office.ask(boss, () => attendanceApi.getLeavers(query))).data.map(person => person.name)
+  }
+  expect(await recall(stays, entry)).toBe('撤回成功')
+  expect(await leavers()).not.toContain('秦朗')
+})

@@ -281,6 +281,8 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     if (!place || place.joined < Date.now() - patience * 86_400_000 || office.knownNetworks.lastOf(known.id)) return
     const own = { userId: known.id, organizationId: place.organizationId }
     return () => {
+      // Nor were they ever absent.
+      memberships.change(place.id, { lastDay: dayAfter(formatDate(new Date(place.joined)), -1) })
       leave(own)
       // Nobody owes them anything.
       for (const { id, undone } of staff.left.find(own)) if (!undone) staff.left.remove(id)
