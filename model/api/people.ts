@@ -2,6 +2,7 @@ import type { addressBookBodies, organizationBodies, roleBodies, userBodies } fr
 import type {
   AddressBookNode,
   EmployeeRecord,
+  Gone,
   JoinRequest,
   OrganizationRecord,
   RealNameRecord,
@@ -37,6 +38,7 @@ interface AddressBookReplies {
   searchPeople: Page<AddressBookNode>
   belongList: OrganizationRecord[]
   getPeopleAll: Page<EmployeeRecord>
+  getGone: Gone[]
   getPeopleOrganizationIm: { imId: string; organizations: { name: string }[] }[]
 }
 
@@ -111,6 +113,7 @@ export const addressBookApi = service<AddressBookReplies, typeof addressBookBodi
   deldepartment: remove('department/{.id}'),
   belongList: get('organization/own/belong/list', 'query'),
   getPeopleAll: get('employee/list', 'query', { loading: false }),
+  getGone: get('employee/gone', 'query', { loading: false, toast: false }),
   getPeopleOrganizationIm: get('user/im/organization', { loading: false }),
 })
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, files, id, ids, keptPeople, many, maybeId, moment, named, nothing, text } from '~/model/records/wire'
+import { count, files, id, ids, many, maybeId, moment, named, nothing, text } from '~/model/records/wire'
 
 const chain = many(z.object({ id, organizationId: maybeId }), 50)
   .nullish()
@@ -25,7 +25,6 @@ export const applicationBodies = {
     applicationType: count(),
     organizationId: maybeId,
     projectId: maybeId,
-    people: keptPeople,
   }),
   submit: z.object({
     applicationType: id,

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { many } from '~/model/records/wire'
+import { keptPeople, many } from '~/model/records/wire'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { Field, Values } from '~/model/rules/formFields'
 import { isName, oneWord } from '~/model/rules/nameSearch'
@@ -68,6 +68,7 @@ export const addressBookBodies = {
     parentId: id.nullish(),
     organizationId: id.nullish(),
   }),
+  getGone: z.object({ people: keptPeople }),
 }
 
 const organization = z.object({

@@ -4,7 +4,6 @@ import {
   files,
   id,
   ids,
-  keptPeople,
   many,
   maybeId,
   moment,
@@ -51,7 +50,7 @@ export const reportBodies = {
   myReceive: z.object({ ...list, reportUserIds: ids, isRead: count(0, 1) }),
   mySumbit: z.object(list),
   /** `corrects`: an earlier report that is to be put right; only its period is of interest then. */
-  getTemplate: z.object({ brief: count(0, 1), people: keptPeople, corrects: maybeId }),
+  getTemplate: z.object({ brief: count(0, 1), corrects: maybeId }),
   statisticsList: z.object({ startDate: moment, endDate: moment, templateId: id, brief: count(0, 1) }),
   getLeavers: z.object({ startDate: moment, endDate: moment, reportType: count(1, 10) }),
   isRead: nothing,

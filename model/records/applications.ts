@@ -1,6 +1,5 @@
 import type { Id } from '~/model/api/service'
 import type { AttachmentRecord } from './files'
-import type { Gone } from '~/model/rules/formFields'
 import type { Param, TemplateField } from '~/model/rules/templateFields'
 
 export interface ApplicationTemplate {
@@ -11,8 +10,6 @@ export interface ApplicationTemplate {
   applicationType: number
   isSequence: number
   params: TemplateField[]
-  /** Of the people whom the form has kept. */
-  gone?: Gone[]
 }
 
 /** Small records that some kinds bring along, as typed. */

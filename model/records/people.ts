@@ -1,4 +1,5 @@
 import type { Id } from '~/model/api/service'
+import type { UserId } from './ids'
 
 export interface OrganizationRecord {
   id: Id
@@ -53,6 +54,12 @@ export interface AddressBookNode {
   /** On a person: heads the department. On a department: the user who asks heads it. */
   ifDepartmentManager?: boolean
   organizationId?: Id
+}
+
+/** Somebody who can't be chosen any more. */
+export interface Gone {
+  id: UserId
+  name: string
 }
 
 export interface EmployeeRecord {

@@ -1,6 +1,5 @@
 import type { Id } from '~/model/api/service'
 import type { OrganizationId } from './ids'
-import type { Gone } from '~/model/rules/formFields'
 import type { Param, TemplateField } from '~/model/rules/templateFields'
 
 export interface ReportRule {
@@ -24,8 +23,6 @@ export interface ReportTemplate {
   templateParams: TemplateField[]
   templateRules: ReportRule[]
   members: ReportMember[]
-  /** Of the people whom the form has kept. */
-  gone?: Gone[]
   /** What can be written for: the running one, then those that are missed, or were written of since yesterday. */
   periods?: ReportPeriod[]
 }

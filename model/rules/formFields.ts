@@ -37,11 +37,6 @@ export interface Option {
   name: string
 }
 export type Values = Record<string, unknown>
-/** Somebody who can't be chosen any more. */
-export interface Gone {
-  id: number | string
-  name: string
-}
 
 export interface Field {
   key: string
@@ -93,9 +88,8 @@ export interface Field {
   begins?: (values: Values) => string | undefined
   /** The moment of the same form that this one can't lie before. */
   after?: string
-  /** Whose choice of people it is; those of them who have gone since. */
+  /** Whose choice of people it is. */
   pick?: string
-  gone?: Gone[]
   /** Of rows: their fields, what each is called and how many there may be. */
   columns?: Field[]
   heading?: string

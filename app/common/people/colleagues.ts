@@ -1,11 +1,12 @@
 import { addressBookApi } from '~/model/api'
-import { type Envelope, get, type Page, service } from '~/model/api/service'
-import type { EmployeeRecord } from '~/model/records/people'
+import { type Envelope, get, type Id, type Page, service } from '~/model/api/service'
+import type { EmployeeRecord, Gone } from '~/model/records/people'
 import { refusalOf } from '~/app/common/errorCodes'
 import { Refused } from '~/app/common/useRetry'
 import { reportFault } from '~/app/frame/appFaults'
 import { storage } from '~/app/frame/storage'
 import { type Person, personOf } from './person'
+import type { Picked } from './pickerPages'
 
 declare module '~/app/frame/storage' {
   interface StorageKeys {
@@ -46,9 +47,18 @@ export const remaining = <T extends Person>(chosen: T[], now: EmployeeRecord[]) 
   const here = new Set(now.map(({ userId }) => String(userId)))
   return chosen.filter(person => here.has(String(personOf(person).id)))
 }
-export const stillHere = async <T extends Person>(chosen: T[]) => {
-  const { now } = await readColleagues(quietly.list)
-  return now ? remaining(chosen, now) : chosen
+/** Those of last time whom the office refuses by now. */
+export const goneOf = async (chosen: Picked[], organizationId?: Id) => {
+  const gone: Gone[] = []
+  // An address has no room for more.
+  for (let at = 0; at < chosen.length; at += 300) {
+    const some = chosen.slice(at, at + 300)
+    const people = some
+      .map(person => [personOf(person).id, person.organizationId ?? organizationId].filter(Boolean).join('@'))
+      .join()
+    gone.push(...((await addressBookApi.getGone({ people }).catch(reportFault))?.data ?? []))
+  }
+  return gone
 }
 /** For those who may have to choose somebody later, where there is no network. */
 export const fetchColleagues = async () => known() ?? (await readColleagues(quietly.list)).seen

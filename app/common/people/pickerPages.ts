@@ -1,9 +1,8 @@
 import type { Id } from '~/model/api/service'
 import type { AddressBookNode, OrganizationRecord } from '~/model/records/people'
-import type { Field, Values } from '~/model/rules/formFields'
 import { type ForPage, pageWork } from '~/app/frame/pageWork'
 import { storage } from '~/app/frame/storage'
-import { type Person, personOf } from './person'
+import type { Person } from './person'
 
 const people = '/subpkgApprove/pages/selectPeople/selectPeople'
 const fields = '/subpkgApprove/pages/selectPeople/selectAll'
@@ -156,16 +155,6 @@ export const last = {
   get: (name: PickName) => (lineOf(name).stays ? storage.get(name as keyof Staying) : undefined) ?? [],
   set: (name: PickName, chosen: Picked[]) => lineOf(name).stays && storage.set(name as keyof Staying, chosen),
 }
-
-/** Whom these fields begin with, for the office to say who of them has gone. */
-export const keptIn = (fields: Field[], values: Values) =>
-  fields
-    .flatMap(({ key, pick }) => {
-      const now = (values[key] ?? []) as Picked[]
-      return now.length ? now : last.get(pick as PickName)
-    })
-    .map(person => [personOf(person).id, person.organizationId].filter(Boolean).join('@'))
-    .join()
 
 /** A choice for one page: what is ticked on the levels of its picker, and what was confirmed there. */
 export const picking = (name: PickName, asker: number) => {

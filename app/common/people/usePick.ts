@@ -4,7 +4,8 @@ import { nodeTypes } from '~/model/rules/personOrDepartment'
 import { toast } from '~/app/frame/dialogs'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { openPage, topPage, usePage } from '~/app/frame/pages'
-import { stillHere } from './colleagues'
+import { storage } from '~/app/frame/storage'
+import { goneOf } from './colleagues'
 import type { PickedMember } from './pickedMembers'
 import { personOf } from './person'
 import { last, lineOf, members, type Picked, type PickerQuery, type PickName, picking, queryOf } from './pickerPages'
@@ -36,12 +37,21 @@ export const usePick = (name: PickName) => {
     })
   }
 
-  // What the last form has left may be a year old.
+  /** Who was chosen for the last form, which may be a year old, and has gone since: with them this one would be refused. */
+  const left = shallowRef('')
   const old = chosen.value
   onMounted(async () => {
-    if (line.on !== members || !old.length || chosen.value !== old) return
-    const now = await stillHere(old)
-    if (chosen.value === old && now.length < old.length) keep(now)
+    const areMembers = line.on === members
+    // A record keeps its members, whoever of them has gone.
+    if (!line.stays || (areMembers && chosen.value !== old)) return
+    const found = await goneOf(chosen.value, areMembers ? storage.get('OrganizingId') : undefined)
+    const gone = new Map(found.map(({ id, name }) => [String(id), name]))
+    const isHere = (person: Picked) => !gone.has(String(personOf(person).id))
+    if (chosen.value.every(isHere)) return
+    // Members may also have been chosen for another company.
+    if (!areMembers) left.value = [...gone.values()].join('、')
+    last.set(name, last.get(name).filter(isHere))
+    chosen.value = chosen.value.filter(isHere)
   })
 
   onPageShow(() => {
@@ -60,6 +70,7 @@ export const usePick = (name: PickName) => {
   return {
     name,
     people: chosen,
+    left,
     open,
     /** After a confirmed pick. */
     onPicked: (tell: () => unknown) => void listeners.push(tell),

@@ -45,7 +45,7 @@ export const serveDecisions = (
     }
 
   serve(applicationApi, applicationBodies, {
-    getTemplate: ({ query, user }) =>
+    getTemplate: ({ query }) =>
       applications
         .filter(
           kind =>
@@ -59,7 +59,6 @@ export const serveDecisions = (
           applicationType: kind.type,
           isSequence: kind.type === signedDocument ? 0 : 1,
           params: templateFields(kind),
-          ...(query.people.length ? { gone: office.staff.goneFor(user.id, query.people) } : {}),
         })),
 
     submit({ body, user, here, belongs }) {

@@ -1,5 +1,6 @@
 import { addressBookApi } from '~/model/api'
 import type { OrganizationId } from '~/model/records/ids'
+import { addressBookBodies } from '~/model/bodies/people'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
@@ -108,9 +109,9 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
 
 export const serveAddressBook = ({ office, serve }: FeatureContext) => {
   const book = openBook({ office })
-  const { organizations, organizationsOf, runs } = office.staff
+  const { organizations, organizationsOf, goneFor, runs } = office.staff
 
-  serve(addressBookApi, {
+  serve(addressBookApi, addressBookBodies, {
     getAddressBook({ params, user, belongs }) {
       const organizationId = belongs(params.id)
       return book.tree(organizationId, runs(user.id, organizationId))
@@ -122,6 +123,7 @@ export const serveAddressBook = ({ office, serve }: FeatureContext) => {
     },
     getPeopleAll: ({ query, here }) =>
       pageOf(book.employees(here(), query.name, Number(query.type) || undefined), query),
+    getGone: ({ query, user }) => goneFor(user.id, query.people),
     belongList: ({ user }) => organizationsOf(user.id),
     getPeopleOrganizationIm({ user }) {
       if (!organizationsOf(user.id).length) return []

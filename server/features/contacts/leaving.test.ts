@@ -206,26 +206,16 @@ test('a company keeps a manager, or the operator names one', async () => {
   small.store.close()
 })
 
-test('a form that begins with the last chain hears who of it has gone', async () => {
+test('a form that begins with the people of the last one hears who of them has gone', async () => {
   const [leaver, sister] = ['13900000010', '13900000024']
   const [{ id: home }] = office.office.staff.organizationsOf(idOf(tech))
   const { name } = office.account(leaver)
   const people = `${idOf(boss)}@${home},${idOf(leaver)}@${home},${idOf(leaver)},${idOf(sister)}`
-  const gone = async () => {
-    const [template] = (await office.as(tech)('GET', 'report/template/me')).data
-    const paths = [
-      `application/template/me?applicationType=12&people=${people}`,
-      `report/template/${template.id}?people=${people}`,
-    ]
-    const answers = await Promise.all(paths.map(path => office.as(tech)('GET', path)))
-    return answers.map(({ data }) => [data].flat()[0].gone.map((person: { name: string }) => person.name))
-  }
-  expect(await gone()).toEqual([['所选人员'], ['所选人员']])
+  const gone = async () =>
+    (await office.as(tech)('GET', `employee/gone?people=${people}`)).data.map((person: { name: string }) => person.name)
+  expect(await gone()).toEqual(['所选人员'])
   await leave(leaver)
-  expect(await gone()).toEqual([
-    [name, name, '所选人员'],
-    [name, name, '所选人员'],
-  ])
+  expect(await gone()).toEqual([name, name, '所选人员'])
 })
 
 test.each([

@@ -15,7 +15,7 @@ import { type Report, editors, type Reports } from './storedReports'
 
 /** Which kinds of reports there are, who writes them, by which rules, and for which periods. */
 export const serveReportRules = (
-  { office: { calendar, staff }, serve }: FeatureContext,
+  { office: { calendar }, serve }: FeatureContext,
   { templates, reports, shownTemplate, openTemplate, writtenFor, mayCorrect, isOn }: Reports,
 ) => {
   /**
@@ -87,7 +87,6 @@ export const serveReportRules = (
               },
             ]
           : openPeriods(template, asked.user.id),
-        gone: staff.goneFor(asked.user.id, asked.query.people),
       }
     },
     putReportRule: {
