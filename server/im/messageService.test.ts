@@ -330,7 +330,9 @@ test('colleagues know of each other; a stranger learns no number and sees nobody
     ...(await stranger.ask('searchUsers', { word: '13800000003', type: 0, page: 0 })).users,
   ].map(({ mobile }) => mobile)
   expect(numbers.join('')).toBe('')
-  expect((await stranger.ask('searchUsers', { word: '1380', type: 0, page: 0 })).users).toEqual([])
+  office.office.staff.addAccount({ mobile: '', name: '号码已释放' })
+  for (const word of ['1380', ''])
+    expect((await stranger.ask('searchUsers', { word, type: 0, page: 0 })).users, word).toEqual([])
   expect((await stranger.ask('watch', { users: [a.id], groups: [], seconds: 9 })).states).toEqual([])
 
   const { staff } = office.office

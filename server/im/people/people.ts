@@ -215,7 +215,8 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
     /** Who is no colleague finds only those whose number they know. */
     search(person: string, word: string, page: number): WireUser[] {
       const isStranger = !isColleague(person)
-      if (isStranger && searches.isReached(person, searchesADay)) return []
+      // Who has no number any more is found by nobody.
+      if (isStranger && (!word || searches.isReached(person, searchesADay))) return []
       if (isStranger) searches.count(86_400_000, person)
       const accounts = staff.accounts
         .find(isStranger ? { mobile: word } : {})
