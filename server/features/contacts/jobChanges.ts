@@ -339,10 +339,14 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     const place = known && application.organizationId && membership(known.id, application.organizationId)
     if (place && (place.departmentId || place.firstDay)) refuse(`${known.name}已在职`)
     if (known && !place && plainName(known.name) !== plainName(paramOf(application, 'employeeName'))) {
-      if (staff.left.first({ userId: known.id, organizationId: application.organizationId ?? 0 }))
+      const userId = known.id
+      if (staff.left.first({ userId, organizationId: application.organizationId ?? 0 }))
         refuse(`该手机号曾属于已离职的${known.name}，请先由系统管理员释放`)
       // Who works elsewhere is asked first.
-      if (known.isRealName && !memberships.first({ userId: known.id })) refuse('姓名与该手机号的实名认证不符，请核对')
+      if (!memberships.first({ userId })) {
+        if (staff.left.first({ userId })) refuse('该手机号曾属于其他公司的离职人员，请先由系统管理员释放')
+        if (known.isRealName) refuse('姓名与该手机号的实名认证不符，请核对')
+      }
     }
     const company = staff.organizations.get(application.organizationId ?? 0)?.name
     if ([mobile, `${mobile}@${company}`].some(it => office.settings.locked?.includes(it)))
