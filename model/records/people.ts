@@ -81,6 +81,8 @@ export interface RealNameRecord {
   idNo: string
   status: number
   reason?: string
+  /** Whose name it would change. */
+  formerName?: string
   attachments: { id: Id; url: string }[]
 }
 

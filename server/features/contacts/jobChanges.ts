@@ -344,7 +344,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         refuse(`该手机号曾属于已离职的${known.name}，请先由系统管理员释放`)
       // Who works elsewhere is asked first.
       if (!memberships.first({ userId })) {
-        if (staff.left.first({ userId })) refuse('该手机号曾属于其他公司的离职人员，请先由系统管理员释放')
+        if (staff.left.first({ userId })) refuse('该手机号曾属于离职人员，请先由系统管理员释放')
         if (known.isRealName) refuse('姓名与该手机号的实名认证不符，请核对')
       }
     }

@@ -360,7 +360,7 @@ test('whoever gets the number of somebody who has left never becomes that person
   await leave(singer)
   expect(await tried('新同事')).toBe(`该手机号曾属于已离职的${name}，请先由系统管理员释放`)
   expect((await file('13900000022', 41, entryOf(singer, '新同事'), '13900000024')).msg, 'elsewhere in the group').toBe(
-    '该手机号曾属于其他公司的离职人员，请先由系统管理员释放',
+    '该手机号曾属于离职人员，请先由系统管理员释放',
   )
   settings.locked = [singer]
   expect(await tried(` ${name}`)).toBe('该手机号已停用，请先由系统管理员恢复')

@@ -44,10 +44,16 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       .map(picture => ({ id: picture.id, url: office.files.address(picture) })),
   })
 
+  /** Of somebody who has a name already: a manager reads whose it would be no more. */
+  const formerNameOf = ({ userId, name }: Pick<RealName, 'userId' | 'name'>) => {
+    const known = accounts.get(userId)
+    return known?.isRealName && known.name !== nameless && known.name !== name ? office.staff.nameOf(userId) : undefined
+  }
+
   /** Once it is checked, the card itself is nobody's business. */
   const record = (submission: Stored<RealName>): RealNameRecord =>
     submission.status === pending
-      ? whole(submission)
+      ? { ...whole(submission), formerName: formerNameOf(submission) }
       : whole({ ...submission, idNo: submission.idNo.replace(/^(.{6}).*(.{4})$/, '$1********$2'), ids: [] })
 
   const placesOf = (userId: UserId) => memberships.find({ userId }).map(place => place.organizationId)
@@ -73,14 +79,13 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     same: ({ userId }) => ({ userId }),
     waits: {},
     asks({ userId, name, organizationIds = [] }) {
-      const known = accounts.get(userId)
+      const formerName = formerNameOf({ userId, name })
       const places = organizationIds.length ? organizationIds : placesOf(userId)
       return {
         userIds: (places.length ? places : organizations.find().map(it => it.id)).flatMap(it => deciders(it).userIds),
         says: {
           typeCode: 'APPLICATION',
-          name:
-            known && hasName(known) ? `${office.staff.nameOf(userId)}申请将姓名更改为${name}` : `${name}提交了实名认证`,
+          name: formerName ? `${formerName}申请将姓名更改为${name}` : `${name}提交了实名认证`,
           params: { audits: true, applicationNoticeType: requestTypes.realName, name, createTime: Date.now() },
         },
       }

@@ -411,6 +411,7 @@ test('an entry vouches for the name, also when colleagues asked for it; an ID ca
   const again = await ask('张炜')
   const [asked] = (await office.as(boss)('GET', 'message/notice/list?typeCode=APPLICATION')).data.records
   expect(asked.name).toBe('张伟（票务组）申请将姓名更改为张炜')
+  expect((await office.as(boss)('GET', `real/detail/${again}`)).data.formerName).toBe('张伟（票务组）')
   expect((await office.as(boss)('PUT', `real/idcard/${again}/audit:pass`)).code).toBe(0)
   expect(await own()).toMatchObject({ name: '张炜', status: 1, reason: '' })
   expect(office.account(mobile).name).toBe('张炜')
