@@ -2,7 +2,7 @@ import type { DepartmentId, Given, OrganizationId, UserId } from '~/model/record
 import { placedName, shortPlace } from '~/model/rules/placedNames'
 import type { Store } from '../data/database'
 import { derivedCache } from '../data/derivedCache'
-import type { Kind } from '../data/records'
+import type { Kind, Stored } from '../data/records'
 import type { Membership } from './membership'
 import type { Account } from './account'
 
@@ -12,18 +12,20 @@ export type Placed = Pick<Membership, 'departmentId'> & { account: Pick<Account,
 interface Parts {
   store: Store
   accounts: Kind<Account, Given<UserId>>
-  departments: { nameOf(id: DepartmentId | null): string }
-  memberships: Pick<Kind<Membership>, 'find' | 'first'>
-  left: Pick<Kind<Membership>, 'find' | 'first'>
+  organizations: { get(id: OrganizationId): { name: string } | undefined }
+  departments: Pick<Kind<object>, 'version'> & { nameOf(id: DepartmentId | null): string }
+  memberships: Pick<Kind<Membership>, 'find' | 'version'>
+  left: Pick<Kind<Membership>, 'find' | 'version'>
 }
 
 const tailOf = ({ mobile, formerMobile = '' }: Placed['account']) => `尾号${(mobile || formerMobile).slice(-4)}`
 
 /** How people of one name are told apart. */
-export const openNamesakes = ({ store, accounts, departments, memberships, left }: Parts) => {
-  const keep = derivedCache(accounts)
+export const openNamesakes = ({ store, accounts, organizations, departments, memberships, left }: Parts) => {
+  const keepNames = derivedCache(accounts)
+  const keep = derivedCache(accounts, departments, memberships, left)
   const sharedNames = () =>
-    keep('shared', () => {
+    keepNames('shared', () => {
       const names = store.query<string>(
         `SELECT data ->> 'name' FROM ${accounts.table} GROUP BY data ->> 'name' HAVING count(*) > 1`,
       )
@@ -42,27 +44,54 @@ export const openNamesakes = ({ store, accounts, departments, memberships, left 
     }
   }
 
+  /** All of this name, with the places where they work and then those that they have left. */
+  const bearersOf = (name: string) =>
+    keep(`of ${name}`, () => {
+      const found = accounts.find({ name })
+      const userId = found.map(({ id }) => id)
+      const all = [...memberships.find({ userId }), ...left.find({ userId }, '-id')]
+      return new Map(
+        found.map(account => [account.id, { account, places: all.filter(place => place.userId === account.id) }]),
+      )
+    })
+  /** What each of them is told apart by in one company; nothing where only one of them has worked. */
+  const toldApart = (name: string, organizationId: OrganizationId) =>
+    keep(`${organizationId} ${name}`, () => {
+      const there = [...bearersOf(name).values()].flatMap(({ account, places }) => {
+        const place = places.find(it => it.organizationId === organizationId)
+        return place ? [{ ...place, account }] : []
+      })
+      const placeName = placeNames(there)
+      return there.length > 1 ? new Map(there.map(person => [person.account.id, placeName(person)])) : undefined
+    })
+  const placesOf = ({ id, name }: Stored<Account>) =>
+    sharedNames().has(name) ? bearersOf(name).get(id)?.places : undefined
+
+  const placeOf = (account: Stored<Account>, at?: OrganizationId | null) => {
+    const places = placesOf(account)
+    for (const { organizationId } of places ?? []) {
+      const told = !at || at === organizationId ? toldApart(account.name, organizationId) : undefined
+      if (told) return told.get(account.id)
+    }
+    return places?.length === 0 ? tailOf(account) : undefined
+  }
   /** Where somebody works, if others there bear their name, too; of who has never worked here, the phone number. */
   const placeOfNamesake = (userId: UserId, at?: OrganizationId | null) => {
     const account = accounts.get(userId)
-    if (!account || !sharedNames().has(account.name)) return
-    const others = accounts.find({ name: account.name }).filter(({ id }) => id !== userId)
-    const places = [...memberships.find({ userId }), ...left.find({ userId }, '-id')]
-    for (const place of places.filter(({ organizationId }) => !at || at === organizationId)) {
-      const there = others.flatMap(other => {
-        const theirs = { userId: other.id, organizationId: place.organizationId }
-        const found = memberships.first(theirs) ?? left.first(theirs, '-id')
-        return found ? { ...found, account: other } : []
-      })
-      const person = { ...place, account }
-      if (there.length) return placeNames([person, ...there])(person)
-    }
-    return places.length ? undefined : tailOf(account)
+    return account && placeOf(account, at)
   }
 
   return {
     placeNames,
     placeOfNamesake,
+    /** The same for lists of all companies: who bears the name of somebody elsewhere is told apart by their company. */
+    placeAmongAll(account: Stored<Account>) {
+      const told = placeOf(account)
+      const [place] = (!told && placesOf(account)) || []
+      if (!place) return told
+      const areOthers = [...bearersOf(account.name)].some(([id, { places }]) => id !== account.id && places.length)
+      return areOthers ? organizations.get(place.organizationId)?.name : undefined
+    },
     /** For where a name stands alone. */
     nameOf: (userId: UserId) => placedName(accounts.get(userId)?.name ?? '', placeOfNamesake(userId)),
   }

@@ -96,7 +96,7 @@ test('whose place was undone doesn’t get the one of whoever comes next', () =>
 test('people of one name are told apart by where they work, by their number where that sounds the same, and only there', () => {
   const store = openStore(':memory:')
   const staff = openStaff(store)
-  const [here, there] = [1, 2]
+  const [here, there] = ['剧院', '酒店'].map(name => staff.organizations.add({ name, parentId: null }).id)
   const department = (name: string) => staff.departments.add({ name, organizationId: here, parentId: here }).id
   const employ = (at: number, name: string, departmentId: number | null, organizationId = here) => {
     const { id } = staff.accounts.add({ ...account(at), name })
@@ -115,6 +115,15 @@ test('people of one name are told apart by where they work, by their number wher
   const names = () => people.map(staff.nameOf)
   const told = ['张伟（尾号0001）', '张伟（尾号0002）', '张伟（设计组）', '李雷', '李雷', '张伟（尾号0006）']
   expect(names()).toEqual(told)
+  const inChats = people.map(id => staff.placeAmongAll(staff.accounts.get(id)!))
+  expect(inChats, 'of all companies').toEqual([
+    '综合科 · 尾号0001',
+    '综合科 · 尾号0002',
+    '设计组',
+    '剧院',
+    '酒店',
+    '尾号0006',
+  ])
   staff.memberships.remove(staff.membership(people[0], here)!.id)
   expect(names(), 'their records stay').toEqual(told)
   staff.accounts.change(people[2], { name: '张玮' })

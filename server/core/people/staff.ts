@@ -201,7 +201,7 @@ export const openStaff = (store: Store) => {
     return isBelow
   }
 
-  const namesakes = openNamesakes({ store, accounts, departments, memberships, left })
+  const namesakes = openNamesakes({ store, accounts, organizations, departments, memberships, left })
   /** Of somebody who can't be chosen: by an id nobody learns who has never worked in these places. */
   const nameIn = (userId: UserId, ...places: OrganizationId[]) => {
     const own = [...memberships.find({ userId }), ...left.find({ userId })]

@@ -4,7 +4,7 @@ import { isFound } from '~/model/rules/nameSearch'
 import type { Store } from '../../core/data/database'
 import { derivedCache } from '../../core/data/derivedCache'
 import type { Stored } from '../../core/data/records'
-import type { Account, Placed, Staff } from '../../core/people/staff'
+import type { Account, Staff } from '../../core/people/staff'
 import { openRateLimits } from '../../core/requests/rateLimits'
 import { chatIdOf } from '../messages/chatIds'
 import type { MessageStore } from '../messages/messageStore'
@@ -35,8 +35,6 @@ interface Parts {
   messageStore: MessageStore
 }
 
-type Colleague = Placed & { uid: string; organizationId: OrganizationId }
-
 /** Whom the message service knows: the office's accounts and a few of its own. */
 export const openPeople = ({ store, staff, messageStore }: Parts) => {
   store.steps([
@@ -66,7 +64,7 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
     gender: 0,
     mobile: account.mobile,
     email: '',
-    extra: places().get(account.imId) ?? '',
+    extra: staff.placeAmongAll(account) ?? '',
     type: 0,
     deleted: 0,
     updateDt: changed,
@@ -78,7 +76,7 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
         .map(row => [row.uid, row.changed]),
     )
 
-  const { accounts, memberships, organizations, departments } = staff
+  const { accounts, memberships, left } = staff
   const placed = `${memberships.table} m JOIN ${accounts.table} a ON a.id = m.data ->> 'userId'`
   const isColleague = (uid: string) =>
     !!query(
@@ -86,7 +84,7 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
        AND EXISTS (SELECT 1 FROM ${memberships.table} WHERE data ->> 'userId' = +a.id)`,
     ).get(uid)
   /** Worked out anew with each call in a transaction that changes staff: there, `isColleague` is quicker. */
-  const keep = derivedCache(accounts, memberships, organizations, departments)
+  const keep = derivedCache(accounts, memberships)
   const friends = () =>
     keep('friends', () =>
       query<string>(`SELECT DISTINCT a.data ->> 'imId' FROM ${placed} WHERE a.data ->> 'state' = 'active' ORDER BY 1`)
@@ -94,34 +92,6 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
         .all(),
     ) as readonly string[]
 
-  /** What tells colleagues of one name apart, by their ids. */
-  const places = () =>
-    keep('places', () => {
-      const bearers = new Map<string, Map<string, Colleague>>()
-      for (const { uid, name, mobile, ...place } of query<
-        Omit<Colleague, 'account'> & { name: string; mobile: string }
-      >(
-        `SELECT a.data ->> 'imId' uid, a.data ->> 'name' name, a.data ->> 'mobile' mobile, m.data ->> 'departmentId' departmentId, m.data ->> 'organizationId' organizationId
-         FROM ${placed} WHERE a.data ->> 'state' = 'active'
-         AND a.data ->> 'name' IN (SELECT data ->> 'name' FROM ${accounts.table} GROUP BY 1 HAVING count(*) > 1) ORDER BY m.id`,
-      ).all()) {
-        const own = bearers.get(name) ?? new Map<string, Colleague>()
-        if (!own.has(uid)) own.set(uid, { uid, ...place, account: { name, mobile } })
-        bearers.set(name, own)
-      }
-      const found = new Map<string, string>()
-      for (const own of bearers.values()) {
-        if (own.size < 2) continue
-        const placeName = staff.placeNames([...own.values()])
-        const isOneCompany = new Set([...own.values()].map(({ organizationId }) => organizationId)).size === 1
-        for (const bearer of own.values()) {
-          const place = placeName(bearer)
-          const company = isOneCompany && place ? '' : organizations.get(bearer.organizationId)?.name
-          found.set(bearer.uid, [place, company].filter(Boolean).join(' · '))
-        }
-      }
-      return found
-    })
   /** Whom people without a company have found by their number. */
   const found = new Map<string, Set<string>>()
   /** Numbers can be counted up, too. */
@@ -136,8 +106,8 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
       const { imId, name, formerName = name } = account
       const namesakes = accounts
         .find({ name: [name, formerName] })
+        .filter(other => other.id !== userId && (isColleague(other.imId) || left.first({ userId: other.id })))
         .map(other => other.imId)
-        .filter(other => other !== imId && isColleague(other))
       for (const uid of [imId, ...namesakes])
         query('INSERT OR REPLACE INTO im_person VALUES (?, ?)').run(uid, Date.now())
       return [imId, ...namesakes]
