@@ -51,6 +51,8 @@ export interface AddressBookNode {
   avatar?: string
   /** The departments that it belongs to, from the top. */
   path?: string
+  /** Others bear the name, too: wherever it stands alone it needs the place. */
+  isNamesake?: boolean
   /** On a person: heads the department. On a department: the user who asks heads it. */
   ifDepartmentManager?: boolean
   organizationId?: Id
@@ -69,6 +71,7 @@ export interface EmployeeRecord {
   mobile: string
   imId: string
   departmentName: string
+  isNamesake?: boolean
   organizationName?: string
   /** 1 full-time, 2 intern, 3 other */
   type?: number

@@ -19,6 +19,7 @@ export interface Person {
   departmentName?: string
   /** Of a node: its departments, from the top. */
   path?: string
+  isNamesake?: boolean
   organizationName?: string
   hasLeft?: boolean
 }
@@ -36,13 +37,13 @@ const placeOf = ({ path, departmentName = path, organizationName }: Person) =>
 /** For a question that names nobody else. */
 export const whoIs = (person: Person) => placedName(personOf(person).name, placeOf(person))
 
-/** For where there is little more room than for names: of two who share one it says where they work. */
+/** For where there is little more room than for names: of somebody who shares theirs it says where they work. */
 export const toldApart = <T extends Person>(people: readonly T[]) => {
   const [once, twice] = [new Set<string>(), new Set<string>()]
   for (const { name } of people.map(personOf)) (once.has(name) ? twice : once).add(name)
   return people.map(entry => {
     const person = personOf(entry)
-    return { entry, ...person, place: twice.has(person.name) ? placeOf(entry) : undefined }
+    return { entry, ...person, place: entry.isNamesake || twice.has(person.name) ? placeOf(entry) : undefined }
   })
 }
 

@@ -20,7 +20,7 @@ const pathOf = (all: Map<number, Stored<Department>>, id: number | null): string
   return above ? `${above}/${found.name}` : found.name
 }
 
-const person = ({ account, ...member }: Employee, path: string): AddressBookNode => ({
+const person = ({ account, ...member }: Employee, path: string, isNamesake?: true): AddressBookNode => ({
   id: member.userId,
   type: nodeTypes.person,
   name: account.name,
@@ -29,22 +29,26 @@ const person = ({ account, ...member }: Employee, path: string): AddressBookNode
   mobile: account.mobile,
   avatar: account.avatar,
   path,
+  isNamesake,
   ifDepartmentManager: !!member.departmentId && !!member.heads?.includes(member.departmentId),
   organizationId: member.organizationId,
 })
 
 const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
-  const { accounts, departments, memberships, organizations, people, placeNames } = office.staff
+  const { accounts, departments, memberships, organizations, people, placeNames, placeOfNamesake } = office.staff
 
   /** The book is read far more often than it changes. */
   const keep = derivedCache(accounts, departments, memberships, organizations)
+
+  const isNamesake = ({ userId, organizationId }: Employee) =>
+    placeOfNamesake(userId, organizationId) === undefined ? undefined : true
 
   const read = (organizationId: OrganizationId) =>
     keep(`${organizationId}`, () => {
       const all = new Map(departments.find({ organizationId }).map(department => [department.id, department]))
       const staff = people(organizationId)
       const placeName = placeNames(staff, id => pathOf(all, id))
-      return { all, staff: staff.map(member => person(member, placeName(member))) }
+      return { all, staff: staff.map(member => person(member, placeName(member), isNamesake(member))) }
     })
 
   return {
@@ -97,6 +101,7 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
             mobile,
             imId,
             departmentName: placeName(member),
+            isNamesake: isNamesake(member),
             organizationName,
             type,
           })
