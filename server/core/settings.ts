@@ -144,9 +144,10 @@ const readMobile = (name: string, text: string | undefined) => {
 
 /** `old:new`, or `old:`. */
 const readMove = (text: string) => {
-  const [from, to, ...more] = text.split(':').map(number => readMobile('Each number in MOVED_ACCOUNTS', number))
-  if (!text.includes(':') || !from || more.length)
+  const numbers = text.split(':')
+  if (numbers.length !== 2 || !numbers[0].trim())
     wrong(`Each of MOVED_ACCOUNTS must be two numbers with a colon, such as 13811112222:13933334444, not "${text}".`)
+  const [from, to] = numbers.map(number => readMobile('Each number in MOVED_ACCOUNTS', number))
   return { from: from!, to }
 }
 
