@@ -27,3 +27,31 @@ export const askByFetch = () => {
     },
   })
 }
+
+/** What the start of such a page finds in its window. */
+export interface OfficeToRead {
+  /** So many answers are on their way. */
+  waiting: number
+  /** In the place of the office, which is only read. */
+  answers(path: string, method: string, how?: RequestInit): Promise<Response | undefined>
+}
+
+/** For the start of a page that changes nothing: it asks as ever, but the test `answers` first, and there is no line for messages, since an account has but one. */
+export const onlyRead = () => {
+  const ask = window.fetch
+  const office = Object.assign(window as unknown as OfficeToRead, { waiting: 0 })
+  window.fetch = async (to, how) => {
+    const [path, method] = [String(to), (how?.method ?? 'GET').toUpperCase()]
+    // Without a line for messages the app would take a busy machine for a dead one, and begin anew.
+    if (method === 'HEAD') return new Promise(() => {})
+    if (!path.includes('/api/')) return ask(to, how)
+    const answer = await office.answers(path, method, how)
+    if (answer) return answer
+    office.waiting++
+    return ask(to, how).finally(() => office.waiting--)
+  }
+  window.WebSocket = class extends EventTarget {
+    close() {}
+    send() {}
+  } as unknown as typeof WebSocket
+}

@@ -1,3 +1,5 @@
+import type { OfficeToRead } from './askByFetch'
+
 /** What somebody sees of a page. */
 export interface Reading {
   /** Its id. */
@@ -30,28 +32,17 @@ export interface Maker {
 /** For the start of a page: somebody who knows nothing of the app, and fills in whatever they find. The office is only read. */
 export const equip = () => {
   const sleep = (ms: number) => new Promise(done => setTimeout(done, ms))
-  const ask = window.fetch
+  const office = window as unknown as OfficeToRead
   const said = () => (window as unknown as { said: string[] }).said
   const sent: string[] = []
-  let [waiting, isReady] = [0, false]
-  window.fetch = async (to, how) => {
-    const [path, method] = [String(to), (how?.method ?? 'GET').toUpperCase()]
-    // Without a line for messages the app would take a busy machine for a dead one, and begin anew.
-    if (method === 'HEAD') return new Promise(() => {})
-    if (!path.includes('/api/')) return ask(to, how)
+  let isReady = false
+  office.answers = async (path, method, how) => {
     const isRead =
       method === 'GET' || /clock\/check|im\/login/.test(path) || (!isReady && path.includes('token/refresh'))
-    if (!isRead) {
-      sent.push(`${method} ${path.replace(/^.*\/api\/v1\//, '')} ${String(how?.body ?? '')}`)
-      return Response.json({ code: 1, msg: '不写入', data: null })
-    }
-    waiting++
-    return ask(to, how).finally(() => waiting--)
+    if (isRead) return
+    sent.push(`${method} ${path.replace(/^.*\/api\/v1\//, '')} ${String(how?.body ?? '')}`)
+    return Response.json({ code: 1, msg: '不写入', data: null })
   }
-  window.WebSocket = class extends EventTarget {
-    close() {}
-    send() {}
-  } as unknown as typeof WebSocket
   // Files, calls and other sites lead out of the app; Escape takes the place of a browser's own watcher.
   Object.assign(window, { CloseWatcher: undefined, open: () => null })
   HTMLAnchorElement.prototype.click = () => {}
@@ -61,7 +52,9 @@ export const equip = () => {
     document.body
   const veil = () => [...document.querySelectorAll<HTMLElement>('.veil')].at(-1)
   const isComing = () =>
-    waiting > 0 || !!document.querySelector('[class*="-leave-"]') || !!top().querySelector('.page-waits, .awaits:empty')
+    office.waiting > 0 ||
+    !!document.querySelector('[class*="-leave-"]') ||
+    !!top().querySelector('.page-waits, .awaits:empty')
   const rest = async () => {
     const end = performance.now() + 10_000
     for (let [still, last] = [0, -1]; still < 2 && performance.now() < end;) {

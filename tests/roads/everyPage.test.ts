@@ -8,7 +8,7 @@ import { routes } from '~/app/routes'
 import { entry } from '~/model/rules/applicationTypes'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
-import { askByFetch } from '../askByFetch'
+import { askByFetch, type OfficeToRead, onlyRead } from '../askByFetch'
 import { openingsOf } from '../pages'
 import { phones } from '../phone'
 
@@ -51,28 +51,17 @@ interface Equipped {
   take(left: Record<string, string>): void
 }
 
-/** The app asks as ever but changes nothing at the office, and has no line for messages: an account has but one. */
 const equip = ([gone, everybody]: string[]) => {
-  const ask = window.fetch
-  let [line, waiting, begun] = ['open' as Line, 0, 0]
+  const office = window as unknown as OfficeToRead
+  let [line, begun] = ['open' as Line, 0]
   const held: (() => void)[] = []
-  window.fetch = async (to, how) => {
-    const [path, method] = [String(to), (how?.method ?? 'GET').toUpperCase()]
-    // Without a line for messages the app would take a busy machine for a dead one, and begin anew.
-    if (method === 'HEAD') return new Promise(() => {})
-    if (!path.includes('/api/')) return ask(to, how)
+  office.answers = async (path, method) => {
     if (line === 'held') await new Promise<void>(free => held.push(free))
     if (line === 'away') return new Response('<h1>502 Bad Gateway</h1>', { status: 502 })
     if (line === 'gone' && method === 'GET') return Response.json({ code: 404, msg: gone, data: null })
     if (method !== 'GET' && !/clock\/check|token\/refresh|im\/login/.test(path))
       throw new TypeError('nothing is written here')
-    waiting++
-    return ask(to, how).finally(() => waiting--)
   }
-  window.WebSocket = class extends EventTarget {
-    close() {}
-    send() {}
-  } as unknown as typeof WebSocket
 
   const sleep = (ms: number) => new Promise(done => setTimeout(done, ms))
   const moved = (move: () => void) =>
@@ -127,7 +116,8 @@ const equip = ([gone, everybody]: string[]) => {
         [...(top()?.querySelectorAll<HTMLVideoElement>('video[src]') ?? [])].some(
           film => !film.readyState && !film.error,
         )
-      const asks = waiting > 0 || [...(top()?.querySelectorAll('iframe') ?? [])].some(frame => !loaded.has(frame))
+      const asks =
+        office.waiting > 0 || [...(top()?.querySelectorAll('iframe') ?? [])].some(frame => !loaded.has(frame))
       const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing} ${asks}`
       if (now !== last) [last, since] = [now, performance.now()]
       else if (!asks && performance.now() - since > (isComing ? 5000 : patience)) break
@@ -316,6 +306,7 @@ const equippedPhone = async (state: State, zone?: string) => {
   const errors: string[] = []
   page.on('pageerror', ({ message }) => errors.push(message))
   await page.addInitScript(askByFetch)
+  await page.addInitScript(onlyRead)
   await page.addInitScript(equip, [gone, everybody])
   const start = async () => {
     await page.goto(home)

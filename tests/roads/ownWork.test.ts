@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { askByFetch } from '../askByFetch'
+import { askByFetch, onlyRead } from '../askByFetch'
 import { equip, type Maker } from '../fillIn'
 import { openingsOf } from '../pages'
 import { askAs, phones, stored } from '../phone'
@@ -78,6 +78,7 @@ const openAll = async () => {
   }
   const [ones, others] = [await all(false), await all(true)]
   await context.addInitScript(askByFetch)
+  await context.addInitScript(onlyRead)
   await context.addInitScript(equip)
   const windows = await Promise.all(Array.from({ length: count }, async () => windowOf(await context.newPage())))
   const share = <T>(list: T[], at: number) => list.filter((_, place) => place % count === at % count)
