@@ -19,3 +19,5 @@ export const isFound = (text = '', sought = '') => {
   if (sought !== last.sought) last = { sought, plain: plainName(sought) }
   return plainName(text).includes(last.plain)
 }
+/** By any of the words that its row shows, such as a name and a department. */
+export const isFoundBy = (texts: (string | undefined)[], sought?: string) => texts.some(text => isFound(text, sought))

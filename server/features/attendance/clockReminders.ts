@@ -176,7 +176,7 @@ export const remind = (
           unruled.change(known.id, { userIds, named: all.map(({ userId }) => userId) })
           if (came.length)
             tellManagers('alone', organizationId, {
-              name: `${someOf(all.map(({ account }) => account.name))}没有打卡规则，请为其设置`,
+              name: `${someOf(staff, all)}没有打卡规则，请为其设置`,
               asks: false,
             })
         }
@@ -193,7 +193,7 @@ export const remind = (
           const say = (kind: 'ending' | 'unplanned', people: Employee[], text: string) =>
             people.length &&
             tellManagers(kind, organizationId, {
-              name: `${someOf(people.map(({ account }) => account.name))}${text}`,
+              name: `${someOf(staff, people)}${text}`,
               asks: false,
             })
           // In time to go on with it; also where the office was closed on the day itself.

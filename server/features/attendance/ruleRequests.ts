@@ -13,7 +13,7 @@ import { inTurns } from '../../core/jobs/inTurns'
 import { done } from '../../core/requests/replies'
 import { nextId, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { type Employee, superAdmin } from '../../core/people/staff'
+import { type Employee, type Staff, superAdmin } from '../../core/people/staff'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import type { Days } from './dutiesAndResults'
 import { openShiftNotices } from './shiftNotices'
@@ -24,8 +24,10 @@ const personnel = ['ROLE_PERSONNEL_MANAGER', superAdmin]
 const dayOf = (moment: string | undefined) => moment?.slice(0, 10) ?? getFormattedDate()
 
 /** The first names of many. */
-export const someOf = (names: string[]) =>
-  names.length > 3 ? `${names.slice(0, 3).join('、')}等${names.length}人` : names.join('、')
+export const someOf = ({ nameOf }: Pick<Staff, 'nameOf'>, people: { userId: UserId }[]) => {
+  const names = people.slice(0, 3).map(({ userId }) => nameOf(userId))
+  return `${names.join('、')}${people.length > 3 ? `等${people.length}人` : ''}`
+}
 
 /** How managers make the rules. */
 export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days: Days, plans: Plans) => {
@@ -83,8 +85,8 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         office.store.attempt(`the planned days of ${userId}`, () => days.planned(userId, organizationId, dates))
     },
   )
-  const withAlone = (said: string, alone: string[]) =>
-    alone.length ? `${said}，${someOf(alone)}现在没有打卡规则` : said
+  const withAlone = (said: string, alone: Employee[]) =>
+    alone.length ? `${said}，${someOf(office.staff, alone)}现在没有打卡规则` : said
   const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) =>
     pageOf(records, query.pageSize ? query : { pageSize: -1 })
 
@@ -401,10 +403,8 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const coming = new Set(rules.coming(rule).map(({ userId }) => userId))
         const bound = new Set([...rules.covered(rule).map(({ userId }) => userId), ...coming])
         const { here: staff } = peopleAt(office.staff, rule.organizationId)
-        const others = userClockShiftSchedules.flatMap(({ userId }) =>
-          bound.has(userId) ? [] : (staff.get(userId)?.account.name ?? []),
-        )
-        if (others.length) refuse(`${someOf(others)}不在此规则的打卡人员中，请返回核对并保存规则`)
+        const others = userClockShiftSchedules.filter(({ userId }) => !bound.has(userId) && staff.has(userId))
+        if (others.length) refuse(`${someOf(office.staff, others)}不在此规则的打卡人员中，请返回核对并保存规则`)
         const begun = userClockShiftSchedules
           .flatMap(({ days = [] }) => days.flatMap(date => (date && date < tomorrow ? date : [])))
           .sort()

@@ -149,11 +149,11 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       known,
     )
     const came = new Map<Stored<KeptRule>, number[]>()
-    const alone: string[] = []
-    for (const { userId, account } of people) {
-      const commute = now?.get(userId)?.commute
-      if (!commute) alone.push(account.name)
-      else if (commute.id !== id) came.set(commute, [...(came.get(commute) ?? []), userId])
+    const alone: Employee[] = []
+    for (const person of people) {
+      const commute = now?.get(person.userId)?.commute
+      if (!commute) alone.push(person)
+      else if (commute.id !== id) came.set(commute, [...(came.get(commute) ?? []), person.userId])
     }
     for (const [rule, ids] of came)
       rules.change(rule.id, {

@@ -227,7 +227,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
         const served = known.filter(({ signature, releaseTime }) => signature || releaseTime < open)
         if (served.length)
           refuse(
-            `${served[0].userName}${served.length > 1 ? `等${served.length}人` : ''}已收到同名工资条，请取消选择或更换标题`,
+            `${staff.nameOf(served[0].userId)}${served.length > 1 ? `等${served.length}人` : ''}已收到同名工资条，请取消选择或更换标题`,
           )
         const people = new Map(payees(organizationId).map(person => [person.userId, person]))
         const gone = [...wanted].filter(userId => !people.has(userId))
