@@ -148,6 +148,11 @@ export const attendanceSheet = largeRead(
       (side: 'in' | 'out') =>
       ({ detail }: Line) =>
         detail?.[side].time === undefined ? '' : timestampToDateTimeString(detail[side].time).slice(0, 16)
+    /** None on a day that nobody planned, or a free one. */
+    const due =
+      (side: 'in' | 'out') =>
+      ({ detail }: Line) =>
+        detail && Number(detail.span.id) !== extraSpan ? clock(detail.span[side]) : undefined
     const outcome =
       (side: 'in' | 'out') =>
       ({ detail }: Line) =>
@@ -157,8 +162,8 @@ export const attendanceSheet = largeRead(
       { header: '部门', width: 16, value: line => line.department },
       { header: '日期', value: line => line.date },
       { header: '打卡规则', width: 18, value: line => line.rule },
-      { header: '上班时间', value: ({ detail }) => detail && clock(detail.span.in) },
-      { header: '下班时间', value: ({ detail }) => detail && clock(detail.span.out) },
+      { header: '上班时间', value: due('in') },
+      { header: '下班时间', value: due('out') },
       { header: '上班打卡', value: time('in') },
       { header: '上班结果', value: outcome('in') },
       { header: '下班打卡', value: time('out') },

@@ -46,9 +46,10 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
   }
   /** The operator reads it once a day. */
   const tell = ([key, most]: RateLimit, text: string) => {
-    if (!isReached(key, most) || isReached(`${text} is told`, 1)) return
-    count(day, `${text} is told`)
-    console.warn(`SMS: ${most} ${text}`)
+    const said = `SMS: ${most} ${text}`
+    if (!isReached(key, most) || isReached(said, 1)) return
+    count(day, said)
+    console.warn(said)
   }
   const newcomers = (from: string): RateLimit[] => {
     const isOffice = knownNetworks.isOffice(from)

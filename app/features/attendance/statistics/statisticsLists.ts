@@ -8,6 +8,7 @@ import { countedAsLeave, leave, outing, reclock, trip } from '~/model/rules/appl
 import type { Option } from '~/model/rules/formFields'
 import { dayFaults, dayStates } from '~/model/rules/attendance/attendanceCodes'
 import { currentCompany } from '~/app/common/currentCompany'
+import { isDue } from './attendanceDay'
 import type { Range } from './totals'
 
 export const faults = ['全部', '正常', '迟到', '早退', '缺卡', '旷工', '其他异常']
@@ -65,7 +66,9 @@ const ownDays = (rows: CommutingDayRecord[], state: number): Line[] => {
           )
   return shown.map((day, at) => ({
     key: `${day.standardDate} ${at}`,
-    title: `${dayText(day.standardDate)} ${day.standardClockInTime}-${day.standardClockOutTime}`,
+    title:
+      dayText(day.standardDate) +
+      (isDue(day.clockTimeIntervalId) ? ` ${day.standardClockInTime}-${day.standardClockOutTime}` : ''),
     says:
       day.isNormal === dayStates.normal
         ? '正常'
