@@ -2,7 +2,7 @@ import type { Duty, Span } from '~/model/records/attendance'
 import { formatDate } from '../dates'
 import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
-import { extraSpan } from './requiredWork'
+import { isExtraSpan } from './requiredWork'
 import { type Day, judge, type Punch } from './lateAndAbsent'
 
 /** Which punch comes next. */
@@ -45,7 +45,7 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           // A day off gives way to every set window.
           if (duty.workDuration !== undefined)
             return isIn(begun && !done ? span.outWindow : span.inWindow)
-              ? [{ rank: Number(span.id) === extraSpan ? 4 : 0, place: place(begun ? 0 : 1) }]
+              ? [{ rank: isExtraSpan(span.id) ? 4 : 0, place: place(begun ? 0 : 1) }]
               : []
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),

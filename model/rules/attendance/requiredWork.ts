@@ -12,6 +12,8 @@ import { dateRangeOn, repeatedDateOn, singleDateOn } from './specialDates'
 
 /** The interval of a day off, or one that nobody planned, that is clocked all the same. */
 export const extraSpan = -10
+/** At no time of it is anybody due. */
+export const isExtraSpan = (id?: Id) => Number(id) === extraSpan
 /** Who works on a day off may go on into the night: until 06:00. */
 const extraEnd = 1800
 /** A night that nobody planned may last until noon. */

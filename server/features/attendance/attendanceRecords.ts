@@ -3,7 +3,7 @@ import { attendanceBodies } from '~/model/bodies/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { reclock, touchingDays } from '~/model/rules/applicationTypes'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
-import { extraSpan } from '~/model/rules/attendance/requiredWork'
+import { isExtraSpan } from '~/model/rules/attendance/requiredWork'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import type { DayDetail, Side } from '~/model/rules/attendance/lateAndAbsent'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
@@ -81,7 +81,7 @@ export const serveRecords = (
     // Who had no rule for some days finds them here, to mend them; nobody counts them.
     const shown =
       day ?? (days.hasDaysBefore(userId, organizationId, date) ? days.lost(userId, organizationId, date) : undefined)
-    const isFree = !!shown?.duty.isOff || Number(shown?.duty.spans[0]?.id) === extraSpan
+    const isFree = !!shown?.duty.isOff || isExtraSpan(shown?.duty.spans[0]?.id)
     const hasCome = !!shown?.details.some(it => it.in.time ?? it.out.time)
     const details = isFree && !hasCome ? [] : (shown?.details ?? [])
     if (!details.length && !filed.length) return

@@ -6,6 +6,7 @@ import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleS
 import { attendanceResults, type DayDetail } from '~/model/rules/attendance/lateAndAbsent'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import { leaveOn } from '~/model/rules/attendance/leaveHours'
+import { isExtraSpan } from '~/model/rules/attendance/requiredWork'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { dayFaults, dayStates, punched } from '~/model/rules/attendance/attendanceCodes'
 import { largeRead } from '../../core/jobs/readThread'
@@ -152,7 +153,7 @@ export const attendanceSheet = largeRead(
     const due =
       (side: 'in' | 'out') =>
       ({ detail }: Line) =>
-        detail && Number(detail.span.id) !== extraSpan ? clock(detail.span[side]) : undefined
+        detail && !isExtraSpan(detail.span.id) ? clock(detail.span[side]) : undefined
     const outcome =
       (side: 'in' | 'out') =>
       ({ detail }: Line) =>

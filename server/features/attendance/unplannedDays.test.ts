@@ -73,8 +73,8 @@ test('who comes on a day that nobody has planned may clock, and is judged once s
   await plan([[absent, first, rest]])
   expect([await day(absent, first), await open()]).toEqual([undefined, [[first], [first], [first]]])
   // HR has to know which of two it is.
-  office.office.staff.accounts.change(id(late), { name: office.account(early).name })
+  const { name } = office().account(early)
+  office().office.staff.accounts.change(id(late), { name })
   await at('2026-12-03T09:00:30')
-  const { name } = office.account(early)
-  expect(await said()).toMatch(new RegExp(`${name}（[^）]+）、${name}（[^）]+）、.*今日未排班，请为其排班`))
+  expect((await said()).join()).toMatch(new RegExp(`${name}（[^）]+）、${name}（[^）]+）、.*今日未排班，请为其排班`))
 })

@@ -6,15 +6,12 @@ import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { attendanceResults } from '~/model/rules/attendance/lateAndAbsent'
 import { readMoment } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
-import { extraSpan } from '~/model/rules/attendance/requiredWork'
 import { refusalOf } from '~/app/common/errorCodes'
 import { currentCompany } from '~/app/common/currentCompany'
 import { reportFault } from '~/app/frame/appFaults'
 import { dayRange } from './totals'
 
 export type Direction = 1 | 0
-/** On a day that nobody planned, or a free one, none is. */
-export const isDue = (timeIntervalId?: Id) => Number(timeIntervalId) !== extraSpan
 export const punchOf = (detail: AttendanceDetail, direction: Direction) => {
   const [time, result, scope, id] = direction
     ? [detail.clockInTime, detail.clockInResult, detail.outScopeClockInResult, detail.clockInId]

@@ -7,8 +7,8 @@ import { kindOf } from '~/model/rules/applicationForms'
 import { countedAsLeave, leave, outing, reclock, trip } from '~/model/rules/applicationTypes'
 import type { Option } from '~/model/rules/formFields'
 import { dayFaults, dayStates } from '~/model/rules/attendance/attendanceCodes'
+import { isExtraSpan } from '~/model/rules/attendance/requiredWork'
 import { currentCompany } from '~/app/common/currentCompany'
-import { isDue } from './attendanceDay'
 import type { Range } from './totals'
 
 export const faults = ['全部', '正常', '迟到', '早退', '缺卡', '旷工', '其他异常']
@@ -68,7 +68,7 @@ const ownDays = (rows: CommutingDayRecord[], state: number): Line[] => {
     key: `${day.standardDate} ${at}`,
     title:
       dayText(day.standardDate) +
-      (isDue(day.clockTimeIntervalId) ? ` ${day.standardClockInTime}-${day.standardClockOutTime}` : ''),
+      (isExtraSpan(day.clockTimeIntervalId) ? '' : ` ${day.standardClockInTime}-${day.standardClockOutTime}`),
     says:
       day.isNormal === dayStates.normal
         ? '正常'
