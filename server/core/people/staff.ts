@@ -276,6 +276,8 @@ export const openStaff = (store: Store) => {
     renamed,
     /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
     coming: (_organizationId: OrganizationId): { userId: UserId; departmentId: DepartmentId | null }[] => [],
+    /** Who is on leave for the whole of this time; told by the feature that keeps it. */
+    onLeave: (_organizationId: OrganizationId, _period: { from: number; to: number }) => new Set<UserId>(),
     /** Departments of one company go, and their people are still in them. */
     onDissolve: (listener: (gone: Stored<Department>[]) => void) => void dissolutions.push(listener),
     dissolve: (gone: Stored<Department>[]) => dissolutions.forEach(tell => tell(gone)),

@@ -15,6 +15,7 @@ import { serveRecords } from './attendanceRecords'
 import { serveOwnRule } from './ownClockRule'
 import { serveClockIn } from './clockIn'
 import { openPlans } from './unplannedDays'
+import { openWholeLeave } from './wholeLeave'
 
 /** By which rules people clock in, and what becomes of their days. */
 export default (context: FeatureContext) => {
@@ -23,6 +24,7 @@ export default (context: FeatureContext) => {
   keepHeirs(office.staff, rules)
   const days = openDays(office, rules)
   office.staff.whenLeaving('days after the last one', days.leave)
+  office.staff.onLeave = openWholeLeave(office, days)
   const applications = bindApplications(office, rules, days)
   limitLeave(office, applications, days)
   learnHolidays(office, days)

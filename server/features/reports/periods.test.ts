@@ -1,6 +1,8 @@
 import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { noticeApi, reportApi } from '~/model/api'
+import { applicationApi, noticeApi, reportApi } from '~/model/api'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { paramsOf } from '~/model/rules/templateFields'
 import { formatDate } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
@@ -309,4 +311,29 @@ test('two managers change a rule at once: the way of one, the switch of the othe
     knownRules.length,
     expect.objectContaining({ reportEndTime: '18:00', reminderWrite: '1', allowMutilpeSubmission: '0' }),
   ])
+})
+
+test('nobody owes a report of a period that they are on leave for', async () => {
+  // A Monday.
+  at('2026-11-16T08:00')
+  office.office.staff.accounts.change(idOf(head), { name: '林晓雯' })
+  await members(1, [idOf(tech), idOf(head)], { reportEndCurrent: '0', reportEndTime: '23:59' })
+  await members(2, [idOf(tech)])
+  for (const [who, startDate, endDate] of [
+    [tech, '2026-11-16 09:00:00', '2026-11-18 18:00:00'],
+    [head, '2026-11-17 14:00:00', '2026-11-17 18:00:00'],
+  ]) {
+    const values = { leaveType: '1', startDate, endDate, duration: '4', reason: '休息' }
+    const params = paramsOf(fieldsOf(kindOf(11)!), values)
+    await office.ask(who, () => applicationApi.submit({ applicationType: 11, params, auditUser: [{ id: idOf(boss) }] }))
+    const [{ id }] = (await office.ask(who, () => applicationApi.myApplication())).data.records
+    expect((await office.ask(boss, () => applicationApi.auditPass({ applicationId: id, auditOpinion: '' }))).code).toBe(
+      0,
+    )
+  }
+  at('2026-11-20T12:00')
+  const missing = async (type: number) => (await cycles(type, '2026-11-16', '2026-11-19')).map(([, , names]) => names)
+  const [one, other] = [head, tech].map(who => office.account(who).name)
+  expect(await missing(1)).toEqual([one, one, one, `${one},${other}`])
+  expect(await missing(2), 'two days of the week were worked').toEqual([other])
 })

@@ -58,7 +58,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
       // People are asked for when one is opened; rules may have changed on its first day.
       if (!brief && periods.length > 2) refuse('日期范围过大，请减少天数')
       // What new rules replaced before it was due is of interest only to those who had written.
-      const counted = await inTurns('the statistics of reports', periods, 4, some => cyclesOf(template, some, follows))
+      const counted = await inTurns('the statistics of reports', periods, 1, some => cyclesOf(template, some, follows))
       const cycles = counted.filter(({ period, authors }) => period.deadline <= period.to || authors.size)
       return cycles.map(({ period, written, authors, missing }) => {
         const counts = {

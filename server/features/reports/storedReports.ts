@@ -152,12 +152,12 @@ export const openReports = (office: Office) => {
           .sums(['userId'], [], written)
           .flatMap(({ userId, count }) => (follows(userId) ? [[userId, count]] : [])),
       )
-      return {
-        period,
-        written,
-        authors,
-        missing: missing(period).filter(userId => follows(userId) && !authors.has(userId)),
-      }
+      const owing = missing(period).filter(userId => follows(userId) && !authors.has(userId))
+      const { from, to, deadline } = period
+      const away = owing.length
+        ? staff.onLeave(template.organizationId, { from, to: Math.min(to, deadline) })
+        : undefined
+      return { period, written, authors, missing: owing.filter(userId => !away?.has(userId)) }
     })
   }
   const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: UserId) => boolean) =>
