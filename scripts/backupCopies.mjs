@@ -167,7 +167,8 @@ const copyTo = target => {
   try {
     lock.pragma('journal_mode = OFF')
     lock.exec('BEGIN EXCLUSIVE')
-  } catch {
+  } catch (error) {
+    if (!/^SQLITE_BUSY/.test(error.code)) throw error
     refuse('another backup is under way')
   }
 
