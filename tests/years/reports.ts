@@ -49,6 +49,12 @@ const writers = ({ town, kinds }: Book) =>
       town.isHere(person) &&
       kinds.some(({ company, spared }) => town.placeOf(person, company) && !spared.includes(person)),
   )
+/** Takings reported by people who have left. */
+const leftBehind = ({ town, reports }: Book) =>
+  reports.filter(({ kind, by, period }) => kind.type === 10 && period && !town.placeOf(by, kind.company))
+/** Their leave may have been agreed to, or taken back, since. */
+const withoutLeave = ({ town }: Book, { company }: Kind, people: number[]) =>
+  people.filter(id => !town.applications.some(it => it.type === 11 && it.company === company && it.person.id === id))
 /** As phones send them, and as people type them. */
 const typed = (cents: number, dice: Dice) => {
   const text = (cents / 100).toFixed(2)
@@ -136,6 +142,40 @@ export const reports: Life<Book> = {
         reports.push({ id, kind, by: who, readers, period, income })
       },
     },
+    'puts right what a leaver wrote': {
+      by: book => leftBehind(book).map(({ kind }) => kind.company.boss),
+      async does(who, book, dice) {
+        const { town, reports } = book
+        const former = dice.pick(leftBehind(book).filter(({ kind }) => kind.company.boss === who))
+        const { kind, by } = former
+        const { periods } = await town.need(
+          who,
+          () => reportApi.getTemplate(kind.id, { corrects: former.id }),
+          kind.company,
+        )
+        const [reader = who] = town.members(kind.company).filter(person => person !== who)
+        const income = dice.below(99_999_999)
+        const { id } = (await town.need(
+          who,
+          () =>
+            reportApi.reportSumbit({
+              reportTemplateId: kind.id,
+              organizationId: kind.company.id,
+              recipientUsers: [{ id: reader.id }],
+              period: periods![0].period,
+              replaces: former.id,
+              reportParams: Object.entries({ newOrders: '1', daySales: typed(income, dice), summary: '-' }).map(
+                ([code, value]) => ({ code, value, name: code }),
+              ),
+            }) as never,
+          kind.company,
+        )) as { id: number }
+        // It stays theirs.
+        reports.push({ id, kind, by, readers: [reader], period: former.period, income })
+        former.period = undefined
+        former.readers = former.readers.filter(person => person === reader)
+      },
+    },
     'spares somebody, or asks them again': {
       by: ({ town }) => town.bosses,
       async does(who, book, dice) {
@@ -187,7 +227,9 @@ export const reports: Life<Book> = {
             !kind.spared.includes(person) &&
             !writtenFor(period).some(({ by }) => by === person),
         )
-        expect(ids(noReportUsers), `who owes a report in ${company.name}`).toEqual(expect.arrayContaining(ids(owing)))
+        expect(ids(noReportUsers), `who owes a report in ${company.name}`).toEqual(
+          expect.arrayContaining(withoutLeave(book, kind, ids(owing))),
+        )
       }
       const last = closed.filter(it => it.kind === kind)
       if (last.length) {
@@ -195,10 +237,10 @@ export const reports: Life<Book> = {
         const { period, missing } = last[day % last.length]
         const { haveReport, noReportUsers } = await statistics(book, kind, period)
         const authors = ids(writtenFor(period).map(({ by }) => by))
-        expect([haveReport, ids(noReportUsers)], `an old day in ${company.name}`).toEqual([
-          authors.length,
-          missing.filter(id => !authors.includes(id)),
-        ])
+        const [now, then] = [ids(noReportUsers), missing.filter(id => !authors.includes(id))].map(people =>
+          withoutLeave(book, kind, people),
+        )
+        expect([haveReport, now], `an old day in ${company.name}`).toEqual([authors.length, then])
       }
     }
     book.there = new Set(town.staff())
