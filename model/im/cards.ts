@@ -4,7 +4,7 @@ import { MessageContent, MessagePayload, NotificationMessageContent } from './co
 import { LinkMessageContent, MediaMessageContent } from './textsAndMedia'
 import { anything, list, number, record, text } from './fields'
 import { _patchToJavaLong, b64_to_utf8, compare, longValue, pack, stringValue, unpack, unpackText } from './long'
-import { Message } from './message'
+import { Message, writtenAt } from './message'
 import { Conversation } from './conversation'
 import { messageContentFromMessagePayload } from './readContent'
 
@@ -75,7 +75,7 @@ const entryOf = (message: Message, payload: MessagePayload): Entry => {
     tos: message.to,
     direction: message.direction,
     status: message.status,
-    serverTime: stringValue(message.timestamp),
+    serverTime: stringValue(writtenAt(message)),
     ctype: payload.type,
     csc: payload.searchableContent,
     cpc: payload.pushContent,

@@ -22,6 +22,8 @@ export class ConversationInfo {
   conversation = new Conversation()
   lastMessage: Message | null = null
   timestamp = 0
+  /** When the last message was written, if it stands at another time. */
+  clock = 0
   draft = ''
   unreadCount = new UnreadCount()
   top = 0

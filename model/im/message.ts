@@ -18,7 +18,10 @@ export class Message {
   status = 0
   /** -1 until the service has given one. */
   messageUid: Long = -1n
+  /** Where it stands among the others. */
   timestamp = 0
+  /** When it was written, if that is another time: see `writtenAt`. */
+  clock = 0
   to: unknown = ''
   localExtra = ''
 
@@ -32,6 +35,9 @@ export class Message {
     messageContentFromMessagePayload(payload, from)
   static toMessagePayload = (message: Message) => message.messageContent!.encode()
 }
+
+/** What people read as its time. */
+export const writtenAt = ({ timestamp, clock }: { timestamp: number; clock?: number }) => clock || Number(timestamp)
 
 type Json = Record<string, never>
 

@@ -35,7 +35,10 @@ export interface WireMessage {
   /** Only these receive it; absent: everybody in the conversation. */
   to?: string[]
   content: WirePayload
+  /** Where it stands among the others. */
   time: number
+  /** When it was written, if an earlier message bears a later time: the office's clock had been ahead. */
+  clock?: number
   /** The sender's key of this send, only in copies for the sender's own devices. */
   key?: string
 }
@@ -184,7 +187,7 @@ export interface Asks {
   /** `key` is unique per send; the same key again gives the same uid and sends nothing twice. */
   send: Ask<
     { key: string; conversation: ConversationKey; content: WirePayload; to?: string[] },
-    { uid: string; time: number; content?: WirePayload }
+    { uid: string; time: number; clock?: number; content?: WirePayload }
   >
   recall: Ask<{ uid: string }, { message: WireMessage }>
   delete: Ask<{ uid: string }, object>

@@ -1,4 +1,4 @@
-import { ConversationType } from '~/model/im'
+import { ConversationType, writtenAt } from '~/model/im'
 import { summaryOf } from '~/model/im/summary'
 import qln from '~/app/im/client'
 import { type ShownConversation, store } from '~/app/im/store'
@@ -30,7 +30,7 @@ const lastOf = ({ lastMessage }: ShownConversation) => {
 }
 
 export const conversationRowOf = (info: ShownConversation): ConversationRowData => {
-  const { conversation, isSilent, _unread, _mentions, _timeStr, timestamp, top } = info
+  const { conversation, isSilent, _unread, _mentions, _timeStr, top } = info
   const { type, target, line, _target: shown } = conversation
   const isMentioned = _mentions > 0
   const open = store.state.conversation.currentConversationInfo
@@ -41,7 +41,7 @@ export const conversationRowOf = (info: ShownConversation): ConversationRowData 
       (type === ConversationType.Single ? '' : '群聊'),
     place: placeOf(shown),
     portrait: shown?.portrait,
-    timestamp: Number(timestamp),
+    timestamp: writtenAt(info),
     time: _timeStr,
     isTop: !!top,
     isSilent,

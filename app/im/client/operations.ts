@@ -97,6 +97,8 @@ export const onlineState = (json: Json) =>
 /** What orders the list and counts in it. */
 export interface ConversationRank extends ConversationKey {
   timestamp: number
+  /** When the last message was written, if it stands at another time. */
+  clock?: number
   top: number
   isSilent: boolean
   unread: number

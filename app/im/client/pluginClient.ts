@@ -312,13 +312,18 @@ export class PluginClient extends Plugged {
       JSON.stringify(message.content),
       to,
       0,
-      this.#back(([id, time]: [number, Long]) => {
-        Object.assign(message, { messageId: id, timestamp: Number(time) })
+      this.#back(([id, time, clock = 0]: [number, Long, number?]) => {
+        Object.assign(message, { messageId: id, timestamp: Number(time), clock })
         prepared?.(id, time)
       }),
       this.#back((values: unknown[]) => progress?.(...values)),
-      this.#back(([uid, time]: [string, Long]) => {
-        Object.assign(message, { status: MessageStatus.Sent, messageUid: longValue(uid), timestamp: Number(time) })
+      this.#back(([uid, time, clock = 0]: [string, Long, number?]) => {
+        Object.assign(message, {
+          status: MessageStatus.Sent,
+          messageUid: longValue(uid),
+          timestamp: Number(time),
+          clock,
+        })
         if (content instanceof MediaMessageContent)
           message.messageContent = this.getMessageById(message.messageId)?.messageContent ?? content
         success?.(longValue(uid), time)

@@ -33,7 +33,7 @@ export const createInbox = (local: LocalRecords, emit: (name: string, ...values:
 
   /** Answers the message as the app reads it, unless this device knows it. */
   const receive = (message: WireMessage): object | undefined => {
-    const { uid, key = '', content, time } = message
+    const { uid, key = '', content } = message
     // What isn't stored has no local id; this device's own comes back to it.
     if (!local.isStored(content.type))
       return isOwn(message) ? undefined : { ...local.messageOf(local.keptOf(message)), messageId: 0 }
@@ -43,7 +43,7 @@ export const createInbox = (local: LocalRecords, emit: (name: string, ...values:
     const sent = local.unsent.get(key)
     if (sent) {
       const hadFailed = sent.status === MessageStatus.SendFailure
-      local.confirmSent(sent, uid, time)
+      local.confirmSent(sent, message)
       if (hadFailed) emit('onSendSuccess', json(local.messageOf(sent)))
       return
     }

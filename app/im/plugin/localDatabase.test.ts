@@ -3,7 +3,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { phoneStorage } from '~/tests/phoneStorage'
 import { otherWindow } from './activeWindow'
 import { createLocalDatabase } from './localDatabase'
-import { createLocalRecords } from './localRecords'
+import { createLocalRecords, type KeptMessage } from './localRecords'
+import { packMessages, unpackMessages } from './messageColumns'
 
 vi.stubGlobal('localStorage', phoneStorage())
 const key = { type: 0, target: 'them', line: 0 }
@@ -121,7 +122,7 @@ test('what hasn’t left yet outlives a logout and an emptied database; what has
   for (const text of ['早', '在吗', '收到']) before.write(text)
   await before.database.write()
   const [first, second] = before.local.findChat(key)!.list
-  before.local.confirmSent(first, '1', 1)
+  before.local.confirmSent(first, { uid: '1', time: 1 })
   before.local.deleteHere(second)
   await before.database.erase()
   // Somebody else uses the phone.
@@ -133,4 +134,20 @@ test('what hasn’t left yet outlives a logout and an emptied database; what has
   const after = openWindow('e')
   await after.opened
   expect([after.texts(), after.waiting()]).toEqual([['收到'], ['收到']])
+})
+
+test('the database gives each message back as it was, also with what most have not', () => {
+  const content = { type: 1, searchableContent: '你好', mentionedType: 0, mentionedTargets: [] }
+  const plain: KeptMessage = {
+    id: 1,
+    uid: '1',
+    chatId: '0-0-b',
+    from: 'b',
+    content,
+    time: 9,
+    status: 0,
+    direction: 1,
+  }
+  const all = [plain, { ...plain, id: 2, uid: '2', clock: 5 }, { ...plain, id: 3, uid: '3', to: ['a'] }]
+  expect(unpackMessages(packMessages(all))).toEqual(all)
 })

@@ -29,6 +29,7 @@ export interface KeptMessage {
   to?: string[]
   content: WirePayload
   time: number
+  clock?: number
   status: number
   /** 0 sent by the user, 1 received. */
   direction: number
@@ -150,7 +151,7 @@ export const createLocalRecords = () => {
     uids: () => (uids ??= new Map([...local.messages.values()].filter(({ uid }) => uid).map(kept => [kept.uid, kept]))),
     /** Gives a message of the office a place on this device. */
     keptOf(message: WireMessage): KeptMessage {
-      const { from, to, content, time, uid } = message
+      const { from, to, content, time, clock, uid } = message
       const isOwn = from === local.userId
       return {
         id: local.newId(),
@@ -160,6 +161,7 @@ export const createLocalRecords = () => {
         to,
         content,
         time,
+        clock,
         status: isOwn ? MessageStatus.Sent : statusWhenReceived(content, local.userId),
         direction: isOwn ? 0 : 1,
       }
@@ -197,10 +199,10 @@ export const createLocalRecords = () => {
     },
 
     /** The office has it: from now on it stands where everybody sees it. */
-    confirmSent(kept: KeptMessage, uid: string, time: number) {
+    confirmSent(kept: KeptMessage, { uid, time, clock }: Pick<WireMessage, 'uid' | 'time' | 'clock'>) {
       if (kept.uid || local.messages.get(kept.id) !== kept) return
       local.takeOut(kept)
-      local.addMessage(Object.assign(kept, { uid, time, status: MessageStatus.Sent, key: undefined }))
+      local.addMessage(Object.assign(kept, { uid, time, clock, status: MessageStatus.Sent, key: undefined }))
     },
 
     isGone: ({ uid, conversation, time }: WireMessage) =>
@@ -228,6 +230,8 @@ export const createLocalRecords = () => {
     setUnread: (chat: KeptChat, all: Unread) => local.updateChat(chat, { beyond: local.unreadBeyond(chat, all) }),
 
     newest: ({ timestamp, list }: KeptChat) => Math.max(timestamp, list.at(-1)?.time ?? 0),
+    /** When that was written, if it stands at another time. */
+    newestClock: ({ timestamp, list }: KeptChat) => ((list.at(-1)?.time ?? 0) < timestamp ? 0 : list.at(-1)?.clock),
     /** A draft alone is enough where it can still be sent. */
     isListed: (chat: KeptChat) =>
       local.newest(chat) > chat.hidden ||
@@ -282,6 +286,7 @@ export const createLocalRecords = () => {
       status: kept.status,
       messageUid: kept.uid || '-1',
       timestamp: kept.time,
+      clock: kept.clock,
       localExtra: kept.localExtra ?? '',
     }),
     rankOf(chat: KeptChat) {
@@ -290,6 +295,7 @@ export const createLocalRecords = () => {
       return {
         ...chat.key,
         timestamp: local.newest(chat),
+        clock: local.newestClock(chat),
         top: Number(local.setting(Scope.ConversationTop, chat.id)),
         isSilent: local.setting(Scope.ConversationSilent, chat.id) === '1',
         unread: unread + mentions,
@@ -302,6 +308,7 @@ export const createLocalRecords = () => {
         conversation: conversation(chat.key),
         lastMessage: last && local.messageOf(last),
         timestamp: local.newest(chat),
+        clock: local.newestClock(chat),
         draft: local.setting(Scope.ConversationDraft, chat.id),
         unreadCount: local.unread(chat),
         isTop: Number(local.setting(Scope.ConversationTop, chat.id)),

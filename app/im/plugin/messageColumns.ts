@@ -1,7 +1,7 @@
 import type { KeptMessage } from './localRecords'
 
 /** A text and nothing else: what most messages are. */
-const isPlain = ({ content, to, key, localExtra }: KeptMessage) => {
+const isPlain = ({ content, to, key, clock, localExtra }: KeptMessage) => {
   const { type: _, searchableContent, mentionedType, mentionedTargets, ...rest } = content
   return (
     searchableContent !== undefined &&
@@ -10,6 +10,7 @@ const isPlain = ({ content, to, key, localExtra }: KeptMessage) => {
     !Object.keys(rest).length &&
     !to &&
     !key &&
+    !clock &&
     !localExtra
   )
 }

@@ -140,11 +140,11 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       if (isLocal(kept.content.localMediaPath) && !kept.content.remoteMediaUrl) await bringFile()
       await before
       begin()
-      const { uid, time } = await insist(() =>
+      const sent = await insist(() =>
         connection.line.ask('send', { key: key!, conversation, content: kept.content, to }),
       )
-      local.confirmSent(kept, uid, time)
-      call(success, [uid, time])
+      local.confirmSent(kept, sent)
+      call(success, [sent.uid, sent.time, sent.clock])
       if (isHere()) emit('onSendSuccess', json(kept))
     } catch (error) {
       const code = codeOf(error)
@@ -164,7 +164,10 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
   }
 
   /** Behind everything that is there. */
-  const nextTime = ({ list }: { list: KeptMessage[] }) => Math.max(connection.now(), (list.at(-1)?.time ?? 0) + 1)
+  const nextPlace = ({ list }: { list: KeptMessage[] }) => {
+    const [now, last] = [connection.now(), list.at(-1)?.time ?? 0]
+    return { time: Math.max(now, last + 1), clock: last - now > 1000 ? now : undefined }
+  }
   const show = (kept: KeptMessage) => {
     local.addMessage(kept)
     emit('onSendPrepare', json(kept), kept.time)
@@ -200,13 +203,13 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
         from: local.userId,
         to: to.length ? to : undefined,
         content,
-        time: nextTime(chat),
+        ...nextPlace(chat),
         status: MessageStatus.Sending,
         direction: 0,
         key: inbox.nextKey(),
       }
       if (isStored) show(kept)
-      call(prepared, [kept.id, kept.time])
+      call(prepared, [kept.id, kept.time, kept.clock])
       void deliver(kept, { progress, success, fail })
       connection.bringHere()
     },
@@ -221,7 +224,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       show(
         Object.assign(kept, {
           status: MessageStatus.Sending,
-          time: nextTime(local.chats.get(kept.chatId)!),
+          ...nextPlace(local.chats.get(kept.chatId)!),
           key: kept.key ?? inbox.nextKey(),
         }),
       )

@@ -1,4 +1,4 @@
-import { Conversation, type ConversationInfo, ConversationType as Kind } from '~/model/im'
+import { Conversation, type ConversationInfo, ConversationType as Kind, writtenAt } from '~/model/im'
 import qln from '../client'
 import type { ConversationRank } from '../client/operations'
 import { formatUtil } from './format'
@@ -36,16 +36,18 @@ class ShownKey extends Conversation {
 class ListedConversation implements ShownConversation {
   conversation: ShownKey
   timestamp: number
+  clock: number
   top: number
   isSilent: boolean
   _unread: number
   _mentions: number
   constructor(
-    { type, target, line, timestamp, top, isSilent, unread, mentions }: ConversationRank,
+    { type, target, line, timestamp, clock = 0, top, isSilent, unread, mentions }: ConversationRank,
     private whole?: ConversationInfo,
   ) {
     this.conversation = new ShownKey(type, target, line)
     this.timestamp = timestamp
+    this.clock = clock
     this.top = top
     this.isSilent = isSilent
     this._unread = unread
@@ -64,7 +66,7 @@ class ListedConversation implements ShownConversation {
     return this.info.hasUnsent
   }
   get _timeStr() {
-    return this.timestamp > 0 ? formatUtil.dateFormat(this.timestamp) : ''
+    return this.timestamp > 0 ? formatUtil.dateFormat(writtenAt(this)) : ''
   }
 }
 

@@ -13,6 +13,7 @@ import {
   MessageContentType as Type,
   MessageStatus,
   type UserInfo,
+  writtenAt,
 } from '~/model/im'
 import { officeTime } from '~/app/common/officeTime'
 import qln from '../client'
@@ -39,7 +40,7 @@ export const _patchMessage = (message: Message, users?: Map<string, UserInfo>): 
   // Rows follow a message's own changes: its status, its address after the upload.
   const shown = shallowReactive(message) as ShownMessage
   shown._from = senderOf(message, users)
-  shown._timeStr = formatUtil.timeFormat(message.timestamp)
+  shown._timeStr = formatUtil.timeFormat(writtenAt(message))
   if (message.messageContent instanceof CompositeMessageContent)
     for (const inner of message.messageContent.messages) _patchMessage(inner)
   return shown
@@ -77,7 +78,7 @@ const patchRow = (message: Message, users: Map<string, UserInfo>) => {
 
 /** The first row says when it was written, and each one that came five minutes after the one above it. */
 const showRows = (rows: ShownMessage[]) => {
-  rows.forEach((row, at) => (row._showTime = !at || row.timestamp - rows[at - 1].timestamp > 300_000))
+  rows.forEach((row, at) => (row._showTime = !at || Math.abs(writtenAt(row) - writtenAt(rows[at - 1])) > 300_000))
   chats.currentConversationMessageList = rows
 }
 

@@ -15,7 +15,7 @@ export type ShownTarget = (UserInfo | GroupInfo) & { _displayName: string }
 
 export interface ShownConversation extends Pick<
   ConversationInfo,
-  'timestamp' | 'draft' | 'top' | 'isSilent' | 'hasUnsent'
+  'timestamp' | 'clock' | 'draft' | 'top' | 'isSilent' | 'hasUnsent'
 > {
   conversation: Conversation & { _target?: ShownTarget }
   lastMessage: ShownMessage | null

@@ -14,16 +14,15 @@ afterEach(() => store.close())
 
 const chatId = 'g team'
 const write = (text: string, length = 0) => {
-  const uid = messageStore.nextUid()
+  const place = messageStore.place()
   messageStore.write({
-    uid,
+    ...place,
     chatId,
     sender: 'a',
-    time: messageStore.timeOf(uid),
     content: { type: 1, searchableContent: text, extra: 'x'.repeat(length) },
     flag: 3,
   })
-  return uid
+  return place.uid
 }
 const words = (messages: { content: { searchableContent?: string } }[]) =>
   messages.map(({ content }) => content.searchableContent)
@@ -95,13 +94,19 @@ test('whoever comes back hears of each change once, and begins anew where too mu
   expect(messageStore.missedTooMuch('b', position)).toBe(true)
 })
 
-test('after a clock that was ahead, what it dated can be read away', () => {
+test('after a clock that was ahead, what is written next has its own time, and what that dated can be read away', () => {
   messageStore.enter(['b'], chatId)
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 86_400_000)
   write('明天')
   now.mockRestore()
+  const today = Date.now()
   write('今天')
+  const [last, before] = messageStore
+    .history('b', chatId, { before: 0, count: 2 })
+    .map(message => messageStore.shownTo('b', message))
+  expect(last.time).toBeGreaterThanOrEqual(before.time)
+  expect([before.clock, last.clock! - today < 1000, last.clock! >= today]).toEqual([undefined, true, true])
   expect(warn).toHaveBeenCalledOnce()
   warn.mockRestore()
   messageStore.markRead('b', chatId, messageStore.now())

@@ -32,6 +32,7 @@ const steps = [
       DROP INDEX im_place_talk;
       CREATE INDEX im_place_touched ON im_place(talk, touched);`,
   },
+  { name: 'im clock', run: 'ALTER TABLE im_message ADD COLUMN clock INTEGER' },
 ]
 
 export interface StoredMessage {
@@ -39,17 +40,19 @@ export interface StoredMessage {
   chatId: string
   sender: string
   time: number
+  clock?: number
   content: WirePayload
   receivers?: string[]
   key?: string
   flag: number
 }
-interface Row extends Omit<StoredMessage, 'chatId' | 'content' | 'receivers'> {
+interface Row extends Omit<StoredMessage, 'chatId' | 'content' | 'receivers' | 'clock'> {
+  clock: number | null
   talk: string
   content: string
   receivers: string | null
 }
-type Sent = Pick<StoredMessage, 'uid' | 'time'>
+type Sent = Pick<StoredMessage, 'uid' | 'time' | 'clock'>
 interface Place {
   person: string
   talk: string
@@ -108,12 +111,13 @@ export const openMessageStore = (store: Store) => {
     query<{ id: number | null }>('SELECT max(id) id FROM im_change').get()!.id ?? 0,
   )
 
-  const read = ({ talk, content, receivers, key, ...row }: Row): StoredMessage => ({
+  const read = ({ talk, content, receivers, key, clock, ...row }: Row): StoredMessage => ({
     ...row,
     chatId: talk,
     content: JSON.parse(content),
     receivers: receivers ? JSON.parse(receivers) : undefined,
     key: key ?? undefined,
+    clock: clock ?? undefined,
   })
 
   /** Some messages go to a few people of their chat only. */
@@ -128,14 +132,14 @@ export const openMessageStore = (store: Store) => {
   }
 
   let isLate = false
-  /** A clock that was ahead leaves messages of times to come: the next ones stand behind them. */
+  /** A clock that was ahead leaves messages of times to come: the next ones stand behind them, with a time of their own to read. */
   const checkClock = (now: number) => {
     const ahead = lastUid / 1000 - now
     if (ahead > 60_000 === isLate) return
     isLate = !isLate
     console.warn(
       isLate
-        ? `The clock is ${Math.round(ahead / 60_000)} minutes behind the newest message. Until it has caught up, new messages show that message's time. Check the clock (timedatectl).`
+        ? `The clock is ${Math.round(ahead / 60_000)} minutes behind the newest message: it was ahead when that was written, or is slow now. Check it (timedatectl).`
         : 'The clock has caught up with the newest message.',
     )
   }
@@ -149,8 +153,8 @@ export const openMessageStore = (store: Store) => {
 
   /** What isn't stored may be sent again as well, soon after. */
   const passing = new Map<string, Sent>()
-  const remember = ({ sender, key, uid, time }: StoredMessage) => {
-    if (key) passing.set(`${sender} ${key}`, { uid, time })
+  const remember = ({ sender, key, uid, time, clock }: StoredMessage) => {
+    if (key) passing.set(`${sender} ${key}`, { uid, time, clock })
     if (passing.size > 1000) passing.delete(passing.keys().next().value!)
   }
 
@@ -163,6 +167,12 @@ export const openMessageStore = (store: Store) => {
     },
     /** Never before that of an earlier message, or it would count as read. */
     timeOf: (uid: number) => Math.floor(uid / 1000),
+    /** A new message's place among the others, and when it is written where that isn't the same. */
+    place(): Sent {
+      const uid = messageStore.nextUid()
+      const [time, now] = [messageStore.timeOf(uid), Date.now()]
+      return { uid, time, ...(time - now > 1000 ? { clock: now } : {}) }
+    },
     last: () => lastUid,
     /** The office's time; a message may be of a later one than the clock's. */
     now: () => Math.max(Date.now(), messageStore.timeOf(lastUid)),
@@ -175,6 +185,7 @@ export const openMessageStore = (store: Store) => {
         to: message.receivers,
         content: contentFor(person, message),
         time: message.time,
+        clock: message.clock,
         key: message.sender === person ? message.key : undefined,
       }
     },
@@ -190,7 +201,7 @@ export const openMessageStore = (store: Store) => {
       if (message.flag === PersistFlag.Transparent) return remember(message)
       const content = JSON.stringify(message.content)
       showsFiles(store, message.uid, content)
-      query('INSERT INTO im_message VALUES (?, ?, ?, ?, ?, ?, ?, ?)').run(
+      query('INSERT INTO im_message VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)').run(
         message.uid,
         message.chatId,
         message.sender,
@@ -199,6 +210,7 @@ export const openMessageStore = (store: Store) => {
         message.receivers ? JSON.stringify(message.receivers) : null,
         message.key ?? null,
         message.flag,
+        message.clock ?? null,
       )
     },
 
@@ -218,7 +230,7 @@ export const openMessageStore = (store: Store) => {
       ),
     byKey: (sender: string, key: string): Sent | undefined =>
       passing.get(`${sender} ${key}`) ??
-      query<Sent>('SELECT uid, time FROM im_message WHERE sender = ? AND key = ?').get(sender, key),
+      query<Sent>('SELECT uid, time, clock FROM im_message WHERE sender = ? AND key = ?').get(sender, key),
 
     /** Puts another content in the place of a message's, or takes the message away. */
     change(message: StoredMessage, kind: WireChange['kind'], operator: string, content?: WirePayload): number {

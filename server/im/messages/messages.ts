@@ -84,12 +84,10 @@ export const openMessages = ({
     content: WirePayload,
     more: Partial<StoredMessage> = {},
   ): StoredMessage => {
-    const uid = messageStore.nextUid()
     const message: StoredMessage = {
-      uid,
+      ...messageStore.place(),
       chatId: chatIdOf(sender, conversation),
       sender,
-      time: messageStore.timeOf(uid),
       content,
       flag: flagOf(content.type),
       ...more,
@@ -194,8 +192,8 @@ export const openMessages = ({
             if (!known) message = write(person, conversation, content, { key, receivers: to?.length ? to : undefined })
           },
           done() {
-            const { uid, time } = known ?? message
-            reply({ uid: String(uid), time })
+            const { uid, time, clock } = known ?? message
+            reply({ uid: String(uid), time, clock: clock ?? undefined })
             if (known) return
             deliver(message)
             sent(message, device)
