@@ -163,12 +163,13 @@ const copyTo = target => {
   if (!isMachine && `${place}${sep}`.startsWith(`${resolve(data())}${sep}`))
     refuse(`${place} is lost together with the data: name a folder on another disk, or another machine`)
   // Held until this process ends, however it does.
-  const lock = openDatabase(join(data(), 'backup.lock'), { timeout: 0 })
+  const held = join(data(), 'backup.lock')
+  const lock = openDatabase(held, { timeout: 0 })
   try {
     lock.pragma('journal_mode = OFF')
     lock.exec('BEGIN EXCLUSIVE')
   } catch (error) {
-    if (!/^SQLITE_BUSY/.test(error.code)) throw error
+    if (!/^SQLITE_BUSY/.test(error.code)) throw Object.assign(error, { path: held })
     refuse('another backup is under way')
   }
 

@@ -195,8 +195,11 @@ export const buildServer = async (office: Office) => {
   // Certificates last some months, an office for years.
   if (tls)
     office.scheduledJobs.at('certificate', {
-      run: span =>
-        void (daysAt('03:00', span).length && (app.server as unknown as TlsServer).setSecureContext(readTls()!)),
+      run(span) {
+        if (!daysAt('03:00', span).length) return
+        office.settings.tls = readTls()!
+        ;(app.server as unknown as TlsServer).setSecureContext(office.settings.tls)
+      },
     })
   app.setErrorHandler((error, request, reply) => reply.code(200).send(failure(error, request)))
   app.setNotFoundHandler(isNowhere)

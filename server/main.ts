@@ -8,7 +8,7 @@ import { openOffice } from './core/office'
 import { refuseMissingData, rememberData } from '~/server/core/missingData'
 import { readSettings } from './core/settings'
 import { furnish, isDemo } from './demo'
-import { lacksOfCalendar } from './startHints'
+import { endOfCertificate, lacksOfCalendar } from './startHints'
 
 // Messages, ID numbers and pictures are for no other user of the machine.
 process.umask(0o077)
@@ -85,6 +85,8 @@ if (outside && !settings.host) console.log(`In your network:    ${scheme}://${ou
 if (!settings.tls && !settings.proxy)
   console.log('Location, camera and microphone of other devices need https: see docs/running.md.')
 if (settings.demo) console.log(welcome)
+const ending = endOfCertificate(settings)
+if (ending) console.log(ending)
 
 const close = async () => {
   office.scheduledJobs.stop()

@@ -1,6 +1,7 @@
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { getFormattedDate } from '~/model/rules/dates'
+import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import type { Office } from './core/office'
+import { certificateEnds, type Settings } from './core/settings'
 
 /** Everybody agrees to a contract before they log in. */
 export const lacksOfFirm = ({ settings: { firm } }: Office) => {
@@ -16,4 +17,12 @@ export const lacksOfCalendar = ({ calendar }: Pick<Office, 'calendar'>) => {
   return calendar.knows(soon)
     ? ''
     : `\n  The holiday calendar of ${soon.slice(0, 4)} is missing: bridge days and make-up workdays are not known to attendance. Add holidays.json, see "Public holidays" in docs/company.md.\n`
+}
+
+/** Phones that have the app open it all the same, and look as if their network were bad. */
+export const endOfCertificate = (settings: Pick<Settings, 'tls'>) => {
+  const end = certificateEnds(settings)
+  if (!end) return ''
+  const says = end.getTime() < Date.now() ? 'ended' : 'ends'
+  return `\n  The certificate in TLS_CERT ${says} on ${formatDate(end)}: no phone gets in after that. Put the renewed one in its place, see "https" in docs/running.md.\n`
 }

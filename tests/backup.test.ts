@@ -114,6 +114,11 @@ test('a backup holds all of an office that is open, and nothing less takes its p
   expect(backup('back').status).toBe(0)
   await close(back)
 
+  // What keeps it from its own lock is no other backup.
+  writeFileSync(at('back/backup.lock'), 'something else'.repeat(99))
+  expect(backup('back')).toEqual(refused(/backup\.lock is damaged/))
+  rmSync(at('back/backup.lock'))
+
   // The uploads lie on a disk of their own, which isn't mounted.
   renameSync(at('back/files'), at('unmounted'))
   for (const mount of [() => {}, () => mkdirSync(at('back/files'))]) {

@@ -20,8 +20,13 @@ export const refuseMissingData = (folder: string, env: NodeJS.ProcessEnv = proce
     )
   // Demos come and go. But one that nobody has named may stand for settings that are lost as well.
   if (!existsSync(note) || (env.DEMO && wantsDemo(env))) return
+  const last = readFileSync(note, 'utf8')
+  if (existsSync(join(last, 'office.db')))
+    throw new StartError(
+      `The office of this folder is in ${last}, and whole: DATA_DIR=${last} opens it. For a second one beside it, delete ${resolve(note)}; for the demo, set DEMO=1.`,
+    )
   throw new StartError(
-    `There is no office in ${resolve(folder)}; the last one here was in ${readFileSync(note, 'utf8')}. Mount its disk, correct DATA_DIR or put the backup back (see "Backup" in docs/running.md). To begin a new office, delete ${resolve(note)}.`,
+    `There is no office in ${resolve(folder)}; the last one here was in ${last}. Mount its disk, correct DATA_DIR or put the backup back (see "Backup" in docs/running.md). To begin a new office, delete ${resolve(note)}.`,
   )
 }
 

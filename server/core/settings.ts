@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { randomBytes, X509Certificate } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { join } from 'node:path'
@@ -132,6 +132,12 @@ export const readTls = ({ TLS_CERT, TLS_KEY }: NodeJS.ProcessEnv = process.env) 
   if (!tried(() => createSecureContext({ cert, key })))
     wrong(`${TLS_CERT} and ${TLS_KEY} must hold a certificate and its key (PEM).`)
   return { cert, key }
+}
+
+/** When the office's certificate ends, from two weeks before: then no phone gets in any more. */
+export const certificateEnds = ({ tls }: Pick<Settings, 'tls'>) => {
+  const end = tls && new Date(new X509Certificate(tls.cert).validTo)
+  return end && end.getTime() < Date.now() + 14 * 86_400_000 ? end : undefined
 }
 
 /** As it stands in the contacts: with blanks and the country's code. */

@@ -81,6 +81,16 @@ test('an office that has lost its data does not begin anew; a demo does', () => 
           /There is no office in \S+ta; the last one here was in \S+\/data\. Mount/,
         )
     expect(() => start('1')).not.toThrow()
+    // Somebody opens another one beside it.
+    mkdirSync('first')
+    writeFileSync('first/office.db', '')
+    rememberData('first')
+    for (const demo of ['0', undefined])
+      expect(() => start(demo)).toThrow(
+        /is in (\S+\/first), and whole: DATA_DIR=\1 opens it\. For a second one beside it, delete/,
+      )
+    expect(() => start('0', 'first')).toThrow(/no secrets\.json/)
+    rememberData('data')
     // Half a backup put back.
     mkdirSync('data/files/arriving', { recursive: true })
     expect(() => start('1')).not.toThrow()

@@ -1,6 +1,6 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { serveUploads } from './uploads'
-import { warnOperators } from './diskAndBackupWarnings'
+import { warnOperators } from './operatorWarnings'
 import { removeUnused } from './unusedFiles'
 
 export { receiveOne } from './uploads'

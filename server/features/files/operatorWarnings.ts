@@ -1,13 +1,15 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { noticeTypes } from '~/model/rules/noticeTypes'
+import { formatDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { superAdmin } from '../../core/people/staff'
+import { certificateEnds } from '../../core/settings'
 
 const week = 7 * 86_400_000
 
-/** Whoever runs the company hears of a full disk, and of missing backups. */
+/** Whoever runs the company hears of a full disk, of missing backups, and of a certificate that ends. */
 export const warnOperators = ({ office }: Pick<FeatureContext, 'office'>) => {
   const { staff, notices } = office
   const told = new Map<string, number>()
@@ -30,6 +32,8 @@ export const warnOperators = ({ office }: Pick<FeatureContext, 'office'>) => {
     const backup = statSync(join(office.settings.data, 'backup.json'), { throwIfNoEntry: false })
     const days = backup && Math.floor((Date.now() - backup.mtimeMs) / 86_400_000)
     if (days && days >= 3) warn('backup', `服务器数据已${days}天没有备份，请联系运维人员处理`)
+    const end = certificateEnds(office.settings)
+    if (end) warn('certificate', `服务器证书${formatDate(end)}到期，之后所有手机都无法连接，请联系运维人员更换`)
   }
   office.scheduledJobs.at('room on the disk', {
     run: span => void (daysAt('09:00', span).length && look()),
