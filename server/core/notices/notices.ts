@@ -107,7 +107,8 @@ export const openNotices = (
   const { query, atomic } = store
   const rung = openRateLimits()
   let sent = 0
-  const rows = kind<{ userId: UserId; code: Category }>(store, 'notice category', ['userId'])
+  /** `organizationId`: 0 for somebody without one; those of an earlier version have none. */
+  const rows = kind<{ userId: UserId; code: Category; organizationId?: number }>(store, 'notice category', ['userId'])
   store.steps([
     {
       name: 'notices',
@@ -528,9 +529,10 @@ export const openNotices = (
       remove(text, values)
     },
 
-    /** The id under which a category's notices are deleted together. */
-    rowOf(userId: UserId, code: Category) {
-      return rows.first({ userId, code }) ?? atomic(() => rows.add({ userId, code }))
+    /** The id under which a category's notices are deleted together: those of the place where they were listed. */
+    rowOf(userId: UserId, organizationId: Place, code: Category) {
+      const row = { userId, code, organizationId: Number(organizationId) || 0 }
+      return rows.first(row) ?? atomic(() => rows.add(row))
     },
     row: (id: GivenId) => rows.get(id),
   }

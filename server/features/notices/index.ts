@@ -28,7 +28,7 @@ export default ({ office, serve }: FeatureContext) => {
         .categories(user.id, query.organizationId)
         .filter(({ code }) => wanted(query)?.includes(code) ?? true)
         .map(({ code, latest, unread }) => ({
-          id: notices.rowOf(user.id, code).id,
+          id: notices.rowOf(user.id, query.organizationId, code).id,
           code,
           name: categories[code],
           messageNumber: unread,
@@ -57,11 +57,11 @@ export default ({ office, serve }: FeatureContext) => {
       return done('删除成功')
     },
 
-    delbatchmessage({ params, user, session, organizationId, here }) {
+    delbatchmessage({ params, user, session }) {
       const row = notices.row(params.id)
       if (row?.userId !== user.id) return refuse('通知不存在', codes.notFound)
-      // The user saw only those of the organization where they are.
-      notices.removeAll(user.id, session.organizationId ? here() : organizationId, row.code)
+      // The user saw only those of one place; another window may have gone on to the next.
+      notices.removeAll(user.id, row.organizationId ?? session.organizationId, row.code)
       return done('删除成功')
     },
 

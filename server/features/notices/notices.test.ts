@@ -100,7 +100,7 @@ test('what was listed counts as read, what belongs to another organization waits
     deviceToken: null,
     clientId: null,
   })
-  const headers = { authorization: `Bearer ${elsewhere}`, id: String(here) }
+  const headers = { authorization: `Bearer ${elsewhere}` }
   expect((await office.app.inject({ method: 'DELETE', url: `/api/v1/${path}`, headers })).json().code).toBe(0)
   expect(await category(here)).toBeUndefined()
   expect(await category(there)).toMatchObject({ messageName: '那里', messageNumber: 1 })

@@ -37,7 +37,7 @@ const contacts = ({ among, organizations }: PickQuery) => {
   const offered = among && new Set(among)
   return [...favContactList, ...friendList]
     .filter(({ uid }) => !isServant(uid) && (!offered || offered.has(uid)))
-    .map(user => Object.assign(user, { organizations: organizations?.[user.uid] }))
+    .map(user => ({ ...user, organizations: organizations?.[user.uid] }))
 }
 const others = ({ target }: PickQuery) => store.getGroupMemberUserInfos(target!, false)
 const begin = (ids: string[]) => store.createConversation(ids, $go2ConversationPage)
