@@ -43,15 +43,15 @@ export const usePick = (name: PickName) => {
   onMounted(async () => {
     const areMembers = line.on === members
     // A record keeps its members, whoever of them has gone.
-    if (!line.stays || (areMembers && chosen.value !== old)) return
+    const isOfRecord = () => areMembers && chosen.value !== old
+    if (!line.stays || isOfRecord()) return
     const found = await goneOf(chosen.value, areMembers ? storage.get('OrganizingId') : undefined)
     const gone = new Map(found.map(({ id, name }) => [String(id), name]))
     const isHere = (person: Picked) => !gone.has(String(personOf(person).id))
-    if (chosen.value.every(isHere)) return
+    if (isOfRecord() || chosen.value.every(isHere)) return
     // Members may also have been chosen for another company.
     if (!areMembers) left.value = [...gone.values()].join('、')
-    last.set(name, last.get(name).filter(isHere))
-    chosen.value = chosen.value.filter(isHere)
+    keep(chosen.value.filter(isHere))
   })
 
   onPageShow(() => {
