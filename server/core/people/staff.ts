@@ -369,6 +369,7 @@ export const openStaff = (store: Store) => {
         : {}
     },
 
+    headed,
     deciders,
     overseers,
     /** Who looks after something in a company: the holders of that function, or while nobody has it the managers. */
@@ -410,8 +411,8 @@ export const openStaff = (store: Store) => {
     },
 
     /**
-     * Whose days and reports somebody follows: everybody's in one of these roles, else those of the departments that they
-     * head; who has left from there still has past ones.
+     * Whose reports somebody follows: everybody's in one of these roles, else those of the departments that they head; who
+     * has left from there still has past ones.
      */
     follows(userId: UserId, organizationId: OrganizationId, ...roles: string[]): ((id: UserId) => boolean) | undefined {
       if (rolesOf(userId, organizationId).some(role => roles.includes(role))) return () => true

@@ -14,8 +14,8 @@ import type { Asked } from '../../core/requests/http'
 import { pageOf } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { type bindApplications, longest, periodOf } from './leaveAndOvertime'
-import { hasPartIn, type PunchRow } from './storedDays'
-import { followedBy } from './statistics'
+import { dayKey, hasPartIn, type PunchRow } from './storedDays'
+import { followedBy } from './followedDays'
 import type { Days } from './dutiesAndResults'
 import type { Rules } from './storedRules'
 
@@ -37,12 +37,13 @@ export const serveRecords = (
   rules: Rules,
   days: Days,
 ) => {
+  /** Refuses people whom they don't follow; answers which days of the others they do. */
   const maySee = ({ user, here }: Pick<Asked, 'user' | 'here'>, userIds: UserId[], dates: string[]) => {
     const others = userIds.filter(id => id !== user.id)
-    const has =
-      others.length &&
-      followedBy({ staff: office.staff, days }, user.id, here(), { from: dates[0] ?? '9', to: dates.at(-1) ?? '9' })
-    if (others.length && !(has && others.every(has))) refuse('权限不足', codes.noRight)
+    if (!others.length || !dates.length) return () => true
+    const followed = followedBy({ staff: office.staff, days }, user.id, here(), { from: dates[0], to: dates.at(-1)! })
+    if (!followed || !others.every(followed.has)) return refuse('权限不足', codes.noRight)
+    return ({ userId, date }: { userId: UserId; date: string }) => !followed.elsewhere.has(dayKey(userId, date))
   }
 
   /** What still waits excuses nothing, but its days show it. */
@@ -127,6 +128,7 @@ export const serveRecords = (
     userIds: UserId[],
     organizationId: OrganizationId,
     query: Parameters<typeof datesOf>[0] & Parameters<typeof pageOf>[1],
+    { isSeen = () => true }: { isSeen?: ReturnType<typeof maySee> } = {},
   ) => {
     const today = getFormattedDate()
     const dates = datesOf(query, dayAfter(today))
@@ -135,7 +137,9 @@ export const serveRecords = (
       const waiting = waitingOf(id, organizationId)
       // Tomorrow counts once it was clocked, this evening.
       return dates
-        .filter(date => date <= today || days.punchesOf(id, organizationId, date).length)
+        .filter(
+          date => isSeen({ userId: id, date }) && (date <= today || days.punchesOf(id, organizationId, date).length),
+        )
         .flatMap(date => rowOf(id, organizationId, date, waiting) ?? [])
     })
     return pageOf(found, query.pageSize ? query : { pageSize: -1 })
@@ -170,31 +174,33 @@ export const serveRecords = (
     getRecord({ params, user, here }) {
       const punch = days.punch(params.id) ?? refuse('打卡记录不存在', codes.notFound)
       if (punch.organizationId !== here()) refuse('打卡记录不存在', codes.notFound)
-      maySee({ user, here }, [punch.userId], [punch.date])
+      if (!maySee({ user, here }, [punch.userId], [punch.date])(punch)) refuse('权限不足', codes.noRight)
       return punchRecord(punch)
     },
     getAttendanceRecordMe: ({ query, user, here }) => rowsOf([user.id], here(), query),
     getAttendanceRecord(asked) {
       const userIds = asked.query.userIds.length ? asked.query.userIds : [asked.user.id]
-      maySee(asked, userIds, datesOf(asked.query))
-      return rowsOf(userIds, asked.here(), asked.query)
+      const isSeen = maySee(asked, userIds, datesOf(asked.query))
+      return rowsOf(userIds, asked.here(), asked.query, { isSeen })
     },
     getAttendanceRecordListMe(asked) {
       const userId = asked.query.userId ?? asked.user.id
       const dates = datesOf(asked.query)
-      maySee(asked, [userId], dates)
+      const isSeen = maySee(asked, [userId], dates)
       const punches = dates.length ? days.punchesOf(userId, asked.here(), dates[0], { to: dates.at(-1) }) : []
       return punchList(
-        punches.filter(({ clockType }) => (clockType === outOfOffice) === (asked.query.clockType === outOfOffice)),
+        punches.filter(it => isSeen(it) && (it.clockType === outOfOffice) === (asked.query.clockType === outOfOffice)),
         asked.query,
       )
     },
     getAttendanceRecordList(asked) {
       const userIds = asked.query.userIds.length ? asked.query.userIds : [asked.user.id]
       const dates = datesOf(asked.query)
-      maySee(asked, userIds, dates)
+      const isSeen = maySee(asked, userIds, dates)
       return punchList(
-        dates.length ? days.punchesOutside(asked.here(), { from: dates[0], to: dates.at(-1)!, userIds }) : [],
+        dates.length
+          ? days.punchesOutside(asked.here(), { from: dates[0], to: dates.at(-1)!, userIds }).filter(isSeen)
+          : [],
         asked.query,
       )
     },

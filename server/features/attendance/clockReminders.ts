@@ -248,7 +248,7 @@ export const remind = (
         yield () => {
           for (const date of daysAt(settingOf(rule, 'SUMMARY_REMINDER_TIME'), span)) {
             const before = dayAfter(date, -1)
-            const people = days.timesOutside(rule.organizationId, { from: before, to: before })
+            const people = days.timesOutside(rule.organizationId, { from: before, to: before, elsewhere: new Set() })
             if (!people.length) continue
             const times = people.reduce((sum, { time }) => sum + time, 0)
             tellManagers('outside', rule.organizationId, {

@@ -510,8 +510,7 @@ export const openDays = (
     /** What a leave takes of each of its days, the night before included, which may reach into the first morning. */
     leaveDays(
       { userId, organizationId, from, to }: Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'>,
-      first = '',
-      last = '9999',
+      { from: first, to: last }: { from: string; to: string } = { from: '', to: '9999' },
     ): (ReturnType<typeof leaveOn> & { date: string })[] {
       const now = Date.now()
       const own = rules.forPerson(userId, organizationId)
@@ -528,9 +527,11 @@ export const openDays = (
     },
     leaveHours: (
       leave: Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'>,
-      first?: string,
-      last?: string,
-    ): number => Math.round(it.leaveDays(leave, first, last).reduce((sum, { taken }) => sum + taken, 0) / 6) / 10,
+      range?: { from: string; to: string },
+      counts: (date: string) => boolean = () => true,
+    ): number =>
+      Math.round(it.leaveDays(leave, range).reduce((sum, { date, taken }) => sum + (counts(date) ? taken : 0), 0) / 6) /
+      10,
 
     /** Moments at which something becomes certain for people under a rule: a window ends, the day is over. */
     settlingMoments({ clockShifts, clockType }: KeptRule, date: string) {

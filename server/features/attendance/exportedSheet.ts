@@ -14,7 +14,7 @@ import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind } from '../../core/data/records'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
 import { type Employee, openStaff } from '../../core/people/staff'
-import { type ExcuseRow, openDayBook } from './storedDays'
+import { dayKey, type ExcuseRow, type Followed, openDayBook } from './storedDays'
 import { openRules } from './storedRules'
 
 export interface SheetAsked {
@@ -26,6 +26,8 @@ export interface SheetAsked {
   result: number
   /** Those of these days that the calendar has as such. */
   workdays: string[]
+  /** Of whoever was in another department then, others tell. */
+  elsewhere: Followed['elsewhere']
 }
 
 const clock = (minute: number) => `${minute >= 1440 ? '次日' : ''}${timeText(minute)}`
@@ -45,7 +47,7 @@ interface Line {
 /** A line for each interval of each day, for thousands of people. */
 export const attendanceSheet = largeRead(
   'attendance sheet',
-  (store, { organizationId, from, to, userIds, result, workdays }: SheetAsked) => {
+  (store, { organizationId, from, to, userIds, result, workdays, elsewhere }: SheetAsked) => {
     const staff = openStaff(store)
     const calendar = new Set(workdays)
     const days = openDayBook(store)
@@ -142,7 +144,9 @@ export const attendanceSheet = largeRead(
               ...more,
             })
         }
-        yield* found.sort((one, other) => one.date.localeCompare(other.date))
+        yield* found
+          .filter(({ date }) => !elsewhere.has(dayKey(userId, date)))
+          .sort((one, other) => one.date.localeCompare(other.date))
       }
     }
     const time =

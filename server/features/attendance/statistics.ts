@@ -8,7 +8,7 @@ import { countedAsLeave, leave, reclock } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import type { Day, DayDetail } from '~/model/rules/attendance/lateAndAbsent'
 import { isWorkday } from '~/model/rules/attendance/leaveHours'
-import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { dayFaults, dayStates, punched, scopes } from '~/model/rules/attendance/attendanceCodes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -16,11 +16,11 @@ import { inTurns } from '../../core/jobs/inTurns'
 import { file } from '../../core/requests/replies'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import { codes, refuse } from '../../core/refusal'
-import { managers, type Staff } from '../../core/people/staff'
-import { type ExcuseRow, hasPartIn } from './storedDays'
+import { dayKey, type ExcuseRow, type Followed, hasPartIn, keysOf, notElsewhere } from './storedDays'
 import type { Days } from './dutiesAndResults'
 import { attendanceSheet } from './exportedSheet'
 import { daySums, sumsOf } from './daySums'
+import { followedBy } from './followedDays'
 
 /** The phone fetches sheets without the app's headers. */
 const sheets = service()({ team: get('attendance/export', 'query'), own: get('attendance/export/me', 'query') })
@@ -47,20 +47,6 @@ const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) => {
     { result: dayFaults.other, time: outside, duration: 0 },
   ].filter(({ time }) => time)
 }
-/**
- * Whose days of this time somebody may see: managers everybody's, heads of departments those of their own people. Who
- * was there then has left them behind, wherever they are now.
- */
-export const followedBy = (
-  { staff, days }: { staff: Staff; days: Pick<Days, 'wasThere'> },
-  userId: UserId,
-  organizationId: OrganizationId,
-  range: { from: string; to: string },
-) => {
-  const follows = staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...managers)
-  const { here } = peopleAt(staff, organizationId)
-  return follows && ((id: UserId) => follows(id) && (here.has(id) || days.wasThere(id, organizationId, range)))
-}
 const hours = (minutes: number) => Math.round((minutes / 60) * 100) / 100
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
@@ -77,14 +63,18 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
   const team = ({ user, here, query }: Who) => {
     const organizationId = here()
-    const has =
+    const followed =
       followedBy({ staff, days }, user.id, organizationId, rangeOf(query)) ?? refuse('权限不足', codes.noRight)
-    return { organizationId, has }
+    return { organizationId, followed, has: followed.has }
   }
   /** Somebody's own figures, or those of one of their people. */
   const one = (asked: Who, userId = asked.user.id) => {
-    if (userId !== asked.user.id && !team(asked).has(userId)) refuse('权限不足', codes.noRight)
-    return { userId, organizationId: asked.here() }
+    const organizationId = asked.here()
+    if (userId === asked.user.id)
+      return { userId, organizationId, followed: { ...rangeOf(asked.query), elsewhere: new Set<string>() } }
+    const { has, followed } = team(asked)
+    if (!has(userId)) refuse('权限不足', codes.noRight)
+    return { userId, organizationId, followed }
   }
 
   const personOf = (clockUserId: UserId) => {
@@ -103,11 +93,12 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
   }
 
   /** Many days of many people are read where nobody waits for them. */
-  const teamSums = async (organizationId: OrganizationId, { from, to }: { from: string; to: string }) => {
+  const teamSums = async (organizationId: OrganizationId, followed: Followed) => {
+    const { from, to } = followed
     const amount = (1 + (momentAt(to, 0) - momentAt(from, 0)) / 86_400_000) * staff.people(organizationId).length
     return amount > 10_000
-      ? office.inReadThread(daySums, { organizationId, from, to })
-      : daySums.work(office.store, { organizationId, from, to })
+      ? office.inReadThread(daySums, { organizationId, from, to, elsewhere: keysOf(followed) })
+      : daySums.work(office.store, { organizationId, from, to, elsewhere: keysOf(followed) })
   }
 
   const kinds = [
@@ -118,35 +109,44 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     { result: dayFaults.other, key: 'others', times: 'other', minutes: undefined },
   ] as const
 
-  /** Hours of an application inside a range; its own figure when all of it lies there. Leave takes work, the others every hour. */
-  const hoursIn = (excuse: ExcuseRow, first: string, last: string) => {
-    if (excuse.type === leave) return days.leaveHours(excuse, first, last)
-    const { from, to, hours } = excuse
+  /** Hours of an application in this time; its own figure when all of it lies there. Leave takes work, the others every hour. */
+  const hoursIn = (excuse: ExcuseRow, { from: first, to: last, elsewhere }: Followed) => {
+    const { userId, type, from, to, hours } = excuse
+    if (type === leave)
+      return days.leaveHours(excuse, { from: first, to: last }, date => !elsewhere.has(dayKey(userId, date)))
     const part = Math.min(to, momentAt(last, 1440)) - Math.max(from, momentAt(first, 0))
     return part === to - from ? hours : Math.round((hours * Math.max(0, part) * 10) / (to - from)) / 10
   }
-  /** Leave belongs to the days of which it takes work, a night before its first morning included: it has no part in free days on which it goes on. */
-  const isOf = (it: ExcuseRow, { from, to }: { from: string; to: string }) => {
-    const isThen = hasPartIn(it, from, to)
-    return it.type === leave ? !!days.leaveHours(it, from, to) || (isThen && !days.leaveHours(it)) : isThen
+  /** The day on which a list names it. */
+  const dateOf = (it: ExcuseRow, { from, to }: Followed) => {
+    const first = formatDate(new Date(it.from))
+    return first < from ? from : first > to ? to : first
   }
-  const excusesOf = (userId: UserId, organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
-    days.excusesIn(organizationId, { from, to: dayAfter(to), userId }).filter(it => isOf(it, { from, to }))
+  /** Leave belongs to the days of which it takes work, a night before its first morning included: it has no part in free days on which it goes on. */
+  const isOf = (it: ExcuseRow, followed: Followed) =>
+    (it.type === leave && !!hoursIn(it, followed)) ||
+    (hasPartIn(it, followed.from, followed.to) &&
+      !followed.elsewhere.has(dayKey(it.userId, dateOf(it, followed))) &&
+      !(it.type === leave && days.leaveHours(it)))
+  const excusesOf = (userId: UserId, organizationId: OrganizationId, followed: Followed) =>
+    days
+      .excusesIn(organizationId, { from: followed.from, to: dayAfter(followed.to), userId })
+      .filter(it => isOf(it, followed))
   /** Over the holidays half a company is on leave: others have their turns in between. */
-  const teamExcuses = (asked: Who, { from, to }: { from: string; to: string }) => {
-    const { organizationId, has } = team(asked)
-    const found = days.excusesIn(organizationId, { from, to: dayAfter(to) })
-    return inTurns('who was on leave', found, 100, some =>
-      some.filter(it => has(it.userId) && countedAsLeave.includes(it.type) && isOf(it, { from, to })),
+  const teamExcuses = ({ organizationId, has, followed }: ReturnType<typeof team>) => {
+    const found = days.excusesIn(organizationId, { from: followed.from, to: dayAfter(followed.to) })
+    return inTurns('who was on leave', found, 30, some =>
+      some.filter(it => has(it.userId) && countedAsLeave.includes(it.type) && isOf(it, followed)),
     )
   }
 
   const sheet = async (
     by: UserId,
     organizationId: OrganizationId,
-    { result = 1, userIds, ...range }: output<typeof sheetQuery>,
+    { result = 1, userIds }: output<typeof sheetQuery>,
+    followed: Followed,
   ) => {
-    const { from, to } = rangeOf(range)
+    const { from, to } = followed
     // Five thousand people for a month; more than that the reading thread can't hold.
     if (userIds.length * (momentAt(to, 0) - momentAt(from, 0)) > 200_000 * 86_400_000)
       refuse('导出范围过大，请减少人员或天数')
@@ -155,7 +155,11 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       if (isWorkday(date, office.calendar(date))) workdays.push(date)
     return file(
       `考勤报表${from}至${to}.xlsx`,
-      await office.inReadThread(attendanceSheet, { organizationId, from, to, userIds, result, workdays }, by),
+      await office.inReadThread(
+        attendanceSheet,
+        { organizationId, from, to, userIds, result, workdays, elsewhere: followed.elsewhere },
+        by,
+      ),
     )
   }
   serve(
@@ -163,13 +167,16 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     { team: sheetQuery, own: sheetQuery },
     {
       team(asked) {
-        const { organizationId, has } = team(asked)
+        const { organizationId, has, followed } = team(asked)
         const { userIds } = asked.query
         if (!userIds.length) refuse('请选择导出人员')
         if (!userIds.every(has)) refuse('权限不足', codes.noRight)
-        return sheet(asked.user.id, organizationId, asked.query)
+        return sheet(asked.user.id, organizationId, asked.query, followed)
       },
-      own: asked => sheet(asked.user.id, asked.here(), { ...asked.query, userIds: [asked.user.id] }),
+      own(asked) {
+        const { userId, organizationId, followed } = one(asked)
+        return sheet(userId, organizationId, { ...asked.query, userIds: [userId] }, followed)
+      },
     },
   )
 
@@ -188,9 +195,9 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
 
     getAbnormal(asked) {
-      const { userId, organizationId } = one(asked, asked.query.userId)
-      const { from, to } = rangeOf(asked.query)
-      const [found] = sumsOf(office.store, { organizationId, from, to, userId })
+      const { userId, organizationId, followed } = one(asked, asked.query.userId)
+      const { from, to } = followed
+      const [found] = sumsOf(office.store, { organizationId, from, to, userId, elsewhere: keysOf(followed) })
       // A day that runs well so far is no fault.
       return {
         normal: (found?.normal ?? 0) + (found?.running ?? 0),
@@ -199,8 +206,8 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       }
     },
     async getAbnormalAll(asked) {
-      const { organizationId, has } = team(asked)
-      const found = (await teamSums(organizationId, rangeOf(asked.query))).filter(({ userId }) => has(userId))
+      const { organizationId, has, followed } = team(asked)
+      const found = (await teamSums(organizationId, followed)).filter(({ userId }) => has(userId))
       const abnormal = found.filter(person => person.abnormal).length
       return {
         normal: found.length - abnormal,
@@ -211,10 +218,11 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
     /** A line for each interval of each day; an absent day is one. */
     getStatisticStaff(asked) {
-      const { userId, organizationId } = one(asked, asked.query.userId)
+      const { userId, organizationId, followed } = one(asked, asked.query.userId)
       const person = personOf(userId)
-      return [...days.kept(userId, organizationId, rangeOf(asked.query))].flatMap(({ day, terms }) => {
+      return [...days.kept(userId, organizationId, followed)].flatMap(({ day, terms }) => {
         const { duty, details, isNormal } = day
+        if (followed.elsewhere.has(dayKey(userId, duty.date))) return []
         const isAbsent = day.detail.some(({ result }) => result === dayFaults.absent)
         const ruleCommutingVo = { name: (terms ?? days.ruleThen(duty.ruleId))?.name ?? '' }
         return (isAbsent ? details.slice(0, 1) : details).map(it => {
@@ -247,9 +255,9 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       })
     },
     async getStatisticStaffAll(asked) {
-      const { organizationId, has } = team(asked)
-      const { from, to } = rangeOf(asked.query)
-      const sums = (await teamSums(organizationId, { from, to })).filter(({ userId }) => has(userId))
+      const { organizationId, has, followed } = team(asked)
+      const { from, to } = followed
+      const sums = (await teamSums(organizationId, followed)).filter(({ userId }) => has(userId))
       // Each rule by its last name of that time, as the days of one person tell it: those of all are too many.
       const latest = sums.toSorted((one, other) => one.lastDay.localeCompare(other.lastDay))
       const rules = new Map(
@@ -283,44 +291,41 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
 
     getAttendanceList(asked) {
-      const { userId, organizationId } = one(asked, asked.query.userId)
-      const found = excusesOf(userId, organizationId, rangeOf(asked.query))
+      const { userId, organizationId, followed } = one(asked, asked.query.userId)
+      const found = excusesOf(userId, organizationId, followed)
       return countedAsLeave.map(attandanceType => ({
         attandanceType,
         time: found.filter(({ type }) => type === attandanceType).length,
       }))
     },
     async getAttendanceListAll(asked) {
-      const found = await teamExcuses(asked, rangeOf(asked.query))
+      const found = await teamExcuses(team(asked))
       return countedAsLeave.map(attandanceType => ({
         attandanceType,
         popleNumber: new Set(found.filter(({ type }) => type === attandanceType).map(({ userId }) => userId)).size,
       }))
     },
     getAttendance(asked) {
-      const { userId, organizationId } = one(asked, asked.query.userIds[0])
-      const { from, to } = rangeOf(asked.query)
+      const { userId, organizationId, followed } = one(asked, asked.query.userIds[0])
       const { attendanceType } = asked.query
-      return excusesOf(userId, organizationId, { from, to })
+      return excusesOf(userId, organizationId, followed)
         .filter(
           ({ type }) => countedAsLeave.includes(type) && (!attendanceType.length || attendanceType.includes(type)),
         )
         .map(it => ({
-          attandanceDate: timestampToDateTimeString(
-            Math.min(Math.max(it.from, momentAt(from, 0)), momentAt(to, 0)),
-          ).slice(0, 10),
+          attandanceDate: dateOf(it, followed),
           attandanceType: it.type,
-          ...(it.type === reclock ? { time: 1 } : { duration: hoursIn(it, from, to) }),
+          ...(it.type === reclock ? { time: 1 } : { duration: hoursIn(it, followed) }),
         }))
     },
     async getAttendanceAll(asked) {
-      const { from, to } = rangeOf(asked.query)
       const { attendanceType } = asked.query
-      const wanted = (await teamExcuses(asked, { from, to })).filter(
+      const whose = team(asked)
+      const wanted = (await teamExcuses(whose)).filter(
         ({ type }) => !attendanceType.length || attendanceType.includes(type),
       )
       const taken = await inTurns('the hours of leave', wanted, 10, some =>
-        some.map(it => ({ userId: it.userId, type: it.type, hours: hoursIn(it, from, to) })),
+        some.map(it => ({ userId: it.userId, type: it.type, hours: hoursIn(it, whose.followed) })),
       )
       const found = new Map<string, { userId: UserId; type: number; totalDuration: number; totalTime: number }>()
       for (const { userId, type, hours } of taken) {
@@ -346,29 +351,29 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
 
     getOvertimeTotal(asked) {
-      const { userId, organizationId } = one(asked, asked.query.userId)
-      const { from, to } = rangeOf(asked.query)
+      const { userId, organizationId, followed } = one(asked, asked.query.userId)
+      const { from, to } = followed
       const { minutes } = sql<{ minutes: number | null }>(
-        'SELECT sum(minutes) minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?',
-      ).get(userId, from, to, organizationId)!
+        `SELECT sum(minutes) minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND ${notElsewhere}`,
+      ).get(userId, from, to, organizationId, keysOf(followed))!
       return { duration: hours(minutes ?? 0) }
     },
     getOvertimeTotalAll(asked) {
-      const { organizationId, has } = team(asked)
-      const { from, to } = rangeOf(asked.query)
+      const { organizationId, has, followed } = team(asked)
+      const { from, to } = followed
       const found = sql<{ userId: UserId }>(
-        'SELECT DISTINCT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?',
-      ).all(organizationId, from, to)
+        `SELECT DISTINCT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ? AND ${notElsewhere}`,
+      ).all(organizationId, from, to, keysOf(followed))
       return { popleNumber: found.filter(({ userId }) => has(userId)).length }
     },
     getOvertimeDetail(asked) {
-      const { userId, organizationId } = one(asked, asked.query.userIds[0])
-      const { from, to } = rangeOf(asked.query)
+      const { userId, organizationId, followed } = one(asked, asked.query.userIds[0])
+      const { from, to } = followed
       const { dateTypes, checkComputation } = asked.query
       return sql<{ date: string; dateType: number; checkComputation: number; minutes: number }>(
-        'SELECT * FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY date',
+        `SELECT * FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND ${notElsewhere} ORDER BY date`,
       )
-        .all(userId, from, to, organizationId)
+        .all(userId, from, to, organizationId, keysOf(followed))
         .filter(
           it =>
             (!dateTypes.length || dateTypes.includes(it.dateType)) &&
@@ -382,17 +387,18 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
         }))
     },
     getOvertimeDetailAll(asked) {
-      const { organizationId, has } = team(asked)
-      const { from, to } = rangeOf(asked.query)
+      const { organizationId, has, followed } = team(asked)
+      const { from, to } = followed
       const { dateTypes, checkComputation } = asked.query
       const found = sql<{ userId: UserId; dateType: number; minutes: number }>(
-        `SELECT userId, dateType, sum(minutes) minutes FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?
+        `SELECT userId, dateType, sum(minutes) minutes FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ? AND ${notElsewhere}
          AND (? OR dateType IN (SELECT value FROM json_each(?))) AND (? OR checkComputation IN (SELECT value FROM json_each(?))) GROUP BY userId, dateType`,
       )
         .all(
           organizationId,
           from,
           to,
+          keysOf(followed),
           ...[dateTypes, checkComputation].flatMap(list => [Number(!list.length), JSON.stringify(list)]),
         )
         .filter(({ userId }) => has(userId))
@@ -403,17 +409,16 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
 
     getEgressTotal(asked) {
-      const { organizationId, has } = team(asked)
+      const { organizationId, has, followed } = team(asked)
       return {
-        pepoleNumber: days.timesOutside(organizationId, rangeOf(asked.query)).filter(({ userId }) => has(userId))
-          .length,
+        pepoleNumber: days.timesOutside(organizationId, followed).filter(({ userId }) => has(userId)).length,
       }
     },
     getEgressDetail(asked) {
-      const { organizationId, has } = team(asked)
+      const { organizationId, has, followed } = team(asked)
       return told(
         organizationId,
-        days.timesOutside(organizationId, rangeOf(asked.query)).filter(({ userId }) => has(userId)),
+        days.timesOutside(organizationId, followed).filter(({ userId }) => has(userId)),
       )
     },
   })

@@ -47,6 +47,17 @@ export interface KeptDay {
   isClosed: boolean
 }
 
+export interface Followed {
+  from: string
+  to: string
+  /** Those of these days on which people belonged to somebody else's department, each as `dayKey` names it. */
+  elsewhere: ReadonlySet<string>
+}
+export const dayKey = (userId: UserId, date: string) => `${userId} ${date}`
+/** The same for queries of tables with both; takes `keysOf`. */
+export const notElsewhere = `userId || ' ' || date NOT IN (SELECT value FROM json_each(?))`
+export const keysOf = ({ elsewhere }: Pick<Followed, 'elsewhere'>) => JSON.stringify([...elsewhere])
+
 /** Of a kept day: 0 something is wrong, 1 normal, 2 still being settled, 3 nothing was asked. */
 const nothingAsked = 3
 
@@ -243,6 +254,15 @@ export const openDayBook = (store: Store) => {
       ).get(userId, date, organizationId)
       return found && { ...keptOf({ ...found, date }), isClosed: found.next === null }
     },
+    /** Where somebody worked, by day; days of earlier versions don't say it. */
+    departmentsOf: (userId: UserId, organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
+      new Map(
+        query<{ date: string; departmentId: DepartmentId }>(
+          'SELECT date, departmentId FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND departmentId IS NOT NULL',
+        )
+          .all(userId, from, to, organizationId)
+          .map(({ date, departmentId }) => [date, departmentId]),
+      ),
     /** Without a result the day asked nothing. */
     keepDay(
       userId: UserId,
@@ -455,10 +475,10 @@ export const openDayBook = (store: Store) => {
         .filter(({ userId }) => !userIds?.length || userIds.includes(userId)),
 
     /** Who clocked outside, and how often; whoever did so last comes first. */
-    timesOutside: (organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
+    timesOutside: (organizationId: OrganizationId, followed: Followed) =>
       query<{ userId: UserId; time: number }>(
-        `SELECT userId, COUNT(*) time FROM punch WHERE organizationId = ? AND date >= ? AND date <= ? AND clockType = ${outOfOffice} GROUP BY userId ORDER BY MAX(date) DESC`,
-      ).all(organizationId, from, to),
+        `SELECT userId, COUNT(*) time FROM punch WHERE organizationId = ? AND date >= ? AND date <= ? AND clockType = ${outOfOffice} AND ${notElsewhere} GROUP BY userId ORDER BY MAX(date) DESC`,
+      ).all(organizationId, followed.from, followed.to, keysOf(followed)),
 
     /** By day: whose went wrong. */
     faulty: (organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
