@@ -59,6 +59,8 @@ export interface LeaveQuota {
   leaveUnit: number
   /** Text once it was typed. */
   duration: number | string
+  /** Of a limit, what was filed for this year and not refused; in the same unit. */
+  taken?: number
 }
 export interface EmployeeLeaveQuotas {
   employeeVo: { id: Id; name: string; avatar: string; departmentName?: string }

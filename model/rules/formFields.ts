@@ -114,6 +114,8 @@ export interface Field {
   apart?: boolean
   /** What a `part` or `computed` field shows. */
   says?: (values: Values) => string
+  /** What one should know who chooses: it stands below. */
+  below?: (values: Values) => string
   /** It can't be as it stands: its value is red before anything is sent. */
   wrong?: (values: Values) => boolean
 }

@@ -278,6 +278,12 @@ export const openStaff = (store: Store) => {
     coming: (_organizationId: OrganizationId): { userId: UserId; departmentId: DepartmentId | null }[] => [],
     /** Who is on leave for the whole of this time; told by the feature that keeps it. */
     onLeave: (_organizationId: OrganizationId, _period: { from: number; to: number }) => new Set<UserId>(),
+    /** How much leave of a kind somebody has filed for a year, in days or hours, but for what was refused or taken back; told by the feature that counts it. */
+    leaveTaken: (
+      _userId: UserId,
+      _organizationId: OrganizationId,
+      _of: { leaveType: number; year: number; inDays: boolean },
+    ): number => 0,
     /** Departments of one company go, and their people are still in them. */
     onDissolve: (listener: (gone: Stored<Department>[]) => void) => void dissolutions.push(listener),
     dissolve: (gone: Stored<Department>[]) => dissolutions.forEach(tell => tell(gone)),

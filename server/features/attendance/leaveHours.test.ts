@@ -35,7 +35,11 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
     const team = await office().ask(boss, () =>
       attendanceApi.getAttendanceAll({ ...days(first, last), attendanceType: 11 }),
     )
+    const granted = (await office().ask(who, () => personnelProfileApi.getLeaveMemberMe())).data
+    const all = (await office().ask(boss, () => personnelProfileApi.getLeaveMemberList())).data
     return {
+      granted: granted[0].taken,
+      hr: all.find(({ employeeVo }) => employeeVo.id === id(who))?.leaveMembers[0].taken,
       own: own.data.reduce((sum, { duration }) => sum + duration!, 0),
       team: team.data.find(({ applicationUserId }) => applicationUserId === id(who))?.totalDuration,
       limit: await apply(who, 11, leave('2026-12-22 09:00:00', '2026-12-22 10:00:00')),
@@ -46,7 +50,13 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
   const same = async () => {
     for (const [who, hours] of Object.entries(taken)) {
       const limit = `超出2026年年假限额：共${hours}小时，连同本次已申请${hours + 1}小时`
-      expect(await told(who), office().account(who).name).toEqual({ own: hours, team: hours, limit })
+      expect(await told(who), office().account(who).name).toEqual({
+        granted: hours,
+        hr: hours,
+        own: hours,
+        team: hours,
+        limit,
+      })
     }
   }
   // The paper goes on saying what its form has counted.

@@ -14,7 +14,7 @@ type Quota = LeaveQuota & { userId: UserId; organizationId: OrganizationId; year
 
 /** Nobody files more leave than their company grants them in a calendar year. */
 export const limitLeave = (
-  { store, applicationEffects }: Pick<Office, 'store' | 'applicationEffects'>,
+  { store, staff, applicationEffects }: Pick<Office, 'store' | 'staff' | 'applicationEffects'>,
   applications: Kind<Filed>,
   days: Days,
 ) => {
@@ -41,6 +41,15 @@ export const limitLeave = (
   const takenIn = (year: number, inDays: boolean, application: Filed) =>
     takenOn(application, inDays).reduce((sum, { date, taken }) => (yearOf(date) === year ? sum + taken : sum), 0)
 
+  const round = (amount: number) => Math.round(amount * 10) / 10
+  staff.leaveTaken = (userId, organizationId, { leaveType, year, inDays }) =>
+    round(
+      applications
+        .find({ userId, applicationType: leave, status: [pending, passed] })
+        .filter(other => other.organizationId === organizationId && typeOf(other) === leaveType)
+        .reduce((sum, other) => sum + takenIn(year, inDays, other), 0),
+    )
+
   applicationEffects.on(leave, {
     check(application) {
       const { userId, organizationId } = application
@@ -54,12 +63,8 @@ export const limitLeave = (
         const quota = limitIn(year, application)
         if (!quota) continue
         const inDays = quota.leaveUnit === 1
-        const others = applications
-          .find({ userId, applicationType: leave, status: [pending, passed] })
-          .filter(other => other.organizationId === organizationId && typeOf(other) === leaveType)
-        const round = (amount: number) => Math.round(amount * 10) / 10
         const own = takenIn(year, inDays, application)
-        const wanted = round(others.reduce((sum, other) => sum + takenIn(year, inDays, other), own))
+        const wanted = round(own + staff.leaveTaken(userId, organizationId, { leaveType, year, inDays }))
         const unit = inDays ? '天' : '小时'
         if (own && wanted > Number(quota.duration))
           refuse(

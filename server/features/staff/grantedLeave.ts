@@ -1,6 +1,7 @@
 import { personnelProfileApi } from '~/model/api'
 import { profileBodies } from '~/model/bodies/staff'
 import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { LeaveQuota } from '~/model/records/staff'
 import { options } from '~/model/rules/applicationForms'
 import { quotaState } from '~/model/rules/personnelFileFields'
 import type { FeatureContext } from '../../core/featureContext'
@@ -39,13 +40,24 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
       const { isLimit = 0, leaveUnit = 1, duration = 0 } = known.findLast(({ leaveType }) => leaveType === type) ?? {}
       return { name, isLimit, leaveUnit, duration }
     })
+  /** Beside each limit what is gone of it. */
+  const withTaken = (
+    userId: UserId,
+    organizationId: OrganizationId,
+    { year, rows }: { year: number; rows: LeaveQuota[] },
+  ) =>
+    rows.map((row, leaveType) =>
+      row.isLimit
+        ? { ...row, taken: staff.leaveTaken(userId, organizationId, { leaveType, year, inDays: row.leaveUnit === 1 }) }
+        : row,
+    )
 
   serve(personnelProfileApi, profileBodies, {
     getLeaveMemberList: {
       role: manager,
-      run(asked) {
+      async run(asked) {
         const [organizationId, year] = [asked.here(), yearOf(asked)]
-        return keep(`${organizationId} ${year}`, () => {
+        const everybody = await keep(`${organizationId} ${year}`, () => {
           const known = new Map<number, Quota[]>()
           for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year'))
             known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
@@ -65,13 +77,21 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
             })),
           )
           // Thousands of rows are written and packed once for all who ask.
-          return rows.then(Object.freeze)
+          return rows.then(found => Object.freeze(found) as typeof found)
         })
+        if (!everybody.some(({ leaveMembers }) => leaveMembers.some(({ isLimit }) => isLimit))) return everybody
+        return inTurns('leave that everybody has taken', [...everybody], 30, some =>
+          some.map(row => ({
+            ...row,
+            leaveMembers: withTaken(row.employeeVo.id, organizationId, { year, rows: row.leaveMembers }),
+          })),
+        )
       },
     },
     getLeaveMemberMe(asked) {
       const [organizationId, year] = [asked.here(), yearOf(asked)]
-      return rowsOf(quotas.find({ userId: asked.user.id, organizationId, year: { to: year } }, 'year'))
+      const rows = rowsOf(quotas.find({ userId: asked.user.id, organizationId, year: { to: year } }, 'year'))
+      return withTaken(asked.user.id, organizationId, { year, rows })
     },
     setLeaveMemberList: {
       role: manager,
