@@ -36,6 +36,9 @@ export const monthRange = (month: string): Range => {
 }
 /** On a month's first day there is nothing to count yet. */
 export const isEmptyMonth = (month: string) => officeTime.today() === `${month}-01`
+/** The lists behind the figures have today, too. */
+export const monthCaption = (caption: string, month: string) =>
+  officeTime.today().startsWith(month) && !isEmptyMonth(month) ? `${caption} · 截至昨天` : caption
 
 /** Four figures of a day or a month: one's own with `person`, else those of one's people. A later question wins. */
 export const useTotals = (isTeam: boolean) => {
