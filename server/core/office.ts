@@ -48,6 +48,7 @@ export const openOffice = (settings: Settings) => {
     changes: userIds => signalChange(userIds, 'notices'),
     told: (userIds, said, about) =>
       after(() => im.notice(userIds, said, { ...about, isOpen: userId => notices.isOpen(userId, about.id) })),
+    worksIn: (userId, organizationId) => !!staff.membership(userId, organizationId),
     resumableWork,
   })
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))

@@ -95,16 +95,8 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
       const tell = (userIds: UserId[], record: Record_, event: ChainEvent, { canWait = false } = {}) => {
         const said = userIds.length ? says(record, event) : undefined
         if (!said) return
-        const telling = { ...said, asks: event === 'asked' || event === 'urged', canWait }
-        // Who works elsewhere reads it wherever they are.
-        const isHere = (userId: UserId) =>
-          !telling.organizationId || !!staff.membership(userId, Number(telling.organizationId))
-        const way = event === 'urged' ? 'remind' : 'send'
-        notices[way](userIds.filter(isHere), { linkId: record.id, ...telling })
-        notices[way](
-          userIds.filter(userId => !isHere(userId)),
-          { linkId: record.id, ...telling, organizationId: null },
-        )
+        const asks = event === 'asked' || event === 'urged'
+        notices[event === 'urged' ? 'remind' : 'send'](userIds, { linkId: record.id, ...said, asks, canWait })
       }
 
       /** Opens the next steps and tells their people. */

@@ -63,6 +63,7 @@ interface Row {
   id: number
   userId: UserId
   category: number
+  organizationId: OrganizationId | null
   said: string
   params: string
 }
@@ -97,9 +98,11 @@ export const openNotices = (
   {
     changes = () => {},
     told = () => {},
+    worksIn = () => true,
     resumableWork,
   }: {
     changes?: (userIds: Iterable<UserId>) => void
+    worksIn?: (userId: UserId, organizationId: OrganizationId) => boolean
     told?: (userIds: Iterable<UserId>, said: Said, about: Told) => void
     resumableWork: ResumableWork
   },
@@ -171,11 +174,13 @@ export const openNotices = (
 
   const states: ((notice: Notice) => Params | undefined)[] = []
 
-  const columns = 'n.id, n.userId, n.category, t.said, t.params FROM notice n JOIN notice_text t ON t.id = n.text'
-  const whole = ({ id, userId, said, params }: Row): Notice => ({
+  const columns =
+    'n.id, n.userId, n.category, n.organizationId, t.said, t.params FROM notice n JOIN notice_text t ON t.id = n.text'
+  const whole = ({ id, userId, organizationId, said, params }: Row): Notice => ({
     ...(JSON.parse(said) as Said),
     id,
     userId,
+    organizationId,
     params: JSON.parse(params) as Params,
   })
   /** Most pages are read far more often than they change: a notice is put together once, and again when it says more. */
@@ -275,17 +280,24 @@ export const openNotices = (
           category,
         ])
       }
-      query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1, ? FROM json_each(?)').run(
-        nextId(store, userIds.length),
-        text,
-        category,
-        said.organizationId,
-        said.asks ? (said.until ?? forever) : 0,
-        all,
-      )
-      changed(userIds)
       const kind = [said.approvalType, said.operateType, said.organizationId]
-      told(userIds, said, { id: text, about: String(said.linkId ?? (replaces ? kind.join('-') : text)) })
+      const about = String(said.linkId ?? (replaces ? kind.join('-') : text))
+      // Who works elsewhere reads it wherever they are.
+      const isHere = (userId: UserId) => !said.organizationId || worksIn(userId, Number(said.organizationId))
+      const [here, others] = [userIds.filter(isHere), userIds.filter(userId => !isHere(userId))]
+      for (const [some, organizationId] of [[here, said.organizationId] as const, [others, null] as const]) {
+        if (!some.length) continue
+        query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1, ? FROM json_each(?)').run(
+          nextId(store, some.length),
+          text,
+          category,
+          organizationId,
+          said.asks ? (said.until ?? forever) : 0,
+          JSON.stringify(some),
+        )
+        told(some, { ...said, organizationId }, { id: text, about })
+      }
+      changed(userIds)
     },
   )
   store.steps([
@@ -408,9 +420,13 @@ export const openNotices = (
         `SELECT id, said, params FROM notice_text WHERE said ->> 'canWait' AND said ->> 'createTime' BETWEEN ? AND ?`,
       ).all(day, `${day} ${morning}`)
       for (const { id, said, params } of found) {
-        const userIds = query<UserId>('SELECT userId FROM notice WHERE text = ? AND unread').pluck().all(id)
-        const { linkId, ...fields } = JSON.parse(said) as Said
-        told(userIds, { ...fields, linkId, params: JSON.parse(params) as Params }, { id, about: String(linkId ?? id) })
+        const fields = { ...(JSON.parse(said) as Said), params: JSON.parse(params) as Params }
+        // What is over by now wakes nobody.
+        const readers = query<Pick<Row, 'userId' | 'organizationId'>>(
+          'SELECT userId, organizationId FROM notice WHERE text = ? AND unread AND (NOT waits OR waits > ?)',
+        ).all(id, Date.now())
+        for (const { userId, organizationId } of readers)
+          told([userId], { ...fields, organizationId }, { id, about: String(fields.linkId ?? id) })
       }
     },
 

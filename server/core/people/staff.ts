@@ -379,9 +379,9 @@ export const openStaff = (store: Store) => {
     deciders,
     overseers,
     /** Who looks after something in a company: the holders of that function, or while nobody has it the managers. */
-    inCharge(organizationId: OrganizationId, role: string): Deciders {
-      const userIds = holders(organizationId, role)
-      return userIds.length ? { userIds, organizationId } : deciders(organizationId)
+    inCharge(organizationId: OrganizationId, ...roles: string[]): UserId[] {
+      const own = holders(organizationId, ...roles)
+      return own.length ? own : deciders(organizationId).userIds
     },
 
     leads,

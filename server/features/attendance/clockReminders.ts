@@ -37,7 +37,7 @@ export const remind = (
   const tell = (
     kind: keyof typeof reminderKinds,
     userIds: UserId[],
-    organizationId: OrganizationId | null,
+    organizationId: OrganizationId,
     { isAnother = false, ...said }: Pick<Telling, 'name' | 'asks' | 'until'> & { isAnother?: boolean },
   ) =>
     notices.send(
@@ -55,11 +55,7 @@ export const remind = (
     kind: keyof typeof reminderKinds,
     organizationId: OrganizationId,
     said: Parameters<typeof tell>[3],
-  ) => {
-    const { userIds, organizationId: place } = staff.inCharge(organizationId, 'ROLE_PERSONNEL_MANAGER')
-    // Who stands in for several companies reads of each.
-    tell(kind, userIds, place, { ...said, isAnother: said.isAnother || place !== organizationId })
-  }
+  ) => tell(kind, staff.inCharge(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, said)
   const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== outOfOffice)
 
   const isIn = ({ from, to }: Span, moment: number) => moment > from && moment <= to
@@ -226,7 +222,7 @@ export const remind = (
           )
           if (!legal.length || !own.length || isNamed) return
           notices.send(
-            staff.inCharge(organizationId, 'ROLE_PERSONNEL_MANAGER').userIds,
+            staff.inCharge(organizationId, 'ROLE_PERSONNEL_MANAGER'),
             {
               typeCode: 'NOTICE',
               approvalType: noticeTypes.calendar,

@@ -52,7 +52,7 @@ export const tellOutages = (
         for (const { id: organizationId } of staff.organizations.find())
           yield () => {
             if (rules.of(organizationId).some(rule => rule.clockType !== outOfOffice && wasMissed(rule, closure)))
-              notices.send(staff.inCharge(organizationId, 'ROLE_PERSONNEL_MANAGER').userIds, {
+              notices.send(staff.inCharge(organizationId, 'ROLE_PERSONNEL_MANAGER'), {
                 typeCode: 'NOTICE',
                 approvalType: noticeTypes.clock,
                 operateType: reminderKinds.closure,

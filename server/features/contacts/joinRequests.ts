@@ -207,12 +207,9 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
         const heads = memberships
           .find({ heads: { has: it.departmentId! } })
           .filter(({ userId }) => staff.isActive(userId))
-        const { organizationId, userIds } = heads.length
-          ? { ...it, userIds: heads.map(member => member.userId) }
-          : staff.deciders(it.organizationId)
         return {
-          userIds,
-          says: card(it, `${nameOf(it.userId)}申请加入${it.nowName}`, joinTypes.applied, { organizationId }),
+          userIds: heads.length ? heads.map(({ userId }) => userId) : staff.deciders(it.organizationId).userIds,
+          says: card(it, `${nameOf(it.userId)}申请加入${it.nowName}`, joinTypes.applied),
         }
       },
       nobody: '该部门暂无负责人，请联系管理员',

@@ -15,7 +15,7 @@ const manager = 'ROLE_ORGANIZATION_MANAGER'
 
 /** Organization managers say who else may do what. */
 export const serveRoles = ({ office, serve }: FeatureContext) => {
-  const { people, memberships, accounts, deciders, holders, goneText, whenLeaving } = office.staff
+  const { people, memberships, accounts, deciders, inCharge, holders, goneText, whenLeaving } = office.staff
 
   interface Given {
     code: string
@@ -59,7 +59,7 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
     const vacant = Object.keys(functions).flatMap(code => (isVacant(code) ? functions[code] : []))
     const some = `${vacant.slice(0, 3).join('、')}${vacant.length > 3 ? `等${vacant.length}项职能` : ''}`
     if (vacant.length)
-      office.notices.send(holders(organizationId, manager), {
+      office.notices.send(inCharge(organizationId, manager), {
         typeCode: 'NOTICE',
         approvalType: noticeTypes.news,
         name: `${accounts.get(userId)?.name}已离职，${some}暂无人员，请在职能分配中指定`,

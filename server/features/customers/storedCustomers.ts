@@ -77,9 +77,14 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
   const waits = (userId: UserId, organizationId: OrganizationId) => {
     const count = customers.count({ userId, organizationId })
     if (count)
-      tell(staff.holders(organizationId, ...heirs), organizationId, `${nameOf(userId)}已离职，有${count}位客户待分配`, {
-        inherits: false,
-      })
+      tell(
+        staff.inCharge(organizationId, ...heirs),
+        organizationId,
+        `${nameOf(userId)}已离职，有${count}位客户待分配`,
+        {
+          inherits: false,
+        },
+      )
   }
   staff.whenLeaving('customers', place => waits(place.userId, place.organizationId))
 

@@ -61,18 +61,16 @@ export const openAlarms = (
     organizationId: OrganizationId,
     name: string,
     { alarm = 'fault', ...params }: Pick<Said, 'alarm'> & { deviceType?: number; createTime?: string } = {},
-  ) => {
-    const guards = staff.inCharge(organizationId, manager)
-    notices.send(guards.userIds, {
+  ) =>
+    notices.send(staff.inCharge(organizationId, manager), {
       typeCode: 'NOTICE',
       approvalType: noticeTypes.alarm,
       name,
-      organizationId: guards.organizationId,
+      organizationId,
       asks: true,
       alarm,
       params,
     })
-  }
   const tellOf = (
     {
       organizationId,

@@ -197,3 +197,18 @@ test('a request outlives its notice: asked again, it is told anew', async () => 
   expect(again, 'once').toHaveLength(1)
   expect((await office.as(staff)('PUT', `department/invite/join/${again[0].id}/audit:pass`)).code).toBe(0)
 })
+
+test('what nobody in a company looks after reaches whoever leads it from above, wherever they are at work', async () => {
+  const { staff } = office.office
+  const [leader, above] = [office.account(manager), office.account('13900000001')]
+  const place = staff.organizationsOf(leader.id)[0].id
+  expect(staff.membership(above.id, place)).toBeUndefined()
+  const told = async () =>
+    (await listed('13900000001', `&organizationId=${staff.organizationsOf(above.id)[0].id}`)).map(
+      ({ name, organizationId }) => [name, organizationId],
+    )
+  staff.memberships.remove(staff.membership(leader.id, place)!.id)
+  staff.changed(leader.id)
+  expect(staff.inCharge(place, 'ROLE_PERSONNEL_MANAGER')).toContain(above.id)
+  expect(await told()).toContainEqual([expect.stringMatching(`^${leader.name}已离职，.+暂无人员`), null])
+})

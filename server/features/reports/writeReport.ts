@@ -104,26 +104,22 @@ export const serveWriting = (
       })
       notices.settle(template.id, [userId])
       if (isOn(template, 'ReceiveReportNotifyRecipientimmediately'))
-        for (const isHere of [true, false])
-          notices.send(
-            receivers.filter(id => !!staff.membership(id, organizationId) === isHere),
-            {
-              typeCode: 'NOTICE',
-              approvalType: noticeTypes.report,
-              name: `${user.name}提交了${own.name}`,
-              asks: false,
-              linkId: made.id,
-              organizationId: isHere ? organizationId : null,
-              params: {
-                reportId: made.id,
-                organizationId,
-                projectId: 1,
-                reportTemplateId: template.id,
-                reportTime: period.text,
-                createTime: now,
-              },
-            },
-          )
+        notices.send(receivers, {
+          typeCode: 'NOTICE',
+          approvalType: noticeTypes.report,
+          name: `${user.name}提交了${own.name}`,
+          asks: false,
+          linkId: made.id,
+          organizationId,
+          params: {
+            reportId: made.id,
+            organizationId,
+            projectId: 1,
+            reportTemplateId: template.id,
+            reportTime: period.text,
+            createTime: now,
+          },
+        })
       return done('提交成功', { id: made.id })
     },
   })
