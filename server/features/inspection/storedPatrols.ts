@@ -213,24 +213,20 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
   /** Who looks after a fault: when all its repairers have left, the managers. */
   const keepersOf = ({ repairmen, organizationId, repairId }: Fault) => {
     const there = repairmen.filter(userId => repairId || worksIn(userId, organizationId))
-    return there.length ? there : staff.inCharge(organizationId, manager).userIds
+    return there.length ? there : staff.inCharge(organizationId, manager)
   }
-  /** Its keepers hear of it, but for whoever has found it. */
-  const tellOf = (fault: Stored<Fault>, { canWait = false } = {}) => {
+  const tellOf = (fault: Stored<Fault>, userIds: UserId[], { canWait = false } = {}) => {
     const { id, organizationId, userId, pointName, description, taskName } = fault
-    notices.send(
-      keepersOf(fault).filter(keeper => keeper !== userId),
-      {
-        typeCode: 'NOTICE',
-        approvalType: noticeTypes.fault,
-        name: `${pointName}的故障等待您的处理`,
-        linkId: id,
-        organizationId,
-        asks: true,
-        canWait,
-        params: { taskName, description, creatorName: staff.nameOf(userId) },
-      },
-    )
+    notices.send(userIds, {
+      typeCode: 'NOTICE',
+      approvalType: noticeTypes.fault,
+      name: `${pointName}的故障等待您的处理`,
+      linkId: id,
+      organizationId,
+      asks: true,
+      canWait,
+      params: { taskName, description, creatorName: staff.nameOf(userId) },
+    })
   }
 
   return {
@@ -257,7 +253,19 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
 
     /** Patrolmen hear when the first window of a task opens, and when the last one has ended. */
     remind(
-      { id, name, organizationId, patrolman, opens, ends, startDate, endDate, startTime, endTime }: Stored<Task>,
+      {
+        id,
+        name,
+        organizationId,
+        patrolman,
+        opens,
+        ends,
+        startDate,
+        endDate,
+        startTime,
+        endTime,
+        routeId,
+      }: Stored<Task>,
       when: 'opens' | 'ends' | 'changes',
       whom = patrolman,
     ) {
@@ -266,7 +274,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       const news = {
         opens: `巡检任务提醒：${name}，${spokenTime(new Date(opens))}开始`,
         ends: `巡检任务提醒：${name}，${spokenTime(new Date(ends))}结束`,
-        changes: `巡检任务有变更：${name}，${days} ${startTime}-${endTime}`,
+        changes: `巡检任务有变更：${name}，${days} ${startTime}-${endTime}，${routes.get(routeId)!.name}`,
       }
       notices.send(
         whom.filter(userId => worksIn(userId, organizationId)),
@@ -288,13 +296,12 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
 
     /** A round that nobody makes any more stops without a word. */
     tellVacant({ id, name, organizationId }: Stored<Task>) {
-      const { userIds, organizationId: place } = staff.inCharge(organizationId, manager)
-      notices.send(userIds, {
+      notices.send(staff.inCharge(organizationId, manager), {
         typeCode: 'NOTICE',
         approvalType: noticeTypes.patrol,
         name: `巡检任务“${name}”的巡检人员均已离职，请重新选择`,
         linkId: id,
-        organizationId: place,
+        organizationId,
         asks: true,
         until: Date.now() + 7 * 86_400_000,
         canWait: true,
@@ -390,8 +397,16 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
 
     /** The oldest one at a point: over the years thousands may stay open. */
     openFaultAt: (pointId: number) => faults.first({ pointId, repairId: null }, 'id'),
-    tellOf,
-    reportFault: (fault: Fault) => tellOf(faults.add(fault)),
+    /** Its keepers hear of it, but for whoever has just found it. */
+    reportFault(fault: Fault) {
+      const found = faults.add(fault)
+      tellOf(
+        found,
+        keepersOf(found).filter(keeper => keeper !== found.userId),
+      )
+    },
+    /** Who was to mend it has left. */
+    passOnFault: (fault: Stored<Fault>) => tellOf(fault, keepersOf(fault), { canWait: true }),
     mend(fault: Stored<Fault>, repair: Repair) {
       faults.change(fault.id, { repairId: repairs.add(repair).id })
       notices.settle(fault.id)

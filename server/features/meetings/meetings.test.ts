@@ -150,7 +150,7 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
     paramsJSON: string
   }[]
   expect([told.name, JSON.parse(told.paramsJSON)], 'whoever is left out hears of it').toMatchObject([
-    '周子昂取消了您的参会邀请：碰头会，3月5日 周三 8:00-9:00',
+    '周子昂取消了您的参会邀请：碰头会，3月5日 周三 8:00-9:00，剧本讨论室 二层',
     { isCancelled: true },
   ])
   await office.ask(brand, () => meetingApi.deluserschedule(booking.id))
@@ -260,12 +260,12 @@ test('a room takes as many as it has seats; a closed one keeps its meetings, tel
   ])
   expect((await move()).msg).toBe('剧本讨论室已停用，请取消预定后另选会议室')
   expect((await change({ location: '四楼会客室' })).code).toBe(0)
-  expect((await told())[1]).toEqual(['会议地点有变更 …，四楼会客室', closed, '四楼会客室'])
+  const elsewhere = ['会议地点有变更 …，四楼会客室', '', '四楼会客室']
+  expect((await told())[1]).toEqual(elsewhere)
   await office.ask(boss, () => meetingApi.enablemeet(roomId))
-  expect((await told()).map(([name]) => name)).toEqual([
-    '剧本讨论室恢复使用，会议照常进行 …',
-    '会议地点有变更 …，剧本讨论室 四楼会客室',
-  ])
+  expect((await told())[1], 'it has another place by now').toEqual(elsewhere)
+  expect((await change({ location: '' })).code).toBe(0)
+  expect((await told())[1], 'and may come back').toEqual(['会议地点有变更 …，剧本讨论室', '剧本讨论室', ''])
   expect((await move()).msg).toBe('修改会议成功！')
 })
 
@@ -291,7 +291,7 @@ test('a room that was deleted by mistake comes back with the meetings that still
   const told = (await office.ask(tech, () => noticeApi.querynoticelist({ typeCode: 'MEETINGROOM' }))).data.records
   const said = (linkId: number) => told.find(notice => notice.linkId === linkId)!.name
   expect([said((await early)!.id), said(moved)]).toEqual([
-    `${name}恢复使用，会议照常进行：周子昂预定的会议室，3月5日 周三 12:30-13:00`,
+    `${name}恢复使用，会议照常进行：周子昂预定的会议室，3月5日 周三 12:30-13:00，${name}`,
     `${name}已停用，请为会议另选地点：周子昂预定的会议室，3月5日 周三 13:30-14:00`,
   ])
   const { data } = await office.ask(boss, () => applicationApi.audit({ result: '0,3', applicationType: 21 }))

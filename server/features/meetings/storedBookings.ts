@@ -75,7 +75,6 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     typeCode?: 'MEETINGROOM' | 'ITINERARY'
     asks?: boolean
     canWait?: boolean
-    /** Said with it. */
     place?: string
   }
   /** Whoever books may change it; the others find it in their plans. */
@@ -83,13 +82,14 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     userIds: UserId[],
     booking: Stored<Booking>,
     event: string,
-    { typeCode = 'ITINERARY', place, ...how }: How = {},
+    { typeCode = 'ITINERARY', place = placeOf(booking), ...how }: How = {},
   ) =>
     notices.send(
       userIds,
       {
         typeCode,
-        name: [`${event}：${booking.title}`, bookingTime(booking), ...(place ? [place] : [])].join('，'),
+        // The last one takes the place of those before: each says all.
+        name: [`${event}：${booking.title}`, bookingTime(booking), place].filter(Boolean).join('，'),
         linkId: booking.id,
         organizationId: booking.organizationId,
         params: says(booking),
@@ -188,7 +188,6 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
           now.filter(id => before.includes(id)),
           changed,
           `会议${news.join('和')}有变更${starts ? '，请重新确认' : ''}`,
-          { place: news.includes('地点') ? placeOf(changed) : '' },
         )
       return changed
     },
@@ -221,8 +220,10 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         const [event, others] = isClosed(room)
           ? [`${name}已停用，请为会议另选地点`, '会议地点待定']
           : [`${name}恢复使用，会议照常进行`, '会议地点有变更']
-        tell([booking.userId], booking, event, { typeCode: 'MEETINGROOM' })
-        tell(othersThan(booking.userId, booking), booking, others, { place: isClosed(room) ? '' : placeOf(booking) })
+        // What was said beside the room went with it.
+        const place = isClosed(room) ? '' : undefined
+        tell([booking.userId], booking, event, { typeCode: 'MEETINGROOM', place })
+        tell(othersThan(booking.userId, booking), booking, others, { place })
       }
       const waiting = applications
         .find({ applicationType: meetingRoom, status: pending })
@@ -322,7 +323,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     placed(booking: Stored<Booking>, location: string): Pick<Booking, 'location' | 'isElsewhere'> {
       const { roomId, isElsewhere } = booking
       if (location === booking.location) return { location, isElsewhere }
-      if (rooms.get(roomId)!.removed) return { location, isElsewhere: true }
+      if (isClosed(rooms.get(roomId)!)) return { location, isElsewhere: !!location }
       const day = formatTimestamp(booking.meetingStartTime)
       if (isElsewhere) refuseTaken(it, { roomId, day, span: spanOn(day, booking), own: booking.id })
       return { location, isElsewhere: undefined }
