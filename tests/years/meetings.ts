@@ -1,9 +1,10 @@
 import { expect } from 'vitest'
 import { meetingApi } from '~/model/api'
 import { getDate, readMoment } from '~/model/rules/dates'
-import { bookedOn, overlaps, type Span, textOfSpan } from '~/model/rules/meetingTimes'
+import { bookedOn, bookingTime, overlaps, type Span, textOfSpan } from '~/model/rules/meetingTimes'
 import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
+import { lastTold } from './told'
 import type { Company, Town } from './town'
 import type { Person } from './world'
 
@@ -22,6 +23,8 @@ interface Meeting {
   day: string
   span: Span
   title: string
+  /** Beside the room. */
+  location?: string
   organizer: Person
   /** 0 comes, 1 hasn't answered, 2 doesn't come. */
   people: Map<Person, number>
@@ -234,10 +237,14 @@ export const meetings: Life<Book> = {
           await town.need(gone, () => meetingApi.deluserschedule(meeting.id), room.company)
           people.delete(gone)
         }
-        const [day, span, title] = [dayAfter(town.today(), 1 + dice.below(6)), someSpan(dice), `会议${dice.below(90)}`]
+        const stays = room.isOpen && dice.chance(30)
+        const day = stays ? meeting.day : dayAfter(town.today(), 1 + dice.below(6))
+        const [span, title] = [stays ? meeting.span : someSpan(dice), `会议${dice.below(90)}`]
         const wanted = [...new Set([...opened, guest])]
+        const location = dice.pick(['', '投影旁', '圆桌'])
         const body = {
           title,
+          location,
           partakeUserIds: wanted.map(({ id }) => id),
           opened: { partakeUserIds: opened.map(({ id }) => id) },
           ...bookedOn(day, span),
@@ -250,7 +257,7 @@ export const meetings: Life<Book> = {
         const starts = meeting.day !== day || meeting.span.from !== span.from
         if (starts) for (const person of people.keys()) if (person !== who) people.set(person, 1)
         if (!people.has(guest)) people.set(guest, guest === who ? 0 : 1)
-        Object.assign(meeting, { day, span, title })
+        Object.assign(meeting, { day, span, title, location })
       },
     },
     'answers, or calls off': {
@@ -368,7 +375,17 @@ export const meetings: Life<Book> = {
         `rooms of ${company.name}`,
       ).toEqual(told)
     }
-    for (const { id, room, day, span, title, organizer, people } of toCome(book)) {
+    for (const { id, room, day, span, title, location = '', organizer, people } of toCome(book)) {
+      for (const person of people.keys()) {
+        // Who organizes it has made the last change.
+        if (person === organizer) continue
+        const said = lastTold(town.world.office, person, id)
+        const where = room.isOpen ? [room.name, location].filter(Boolean) : []
+        expect(
+          [said?.includes(bookingTime(bookedOn(day, span))), ...where.map(it => !!said?.includes(it))],
+          `${person.name} knows when and where ${title} is: ${said}`,
+        ).toEqual([true, ...where.map(() => true)])
+      }
       if (!town.isHere(organizer)) continue
       const found = await town.need(organizer, () => meetingApi.scheduledetail(id), room.company)
       expect(found, `${title} of ${organizer.name}`).toMatchObject({

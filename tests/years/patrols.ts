@@ -7,6 +7,7 @@ import { after } from '~/model/rules/acceptedCheckIns'
 import { missingIn, type Patrol, type Plan, runFor } from '~/model/rules/patrolRounds'
 import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
+import { lastTold } from './told'
 import type { Company, Town } from './town'
 import type { Person } from './world'
 
@@ -77,7 +78,9 @@ const minute = 60_000
 const onTop = 20 * minute
 const all = { pageSize: 500, page: 1 }
 const timeOf = (at: number) => timestampToDateTimeString(at)
-const same = <T>(list: readonly T[]) => JSON.stringify(list)
+/** Numbers of leavers go to others. */
+const same = <T>(list: readonly T[]) =>
+  JSON.stringify(list, (key, value: unknown) => (key === 'mobile' ? undefined : value))
 
 const isOvernight = ([start, end]: Hours) => end <= start
 /** The day whose hours these are; between them none. */
@@ -218,7 +221,7 @@ const plan = async (who: Person, book: Book, dice: Dice) => {
     name: `巡检${tasks.length} ${dice.below(1e6)}`,
     company,
     way: dice.pick(ways.filter(way => way.company === company)),
-    people: some(town.members(company), dice, 4),
+    people: some(town.members(company), dice, 1 + dice.below(4)),
     ...planned(town.today(), dice),
   }
   await town.need(who, () => inspectionApi.addTask(taskBody(task)), company)
@@ -271,6 +274,12 @@ const change = async ({ town, ways, spots }: Book, task: Task, dice: Dice) => {
     () => inspectionApi.putTask(task.id, { ...taskBody(now), opened: taskBody(task) } as never),
     company,
   )
+  const isOn = !isOver(task) && `${task.days[0]} ${task.hours[0]}` <= timeOf(Date.now()).slice(0, 16)
+  if (isOn && same([now.days, now.hours, now.way.id]) !== same([task.days, task.hours, task.way.id]))
+    for (const who of now.people.filter(who => task.people.includes(who)))
+      expect(lastTold(town.world.office, who, task.id), `${who.name} knows when and where to walk`).toContain(
+        `${now.hours.join('-')}，${now.way.name}`,
+      )
   Object.assign(task, now, { people: [...now.people, ...away] })
 }
 
@@ -660,6 +669,13 @@ export const patrols: Life<Book> = {
           repairmen.some(({ userId }) => there.includes(userId)),
           'somebody can mend it',
         ).toBe(true)
+      const { office } = town.world
+      const left = (people: Person[]) => people.every(who => !town.placeOf(who, company))
+      for (const { id, name } of own.filter(task => !isOver(task) && left(task.people)))
+        expect(lastTold(office, company.boss, id), `nobody walks ${name} any more`).toContain('均已离职')
+      for (const { id, description } of open.records)
+        if (left(faults.find(({ what }) => what === description)!.repairers))
+          expect(lastTold(office, company.boss, id), `nobody mends ${description} any more`).toContain('故障')
     }
 
     // Each day a few of the reported walks are read again.

@@ -93,11 +93,15 @@ export const people: Life<Town> = {
           reason: '-',
         }
         let moved: object | undefined
-        const filed = await town.apply(who, place.company, 43, values, () => {
+        const agreed = () => {
           // Those that are agreed first take effect first, each on its day.
           if (town.departments.includes(department))
             moved = town.move(place, from < town.today() ? town.today() : from, department)
-        })
+        }
+        // Some are at work for another company when they are asked.
+        const others = town.members(place.company).filter(it => it !== who && town.companiesOf(it).length > 1)
+        const approvers = others.length && dice.chance(50) ? [dice.pick(others), place.company.boss] : undefined
+        const filed = await town.apply(who, place.company, 43, values, agreed, approvers)
         Object.assign(filed as Application, {
           mayUndo: () => from > town.today(),
           undone: () => void (place.departments = place.departments.filter(it => it !== moved)),
@@ -273,6 +277,14 @@ export const people: Life<Town> = {
           `${who.name} reads the people of ${company.name}`,
         ).not.toBe(0)
 
+    for (const reader of town.people.filter(it => town.isHere(it) && town.companiesOf(it).length > 1)) {
+      const theirs = town.waiting().filter(({ decider }) => decider === reader)
+      for (const place of theirs.length ? town.companiesOf(reader) : [])
+        for (const { id, name, waits = 0 } of await town.need(reader, () => userApi.getOrganization(), place))
+          expect(waits, `what waits for ${reader.name} in ${name}, seen from ${place.name}`).toBeGreaterThanOrEqual(
+            theirs.filter(({ company }) => company.id === Number(id)).length,
+          )
+    }
     for (const { id, decider, company } of town.waiting()) {
       const { records } = await town.need(
         decider,

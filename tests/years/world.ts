@@ -11,6 +11,7 @@ import type { Store } from '~/server/core/data/database'
 import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
 import { injectLine } from '../office'
+import { lostIn, watchLost } from './told'
 
 export interface Person {
   id: number
@@ -89,6 +90,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     const app = await buildServer(office)
     // Who is locked out is so from the start, not from the first request.
     await app.ready()
+    watchLost(store)
     return { office, app }
   }
   const key = `${begin} ${JSON.stringify(settings)}`
@@ -219,9 +221,11 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
       world.listen()
     },
 
-    /** A task that fails says so to nobody but the operator. */
+    /** A task that fails says so to nobody but the operator, and of a lost notice nobody says anything. */
     listen() {
       if (complaints.mock.calls.length) throw new Error('The office complained on its terminal')
+      const lost = lostIn(now.office)
+      if (lost.length) throw new Error(`Nobody will read what they were told:\n${lost.join('\n')}`)
     },
 
     async close() {

@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { partyCourseApi } from '~/model/api'
-import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { getDate, readMoment, spokenTime, timestampToDateTimeString } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -266,4 +266,26 @@ test('a training’s courses say until when they count, also to a page that stan
     total: 1,
     endTime,
   })
+})
+
+test('who learns hears that a training ends earlier; who has just come, of the training alone', async () => {
+  const course = await published(['庚'])
+  const named = { name: '消防演练', endTime: at(5) }
+  await office.ask(boss, () => partyCourseApi.addTraining(trainingBody([course], [tech], named)))
+  const [{ id: training }] = (await office.ask(boss, () => partyCourseApi.getTrainingList({ page: 1, ...branch() })))
+    .data.records
+  const change = (endTime: string) =>
+    office.ask(boss, () =>
+      partyCourseApi.putTraining(training, trainingBody([course], [tech, head], { ...named, endTime })),
+    )
+  const told = (who: string) =>
+    office.office.notices
+      .page(id(who), company(), 'NOTICE', { pageSize: 50 })
+      .records.flatMap(({ linkId, name }) => (linkId === training ? name : []))
+  const endTime = at(2)
+  await change(endTime)
+  const earlier = `培训“消防演练”提前至${spokenTime(readMoment(endTime))}结束`
+  expect([told(tech), told(head)]).toEqual([[earlier, '您有新的培训：消防演练'], ['您有新的培训：消防演练']])
+  await change(at(9))
+  expect(told(tech), 'more time hurries nobody').toHaveLength(2)
 })

@@ -1,0 +1,69 @@
+import type { Store } from '~/server/core/data/database'
+import type { Office } from '~/server/core/office'
+import type { Person } from './world'
+
+interface Lost {
+  userId: number
+  linkId: number | null
+  organizationId: number | null
+  said: string
+}
+
+/** Notices that go before anybody has read them. */
+export const watchLost = ({ sql }: Store) =>
+  sql.exec(`CREATE TABLE IF NOT EXISTS lost_notice (userId INTEGER, id INTEGER, linkId INTEGER, organizationId INTEGER, said TEXT);
+            CREATE TRIGGER IF NOT EXISTS notice_is_lost AFTER DELETE ON notice WHEN OLD.unread BEGIN
+              INSERT INTO lost_notice SELECT OLD.userId, OLD.id, linkId, OLD.organizationId, said FROM notice_text WHERE id = OLD.text;
+            END`)
+
+/** Of them those that nothing newer tells of, though they still concern their readers. */
+export const lostIn = ({ store: { sql }, staff }: Office) => {
+  const lost = sql.prepare('DELETE FROM lost_notice RETURNING *').all() as Lost[]
+  if (!lost.length) return []
+  // Without a subject only the same of the same company says it again.
+  const newer = sql.prepare(
+    `SELECT 1 FROM notice n JOIN notice_text t ON t.id = n.text WHERE n.userId = @userId AND n.id > @id AND t.linkId IS @linkId
+     AND (t.linkId OR t.said ->> 'organizationId' IS @said ->> 'organizationId' AND t.said ->> 'approvalType' IS @said ->> 'approvalType'
+       AND t.said ->> 'operateType' IS @said ->> 'operateType')`,
+  )
+  const kinds = sql
+    .prepare(
+      `SELECT m.name FROM sqlite_master m, pragma_table_info(m.name) c
+       WHERE m.type = 'table' AND c.name IN ('id', 'data') GROUP BY m.name HAVING count(*) = 2`,
+    )
+    .pluck()
+    .all() as string[]
+  /** Neither deleted nor, as a report, sent anew to others. */
+  const isThere = (it: Lost) =>
+    kinds.some(kind =>
+      sql
+        .prepare(
+          `SELECT 1 FROM "${kind}" WHERE id = @linkId AND data ->> 'removed' IS NULL AND data ->> 'period' IS NOT ''`,
+        )
+        .get(it),
+    )
+  // Forms and trainings name whom they ask: who isn't among them any more misses nothing.
+  const readers = sql.prepare('SELECT userId FROM asked WHERE recordId = @linkId').pluck()
+  const isLeftOut = (it: Lost) => {
+    const named = readers.all(it)
+    return named.length > 0 && !named.includes(it.userId)
+  }
+  return lost
+    .filter(
+      it =>
+        (it.organizationId === null || staff.membership(it.userId, it.organizationId)) &&
+        !newer.get(it) &&
+        (it.linkId === null || (isThere(it) && !isLeftOut(it))),
+    )
+    .map(({ userId, said }) => `${staff.nameOf(userId)}: ${said}`)
+}
+
+/** What somebody was told last of this, or of anything in such words. */
+export const lastTold = ({ store }: Office, { id }: Pick<Person, 'id'>, about: number | string) =>
+  store.sql
+    .prepare(
+      `SELECT t.said ->> 'name' FROM notice n JOIN notice_text t ON t.id = n.text
+       WHERE n.userId = ? AND ${typeof about === 'number' ? 't.linkId = ?' : `instr(t.said ->> 'name', ?)`} ORDER BY n.id DESC LIMIT 1`,
+    )
+    .pluck()
+    .get(id, about) as string | undefined
