@@ -222,8 +222,9 @@ const approval = (notice: NoticeRecord, it: Params): Card => {
 
 const cancelled = (it: Params): Row[] => (it.isCancelled ? [['状态', '已取消']] : [])
 
-/** A booked room, for whoever booked it and for whoever takes part. */
-const booking = (_: NoticeRecord, it: Params): Card => ({
+/** A booked room, for whoever booked it and for whoever takes part: its name says on a locked phone what the rows do here. */
+const booking = ({ name }: NoticeRecord, it: Params): Card => ({
+  title: it.meetingStartTime ? name.split('：')[0] : undefined,
   rows: it.meetingStartTime
     ? [
         ['会议', given(it.title)],

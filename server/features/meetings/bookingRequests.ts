@@ -46,10 +46,10 @@ export const serveBookings = ({ office: { staff, files }, serve }: FeatureContex
   }
 
   const detail = (booking: Stored<Booking>, userId: UserId): BookingDetail => {
-    const { location, description, annex, participants } = booking
+    const { description, annex, participants } = booking
     return {
       ...shown(booking, userId),
-      location,
+      location: plan.whereIs(booking).location,
       description,
       annex,
       organizerName: staff.nameOf(booking.userId),
@@ -95,8 +95,9 @@ export const serveBookings = ({ office: { staff, files }, serve }: FeatureContex
       const invited = booking.participants.map(it => it.userId)
       const annexs = booking.annex.map(({ id, fileName }) => ({ id, name: fileName }))
       // What the organizer has changed on another device stays, and who has called off meanwhile isn't asked again.
-      const changes = asked.changes({ ...booking, partakeUserIds: invited, annexs }, () => detail(booking, user.id))
-      const { title = booking.title, location = booking.location, description = booking.description } = changes
+      const stands = detail(booking, user.id)
+      const changes = asked.changes({ ...stands, partakeUserIds: invited, annexs }, () => stands)
+      const { title = booking.title, location, description = booking.description } = changes
       plan.invite(booking, changes.partakeUserIds ?? invited, {
         title,
         ...plan.placed(booking, location),

@@ -57,39 +57,44 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   const isClosed = ({ status, removed }: Pick<Room, 'status' | 'removed'>) => !!status || !!removed
   /** A closed room keeps its meetings until they have another place. */
   const whereIs = ({ roomId, location, isElsewhere }: Booking) => {
-    const room = rooms.get(roomId)!
+    const { name, ...room } = rooms.get(roomId)!
     if (isElsewhere) return { roomName: '', location }
-    return isClosed(room)
-      ? { roomName: `${room.name}（已停用）`, location: location || '待定' }
-      : { roomName: room.name, location }
+    // What was said beside the room leads to its door.
+    return isClosed(room) ? { roomName: `${name}（已停用）`, location: '' } : { roomName: name, location }
   }
-  const placeOf = ({ roomId, location, isElsewhere }: Booking) => {
-    const room = rooms.get(roomId)!
-    return [isElsewhere || isClosed(room) ? '' : room.name, location].filter(Boolean).join(' ')
+  const placeOf = (booking: Booking) => {
+    const { roomName, location } = whereIs(booking)
+    return isClosed(rooms.get(booking.roomId)!) ? location : [roomName, location].filter(Boolean).join(' ')
   }
   const says = (booking: Stored<Booking>) => {
     const { title, meetingStartTime, meetingEndTime } = booking
-    return { title, meetingStartTime, meetingEndTime, ...whereIs(booking) }
+    const { roomName, location } = whereIs(booking)
+    return {
+      title,
+      meetingStartTime,
+      meetingEndTime,
+      roomName,
+      location: location || (isClosed(rooms.get(booking.roomId)!) ? '待定' : ''),
+    }
   }
   interface How {
     typeCode?: 'MEETINGROOM' | 'ITINERARY'
     asks?: boolean
     canWait?: boolean
-    place?: string
   }
   /** Whoever books may change it; the others find it in their plans. */
   const tell = (
     userIds: UserId[],
     booking: Stored<Booking>,
     event: string,
-    { typeCode = 'ITINERARY', place = placeOf(booking), ...how }: How = {},
+    { typeCode = 'ITINERARY', ...how }: How = {},
   ) =>
     notices.send(
       userIds,
       {
         typeCode,
         // The last one takes the place of those before: each says all.
-        name: [`${event}：${booking.title}`, bookingTime(booking), place].filter(Boolean).join('，'),
+        name: [`${event}：${booking.title}`, bookingTime(booking), placeOf(booking)].filter(Boolean).join('，'),
         linkId: booking.id,
         organizationId: booking.organizationId,
         params: says(booking),
@@ -137,6 +142,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     rooms,
     bookings,
     says,
+    whereIs,
     between,
     nameOf,
     concerns,
@@ -220,10 +226,8 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         const [event, others] = isClosed(room)
           ? [`${name}已停用，请为会议另选地点`, '会议地点待定']
           : [`${name}恢复使用，会议照常进行`, '会议地点有变更']
-        // What was said beside the room went with it.
-        const place = isClosed(room) ? '' : undefined
-        tell([booking.userId], booking, event, { typeCode: 'MEETINGROOM', place })
-        tell(othersThan(booking.userId, booking), booking, others, { place })
+        tell([booking.userId], booking, event, { typeCode: 'MEETINGROOM' })
+        tell(othersThan(booking.userId, booking), booking, others)
       }
       const waiting = applications
         .find({ applicationType: meetingRoom, status: pending })
@@ -320,9 +324,9 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       },
     },
     /** Where an edited booking is, with its room or without. */
-    placed(booking: Stored<Booking>, location: string): Pick<Booking, 'location' | 'isElsewhere'> {
+    placed(booking: Stored<Booking>, location = whereIs(booking).location): Pick<Booking, 'location' | 'isElsewhere'> {
       const { roomId, isElsewhere } = booking
-      if (location === booking.location) return { location, isElsewhere }
+      if (location === whereIs(booking).location) return { location: booking.location, isElsewhere }
       if (isClosed(rooms.get(roomId)!)) return { location, isElsewhere: !!location }
       const day = formatTimestamp(booking.meetingStartTime)
       if (isElsewhere) refuseTaken(it, { roomId, day, span: spanOn(day, booking), own: booking.id })
