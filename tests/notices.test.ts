@@ -492,6 +492,13 @@ test('everybody hears of what concerns them, as it is written down', async () =>
   ).data.records.map(({ id }) => Number(id))
   await ok(plan(early))
   await when('somebody gets another shift for tomorrow', () => ok(plan(late)))
+  await when('that shift gets other hours', async () => {
+    const manager = 'ROLE_PERSONNEL_MANAGER'
+    const { records } = (await ask(manager, () => attendanceApi.inquireTime({ ruleId: turns.id }))).data
+    const { clockShiftTimeIntervals = [], ...shift } = records.find(({ id }) => Number(id) === late)!
+    const earlier = clockShiftTimeIntervals.map(it => ({ ...it, clockInTime: '21:30' }))
+    await ok(ask(manager, () => attendanceApi.putTime(late, { ...shift, clockShiftTimeIntervals: earlier } as never)))
+  })
 
   await ok(ask('newcomer', () => userApi.applydepartment(group('品牌组'))))
   await when('a department is dissolved', () =>

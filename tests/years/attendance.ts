@@ -3,6 +3,7 @@ import { attendanceApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import type { ClockShift, CommutingDayRecord } from '~/model/records/attendance'
 import { clockRule, inside } from '~/tests/clocking'
+import { readMoment, spokenDay } from '~/model/rules/dates'
 import { linesOf } from '~/tests/sheet'
 import {
   away,
@@ -26,6 +27,7 @@ import {
 } from './hours'
 import { type Holidays, openHolidays } from './holidays'
 import type { Life } from './life'
+import { lastTold } from './told'
 import type { Application, Town } from './town'
 import type { Person } from './world'
 
@@ -431,8 +433,30 @@ export const attendance: Life<Book> = {
             } as never),
           place.company,
         )
+        if (from !== shifts[1]!.from && book.town.placeOf(place.person, place.company))
+          expect(lastTold(book.town.world.office, place.person, Number(set.id)), 'who comes by it knows').toContain(
+            `${time(from)}-${time(from + 9)}`,
+          )
         clocker.shifts = weekly(moved)
         changeDays(book, clocker, ({ usual }) => ({ usual: usual && moved, work: moved }))
+      },
+    },
+    'lets somebody rest on a day of their shifts': {
+      by: bosses,
+      async does(who, { town, clockers }, dice) {
+        const clocker = dice.pick(clockers.filter(isPlanned))
+        const { ruleId, place, days } = clocker
+        const date = dayAfter(town.today(), 1 + dice.below(5))
+        if (!days.get(date)?.shift || !town.placeOf(place.person, place.company)) return
+        const { records } = await town.need(who, () => attendanceApi.inquireTime({ ruleId }), place.company)
+        const shiftId = records.find(({ name }) => name === '休息')!.id
+        const clockShiftSchedules = [{ shiftDate: date, shiftId }]
+        const userClockShiftSchedules = [{ userId: place.person.id, days: [date], clockShiftSchedules }]
+        const body = { ruleId, startDate: date, endDate: date, userClockShiftSchedules }
+        await town.need(who, () => attendanceApi.saveShiftSchedule(body as never), place.company)
+        const day = `${spokenDay(readMoment(date))} 休息`
+        expect(lastTold(town.world.office, place.person, day), `${place.person.name} knows of their rest`).toBeTruthy()
+        revise(clocker, date, { usual: undefined })
       },
     },
     'gives a day off': {

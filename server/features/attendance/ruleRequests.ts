@@ -134,7 +134,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     )
   }
 
-  const tellShifts = openShiftNotices(office, rules)
+  const shiftNotices = openShiftNotices(office, rules)
 
   serve(attendanceApi, attendanceBodies, {
     getClockList(asked) {
@@ -308,6 +308,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         // As its editor holds it: with what a shift leaves unsaid.
         const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
         rules.shifts.save(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)
+        shiftNotices.changedHours(rules.rules.get(rule.id)!, shift)
         mendToday(rule)
         return done('修改成功')
       },
@@ -410,7 +411,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           .sort()
         const hasBegun = begun.length ? openDays(rule, begun[0], begun.at(-1)!) : () => false
         const planned: [UserId, string[]][] = []
-        const told = tellShifts(rule)
+        const told = shiftNotices.changedPlan(rule)
         for (const { userId, days: changed, clockShiftSchedules } of userClockShiftSchedules) {
           // Whoever has left meanwhile doesn't stop the others' shifts.
           if (!office.staff.membership(userId, rule.organizationId) && !coming.has(userId)) continue
