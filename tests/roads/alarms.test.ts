@@ -73,7 +73,8 @@ test('a meeting that is off and a decision wanted reach who has the app open on 
     const row = top(page).getByRole('button', { name: '系统消息' })
     await tab(page, '消息')
     await row.getByText('周子昂撤销了会议邀请：合练').waitFor()
-    expect(await page.locator('.alarms').count(), 'only alarms lie above all').toBe(0)
+    // Only alarms lie above all pages.
+    await page.locator('.alarms').waitFor({ state: 'detached' })
 
     await tab(page, '工作台')
     const raised = await watchNotices(page)
