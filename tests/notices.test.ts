@@ -433,6 +433,16 @@ test('everybody hears of what concerns them, as it is written down', async () =>
   await when('it gets other hours', () =>
     ok(ask('ROLE_OPERATION_MANAGER', () => inspectionApi.putTask(task.id, { ...patrol, endTime: '22:30' }))),
   )
+  const alone = [{ memberId: idOf('colleague') }]
+  const several = [...alone, { memberId: idOf('worker') }]
+  const people = (patrolman: object[]) =>
+    ok(
+      ask('ROLE_OPERATION_MANAGER', () =>
+        inspectionApi.putTask(task.id, { ...patrol, endTime: '22:30', patrolman } as never),
+      ),
+    )
+  await when('somebody else walks along', () => people(several))
+  await when('and is left out again', () => people(alone))
   await when('the patrol ends', () => at('22:30'))
 
   // ——— Attendance

@@ -280,6 +280,9 @@ const change = async ({ town, ways, spots }: Book, task: Task, dice: Dice) => {
       expect(lastTold(town.world.office, who, task.id), `${who.name} knows when and where to walk`).toContain(
         `${now.hours.join('-')}，${now.way.name}`,
       )
+  if (isOn)
+    for (const who of task.people.filter(who => town.placeOf(who, company) && ![...now.people, ...away].includes(who)))
+      expect(lastTold(town.world.office, who, task.id), `${who.name} doesn't go in vain`).toContain('不再负责')
   Object.assign(task, now, { people: [...now.people, ...away] })
 }
 

@@ -81,13 +81,8 @@ const subjects: Record<number, (it: Params) => Row[]> = {
   ],
   [noticeTypes.patrol]: it => [
     ['任务名称', plain(it.taskName)],
-    ...(it.isVacant
-      ? []
-      : [
-          it.isStart
-            ? (['开始时间', plain(it.startTime)] satisfies Row)
-            : (['结束时间', plain(it.endTime)] satisfies Row),
-        ]),
+    ...(it.startTime ? [['开始时间', plain(it.startTime)] satisfies Row] : []),
+    ...(it.endTime ? [['结束时间', plain(it.endTime)] satisfies Row] : []),
   ],
   [noticeTypes.patrolReport]: it => [
     ['任务名称', plain(it.taskName)],

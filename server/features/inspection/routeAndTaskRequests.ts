@@ -154,7 +154,7 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
     return { name, routeId: route.id, method, checkType, patrolman, organizationId, ...plan }
   }
 
-  /** Who joins a task that has already begun has missed its reminder. */
+  /** Who joins a task that has already begun has missed its reminder; who is left out has had it, and would go in vain. */
   const inform = (task: Stored<Task>, before?: Task) => {
     const isOn = ({ opens, ends }: Task) => opens <= Date.now() && Date.now() < ends
     const told = before && isOn(before) ? before.patrolman : []
@@ -165,6 +165,11 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
         'changes',
         task.patrolman.filter(userId => told.includes(userId)),
       )
+    book.remind(
+      task,
+      'stops',
+      told.filter(userId => !task.patrolman.includes(userId)),
+    )
     if (isOn(task))
       book.remind(
         task,
@@ -281,7 +286,7 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
     delTask(asked) {
       const task = own(asked, tasks.get(asked.params.id), '任务')
       // What its patrolmen have found by now may still be on its way.
-      book.changeTask(task.id, { ...task, patrolman: [], removed: 1 })
+      inform(book.changeTask(task.id, { ...task, patrolman: [], removed: 1 }), task)
       return done('删除成功')
     },
 

@@ -266,7 +266,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         endTime,
         routeId,
       }: Stored<Task>,
-      when: 'opens' | 'ends' | 'changes',
+      when: 'opens' | 'ends' | 'changes' | 'stops',
       whom = patrolman,
     ) {
       const said = (at: number) => timestampToDateTimeString(at).slice(0, 16)
@@ -275,6 +275,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         opens: `巡检任务提醒：${name}，${spokenTime(new Date(opens))}开始`,
         ends: `巡检任务提醒：${name}，${spokenTime(new Date(ends))}结束`,
         changes: `巡检任务有变更：${name}，${days} ${startTime}-${endTime}，${routes.get(routeId)!.name}`,
+        stops: `您不再负责巡检任务：${name}`,
       }
       notices.send(
         whom.filter(userId => worksIn(userId, organizationId)),
@@ -288,7 +289,8 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
           until: when === 'ends' ? undefined : ends,
           params: {
             taskName: name,
-            ...(when === 'ends' ? { endTime: said(ends) } : { isStart: 1, startTime: said(opens) }),
+            ...(when === 'ends' && { endTime: said(ends) }),
+            ...((when === 'opens' || when === 'changes') && { isStart: 1, startTime: said(opens) }),
           },
         },
       )
