@@ -1,6 +1,5 @@
 import type { Store } from '~/server/core/data/database'
 import type { Office } from '~/server/core/office'
-import type { Person } from './world'
 
 interface Lost {
   userId: number
@@ -59,7 +58,7 @@ export const lostIn = ({ store: { sql }, staff }: Office) => {
 }
 
 /** What somebody was told last of this, or of anything in such words. */
-export const lastTold = ({ store }: Office, { id }: Pick<Person, 'id'>, about: number | string) =>
+export const lastTold = ({ store }: Office, { id }: { id: number }, about: number | string) =>
   store.sql
     .prepare(
       `SELECT t.said ->> 'name' FROM notice n JOIN notice_text t ON t.id = n.text
