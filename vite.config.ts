@@ -118,7 +118,19 @@ const alone = ['files/files', 'login/login', 'equipment/{broker,cameras,equipmen
 if (process.env.VITEST) process.env.TZ = zone
 
 /** The roads that take longest begin first: no core waits for one of them at the end. */
-const longest = ['everyPage', 'kept', 'calls', 'lateAnswers', 'badDays', 'papers', 'deadLines', 'frame', 'chat']
+const longest = [
+  'everyPage',
+  'covered',
+  'dayOfData',
+  'kept',
+  'calls',
+  'lateAnswers',
+  'badDays',
+  'papers',
+  'deadLines',
+  'frame',
+  'chat',
+]
 class LongestFirst extends BaseSequencer {
   override async sort(files: Parameters<BaseSequencer['sort']>[0]) {
     const place = ({ moduleId }: (typeof files)[number]) => {

@@ -14,6 +14,7 @@ import { routes, tabs } from '~/app/routes'
 import type { Envelope } from '~/model/api/service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 import { openBuiltOffice } from './built'
+import { openingsOf } from './pages'
 
 export const password = 'halvo-demo'
 
@@ -334,6 +335,16 @@ export const askAs = async (page: Page, method: string, path: string, body?: obj
     },
     [await stored(page, 'token'), String(await stored(page, 'OrganizingId')), method, path, JSON.stringify(body)],
   )
+
+/** What each page is opened with by whoever has this phone. */
+export const openingsFor = async (page: Page, isOther = false) => {
+  const organization = await stored(page, 'OrganizingId')
+  const get = (path: string, query = {}) => {
+    const asked = { projectId: '1', organizationId: organization, pageNumber: '1', page: '1', pageSize: '10', ...query }
+    return askAs(page, 'GET', `${path}?${new URLSearchParams(asked)}`)
+  }
+  return openingsOf({ get, organization, isOther })
+}
 
 /** Lets a request wait: whoever closes the page meanwhile hears of no error. */
 export const late = (ms: number) => async (route: Route) => {

@@ -17,13 +17,17 @@ export const openProxy = async (office: string) => {
   }
   let says: 'all' | 'refusals' | 'nothing' = 'all'
   let delay = 0
+  let carried = 0
   const server = createServer(phone => {
     know(phone)
     if (says === 'refusals') refusal.emit('connection', phone)
     if (says !== 'all') return
     const line = connect(Number(port), hostname)
     know(line)
-    setTimeout(() => phone.pipe(line).pipe(phone), delay)
+    setTimeout(() => {
+      phone.pipe(line).pipe(phone)
+      for (const end of [phone, line]) end.on('data', ({ length }: Buffer) => (carried += length))
+    }, delay)
     phone.on('close', () => line.destroy())
     line.on('close', () => phone.destroy())
   })
@@ -44,6 +48,12 @@ export const openProxy = async (office: string) => {
     slow(ms: number) {
       delay = ms
       cut()
+    },
+    /** Bytes of both directions since the last look. */
+    carried() {
+      const all = carried
+      carried = 0
+      return all
     },
     back() {
       says = 'all'

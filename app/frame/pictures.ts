@@ -27,8 +27,8 @@ const ask = (url: string, copy: string) => {
   const [address] = url.split('#')
   return address && `${address}${address.includes('?') ? '&' : '?'}${copy}=1`
 }
-/** The office makes a small copy of each picture that was sent to it; of any other the whole one comes. */
-export const thumbnailOf = (url = '') => ask(url, 'small')
+/** The office makes small copies of each picture that was sent to it, for rows and for tiles; of any other the whole one comes. */
+export const thumbnailOf = (url = '', px = 100) => ask(url, px > 64 ? 'small' : 'row')
 const whole = (copy: string) => (url: string | undefined) =>
   url && /^(blob:|\/static\/[\w/-]+\.\w+$)/.test(url) ? url : ask(url ?? '', copy)
 /** What shows without a tap has no more dots than its place: a chat and a page may hold many. */

@@ -44,6 +44,8 @@ interface Equipped {
   cramped(): string[]
   /** What has the focus and can't be seen, and what has scrolled that mustn't; `round` once it has come to something again. */
   focus(isFirst: boolean): Promise<{ lost?: string; round?: boolean }>
+  /** Pictures that bring far more dots than the finest screen has in their place. */
+  heavy(): string[]
   leave(): Promise<void>
   /** What pages have left on the phone for one another. */
   left(): Record<string, string>
@@ -259,6 +261,12 @@ const equip = ([gone, everybody]: string[]) => {
       )
       return { lost: moved && `scrolled: ${name(moved)}` }
     },
+    heavy: () =>
+      [...top()!.querySelectorAll('img')].flatMap(({ clientWidth, clientHeight, naturalWidth, naturalHeight, src }) => {
+        const times = (naturalWidth * naturalHeight) / (clientWidth * clientHeight * 9 || Infinity)
+        // Those of the app itself come once, and stand at several sizes.
+        return times > 3 && !src.includes('/static/') ? `${Math.round(times)} times the dots of its place: ${src}` : []
+      }),
     async leave() {
       line = 'open'
       // It may have closed by itself.
@@ -321,6 +329,7 @@ const equippedPhone = async (state: State, zone?: string) => {
     cut: (patience: number) =>
       page.evaluate(patience => (window as unknown as Window).equipped.cut(patience), patience),
     barred: () => page.evaluate(() => (window as unknown as Window).equipped.barred()),
+    heavy: () => page.evaluate(() => (window as unknown as Window).equipped.heavy()),
     cramped: () => page.evaluate(() => (window as unknown as Window).equipped.cramped()),
     again: (patience: number) =>
       page.evaluate(patience => (window as unknown as Window).equipped.again(patience), patience),
@@ -417,7 +426,7 @@ test('each page reads the same in another time zone, says why it lacks something
       const plainly = here.visit(path, query, patience)
       const [read, tabbed, [there, barred, refused], [held, away], isStranger] = await Promise.all([
         plainly,
-        plainly.then(() => here.tab()),
+        plainly.then(async () => [...(await here.heavy()), ...(await here.tab())]),
         (async () => {
           const there = await abroad.visit(path, query, patience)
           const barred = [...(await abroad.barred()), ...(await abroad.cramped())]

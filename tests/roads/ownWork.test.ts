@@ -2,8 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { askByFetch, onlyRead } from '../askByFetch'
 import { equip, type Maker } from '../fillIn'
-import { openingsOf } from '../pages'
-import { askAs, phones, stored } from '../phone'
+import { openingsFor, phones } from '../phone'
 
 const { as } = phones()
 const home = '/pages/my/my'
@@ -60,15 +59,10 @@ interface Opening {
 const openAll = async () => {
   const first = await as('13800000001')
   const context = first.context()
-  const organization = await stored(first, 'OrganizingId')
-  const get = (path: string, query = {}) => {
-    const asked = { projectId: '1', organizationId: organization, pageNumber: '1', page: '1', pageSize: '10', ...query }
-    return askAs(first, 'GET', `${path}?${new URLSearchParams(asked)}`)
-  }
   const only = new RegExp(process.env.PAGES ?? '')
   const isEach = !!(process.env.EVERY_PAGE || process.env.PAGES)
   const all = async (isOther: boolean) => {
-    const found = [...openingsOf({ get, organization, isOther })].filter(
+    const found = [...(await openingsFor(first, isOther))].filter(
       ([path], at) => only.test(path) && (isEach || at % parts === 0),
     )
     const pages = found.map(async ([path, opening]) =>

@@ -12,8 +12,9 @@ const mostUnpacked = 4e6
 /** Trying again would take as long, but the office may only have been busy. */
 const pause = 10 * 60_000
 
-/** Copies of a picture: cut for lists; whole for a bubble, for the width of a page, and for whoever taps on it. */
+/** Copies of a picture: cut for a row, or a tile; whole for a bubble, for the width of a page, and for whoever taps on it. */
 const copies = {
+  row: { width: 160, height: 160, fit: 'cover' },
   small: { width: 320, height: 320, fit: 'cover' },
   chat: { width: 720, height: 900, fit: 'inside', withoutEnlargement: true },
   page: { width: 1080, height: 3600, fit: 'inside', withoutEnlargement: true },
@@ -64,7 +65,7 @@ const make = async (path: string, copy: Copy, uploader: string) => {
   const made = `${path}.${copy}`
   if (performance.now() < (notMade.get(made) ?? 0) || !isPhoto.test(await startOf(path))) return whole
   try {
-    if (isLight && copy !== 'small' && (await moves(path))) return path
+    if (isLight && copies[copy].fit === 'inside' && (await moves(path))) return path
     await inTurn(uploader, () =>
       sharp(path, { limitInputPixels: mostRead })
         .rotate()
@@ -107,7 +108,7 @@ export const tinyThumbnail = (path: string, uploader?: string) => {
   const making = (
     uploader === undefined
       ? shrink(path)
-      : copyOf(path, 'small', uploader).then(small => (small && small !== path ? shrink(small) : undefined))
+      : copyOf(path, 'row', uploader).then(small => (small && small !== path ? shrink(small) : undefined))
   )
     .then(bytes => bytes && `data:image/webp;base64,${bytes.toString('base64')}`)
     .catch(() => undefined)
