@@ -1,4 +1,4 @@
-import { onBeforeUnmount, onMounted, onUnmounted, watch } from 'vue'
+import { onBeforeUnmount, onMounted, onUnmounted, type ShallowRef, shallowRef, watch } from 'vue'
 import { type Page, topPage, usePage, useWorkOwner } from './pages'
 import { type PageWork, pageWork } from './pageWork'
 import { networkReturns } from './pictures'
@@ -23,6 +23,16 @@ export const onMade = <Name extends keyof PageWork & string>(name: Name, tell: (
     const made = work.take()
     if (made !== undefined) tell(made)
   })
+}
+/** What is chosen on this page alone, also after a reload. */
+export const useKept = <Name extends keyof PageWork & string, Begin extends PageWork[Name] | undefined>(
+  name: Name,
+  begin?: Begin,
+) => {
+  const work = pageWork(name, usePage().id)
+  const chosen = shallowRef(work.get() ?? begin)
+  watch(chosen, now => now && work.set(now))
+  return chosen as ShallowRef<PageWork[Name] | Begin>
 }
 export const onPageHide = on('hide')
 /** It is left for good: neither covered by another nor reloaded. */

@@ -1,6 +1,5 @@
-import { computed, type Ref, ref, watch } from 'vue'
-import { usePage } from '~/app/frame/pages'
-import { pageWork } from '~/app/frame/pageWork'
+import { computed, type Ref, watch } from 'vue'
+import { useKept } from '~/app/frame/pageEvents'
 
 declare module '~/app/frame/pageWork' {
   interface PageWork {
@@ -14,9 +13,7 @@ export const useSelection = <T>(
   list: { items: Readonly<Ref<T[]>>; question?: Readonly<Ref<number>> },
   id: (row: T) => unknown = row => (row as { id?: unknown }).id,
 ) => {
-  const kept = pageWork('ticked', usePage().id)
-  const ids = ref(kept.get() ?? [])
-  watch(ids, kept.set)
+  const ids = useKept('ticked', [])
   const drop = (own: unknown) => void (ids.value = ids.value.filter(other => other !== own))
   const clear = () => void (ids.value = [])
   const byId = computed(() => new Map(list.items.value.map(row => [id(row), row])))
