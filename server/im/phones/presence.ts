@@ -68,14 +68,11 @@ export const openPresence = <Device extends Present, Written>({
       const text = frame(ofColleagues)
       for (const device of colleagues) tell(device, text)
     }
-    /** Whom a device watches and wouldn't hear of otherwise. */
-    const strangersOf = ({ person: own, watched }: Device) =>
-      [...watched].flatMap(([person, until]) =>
-        until > Date.now() && !(isColleague(person) && isColleague(own)) ? person : [],
-      )
-    const movedNow = new Set(now)
+    /** A device watches them, and wouldn't hear of them otherwise. */
+    const watches = ({ person: own, watched }: Device, person: string) =>
+      watched.get(person)! > Date.now() && !(isColleague(person) && isColleague(own))
     for (const device of all) {
-      const seen = strangersOf(device).filter(person => movedNow.has(person))
+      const seen = device.watched.size ? now.filter(person => watches(device, person)) : []
       if (seen.length) tell(device, frame(seen))
     }
 
@@ -83,22 +80,25 @@ export const openPresence = <Device extends Present, Written>({
     if (late.length) {
       for (const [person, { lastSeen }] of gone) if (lastSeen < Date.now() - justGone) gone.delete(person)
       const known = [...devices.keys(), ...gone.keys()].filter(isColleague)
-      const text = frame(known)
+      let ofAll: Written | undefined
       const latest = [...told].reverse()
       let room = most
       for (const [device, since] of late) {
         if (room <= 0) break
+        room--
         behind.delete(device)
-        const isNew = !since && isColleague(device.person)
-        if (isNew) tell(device, text)
+        const isOne = isColleague(device.person)
+        if (isOne && !since) {
+          tell(device, (ofAll ??= frame(known)))
+          room -= known.length
+        }
+        if (!since && !device.watched.size) continue
         const end = latest.findIndex(([, at]) => at < since)
-        const missed = since ? latest.slice(0, end < 0 ? undefined : end).map(([person]) => person) : []
-        const own = [
-          ...(isColleague(device.person) ? missed.filter(isColleague) : []),
-          ...strangersOf(device).filter(person => told.get(person)! >= since),
-        ]
-        if (own.length) tell(device, frame(own))
-        room -= (isNew ? known.length : 0) + own.length * eachOwn + 1
+        const missed = latest
+          .slice(0, end < 0 ? undefined : end)
+          .flatMap(([person]) => ((since && isOne && isColleague(person)) || watches(device, person) ? person : []))
+        if (missed.length) tell(device, frame(missed))
+        room -= missed.length * eachOwn
       }
     }
     if (moved.size || [...behind.keys()].some(({ hidden }) => !hidden)) soon()
