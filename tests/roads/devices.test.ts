@@ -139,7 +139,7 @@ test('a limit raises an alarm, which the device remembers', async () => {
 test('what is changed shows at once in the list below', async () => {
   const me = await as('13800000001')
   await me.goto(`${path}sameTypeList?sameTypeList=${encodeURIComponent(JSON.stringify({ name: '监控', value: 6 }))}`)
-  await press(me, '后台摄像头')
+  await press(me, '管理后台摄像头')
   await me.getByRole('button', { name: '修改' }).click()
   await fill(me, '设备名称', '')
   await press(me, '保存')
@@ -147,7 +147,8 @@ test('what is changed shows at once in the list below', async () => {
   await fill(me, '设备名称', '侧门摄像头')
   await press(me, '保存')
   await says(me, '修改成功')
-  await top(me).getByRole('button', { name: '侧门摄像头', exact: true }).waitFor()
+  await top(me).getByText('侧门摄像头', { exact: true }).click()
+  await top(me).locator('video').waitFor({ state: 'attached' })
 })
 
 test('of a hundred sensors also those far below are found, in line with the others', async () => {
