@@ -80,7 +80,7 @@ const views: Record<number, View> = {
   [cooler]: {
     table: water,
     popup: ['getCondTemp °C 获取温度', 'setPoint °C 设置温度', 'condStatus 开关', 'condMode 模式'],
-    card: [...water, 'coolCondTemp °C 设置温度'],
+    card: [...water, 'setPoint °C 设置温度'],
     history: water,
   },
   [camera]: { table: both, popup: [] },

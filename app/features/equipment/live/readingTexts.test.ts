@@ -23,5 +23,8 @@ test('a card names what a sensor measures', () => {
   expect(facts({ isPipeTemp: 0, temperature: 22, humidity: 46 })).toEqual(['温度 22°C', '湿度 46%RH'])
   expect(facts({ isPipeTemp: 1, temperature: 60, twoWayTemp: 41 })).toEqual(['1路温度 60°C', '2路温度 41°C'])
   expect(facts({ isPipeTemp: 2, inletTemp: 19, outletTemp: 24 })).toEqual(['进风温度 19°C', '出风温度 24°C'])
+  const setPoint = (condMode: number) =>
+    factOf(columnsOf(5, 'card').at(-1)!, row(5, { condMode, coolCondTemp: 25, hotCondTemp: 30 })).join(' ')
+  expect([1, 2].map(setPoint)).toEqual(['设置温度 25°C', '设置温度 30°C'])
   expect(factOf({ key: 'accessStatus', unit: '', title: '开关' }, row(7, { accessStatus: 0 }))).toEqual(['开关', '关'])
 })

@@ -1,5 +1,5 @@
 import type { DeviceRow } from '~/model/records/equipment'
-import { climate, type Column, valueText } from '~/model/rules/devices'
+import { climate, type Column, setPoints, valueText } from '~/model/rules/devices'
 
 /** What an absent device said last is no reading. */
 const fleeting = new Set(['inWaterTemp', 'outWaterTemp', 'waterLevelValue'])
@@ -31,6 +31,7 @@ export const factOf = ({ key, unit, title }: Column, device: DeviceRow): [title:
     unit,
     title,
   ]
+  if (key === 'setPoint') return [title, valueText(device[setPoints[Number(device.condMode)]?.key], unit)]
   if (key === 'accessStatus') return [title, { 0: '关', 1: '开' }[Number(device[key])] ?? '-']
   return [ownTitle, valueText(device[own], ownUnit)]
 }
