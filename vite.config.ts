@@ -218,6 +218,8 @@ export default defineConfig({
           ...logic,
           name: 'app',
           include: ['app/**/*.test.ts'],
+          // Its components import styles, which Node can't read.
+          server: { deps: { inline: ['vant'] } },
           // Apart, too, but nothing in them needs a process of its own.
           pool: 'threads',
           maxWorkers: 2,

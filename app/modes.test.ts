@@ -1,0 +1,59 @@
+import { type Component, createSSRApp } from 'vue'
+import { renderToString } from 'vue/server-renderer'
+import { expect, test, vi } from 'vitest'
+import type { Field } from '~/model/rules/formFields'
+import { added, changed } from '~/model/rules/questionnaireDesign'
+import { fieldTypes } from '~/model/rules/templateFields'
+import FieldControl from './common/form/FieldControl.vue'
+import QuestionAnswer from './features/party/questionnaires/QuestionAnswer.vue'
+import QuestionDesign from './features/party/questionnaires/QuestionDesign.vue'
+
+/** Components that draw one thing in several modes: what one mode says no other keeps to itself. */
+vi.hoisted(() => {
+  const storage = { getItem: () => null, setItem() {}, removeItem() {} }
+  const browser = {
+    localStorage: storage,
+    sessionStorage: storage,
+    CSS: { supports: () => true },
+    document: Object.assign(new EventTarget(), { querySelector() {}, createElement: () => ({}) }),
+    location: new URL('https://office.example/'),
+    addEventListener() {},
+  }
+  for (const [name, part] of Object.entries(browser)) vi.stubGlobal(name, part)
+})
+
+/** What somebody reads there, typed texts too. */
+const read = async (card: Component, props: object) =>
+  (await renderToString(createSSRApp(card, { ...props })))
+    .replace(/<(?:textarea|input)[^>]* value="([^"]*)"[^>]*>/g, '$1')
+    .replace(/<[^>]*>/g, '')
+
+test.each([
+  ['one choice', fieldTypes.choice, '*01[单选]场次'],
+  ['several choices', fieldTypes.several, '*01[多选]场次'],
+  ['a text', fieldTypes.text, '*01场次'],
+  ['pictures', fieldTypes.pictures, '*01场次'],
+])('a question for %s is the same while it is designed, locked, answered and read', async (_, type, head) => {
+  const [question] = changed(added([], type), 0, { title: '场次', isRequired: true })
+  const modes = await Promise.all([
+    read(QuestionDesign, { question, at: 0 }),
+    read(QuestionDesign, { question, at: 0, locked: true }),
+    read(QuestionAnswer, { question, at: 0, value: question.value }),
+    read(QuestionAnswer, { question, at: 0, value: question.value, readonly: true }),
+  ])
+  const whole = head + (question.popupList ?? []).map(({ value }) => value).join('')
+  expect(modes.map(said => said.slice(0, whole.length))).toEqual(modes.map(() => whole))
+})
+
+test.each<[string, Partial<Field>, unknown, string]>([
+  ['a text', { kind: 'text' }, '周子昂', '周子昂'],
+  ['a long text', { kind: 'lines' }, '两行', '两行'],
+  ['money', { kind: 'money', unit: '元' }, '800.25', '800.25元'],
+  ['a choice', { kind: 'choice', options: [{ code: 2, name: '事假' }] }, 2, '事假'],
+  ['several choices', { kind: 'several', options: [{ code: 2, name: '事假' }] }, [2], '事假'],
+  ['a day', { kind: 'day' }, '2020-03-02', '2020-03-02'],
+])('a field for %s says the same while it is filled in and read', async (_, field, value, said) => {
+  const shown = (still: boolean) =>
+    read(FieldControl, { field: { key: 'it', label: '内容', ...field, still }, values: { it: value } })
+  expect([await shown(false), await shown(true)]).toEqual([`内容${said}`, `内容${said}`])
+})
