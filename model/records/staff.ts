@@ -18,6 +18,8 @@ export interface WageUser {
   isSame?: boolean
   /** Their last payslip. */
   last?: { id: Id; title: string; /** 0: not confirmed. */ ifSigned: number }
+  /** The titles of all that they still have to sign, the oldest first. */
+  unsigned?: string[]
   /** What the next payslip will say; null: not filled in. */
   personWages:
     (Amounts & { id: Id; /** Goes back with changes: two who fill it in hear of each other. */ turn?: unknown }) | null

@@ -225,9 +225,21 @@ export const pay: Life<Book> = {
           row.last?.ifSigned,
           !!row.isSame,
           !!row.hasLeft,
+          row.unsigned ?? [],
         ]),
         `the pay of ${person.name}`,
-      ).toEqual([[amount, last?.title, last && Number(last.isSigned), !!isSame, !town.placeOf(person, company)]])
+      ).toEqual([
+        [
+          amount,
+          last?.title,
+          last && Number(last.isSigned),
+          !!isSame,
+          !town.placeOf(person, company),
+          slips
+            .filter(slip => slip.who === person && slip.company === company && !slip.isSigned)
+            .map(({ title }) => title),
+        ],
+      ])
     }
   },
 }

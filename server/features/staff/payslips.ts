@@ -42,7 +42,11 @@ const mends = 14 * day
 export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
   const { staff, store, notices } = office
   const drafts = kind<Draft>(store, 'wages draft', ['organizationId userId'])
-  const slips = kind<Released>(store, 'payslip', ['userId', 'organizationId title'])
+  const slips = kind<Released>(store, 'payslip', [
+    'userId',
+    'organizationId title',
+    'organizationId signature userId releaseTime title',
+  ])
 
   store.steps([
     {
@@ -170,6 +174,11 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
               .find({ id: [...known.values()].flatMap(({ released }) => released?.slip ?? []) })
               .map(slip => [slip.id, slip]),
           )
+          const unsigned = new Map<UserId, string[]>()
+          for (const { userId, title } of slips
+            .sums(['userId', 'releaseTime', 'title'], [], { organizationId, signature: null, userId: userIds })
+            .sort((one, other) => one.releaseTime.localeCompare(other.releaseTime)))
+            unsigned.set(userId, [...(unsigned.get(userId) ?? []), title])
           return some.map(place => {
             const { userId, account } = place
             const draft = known.get(userId)
@@ -185,6 +194,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
               ...('time' in place ? { hasLeft: true } : {}),
               ...(draft?.released && draft.released.turn === draft.turn ? { isSame: true } : {}),
               ...(slip ? { last: { id: slip.id, title: slip.title, ifSigned: slip.signature ? 1 : 0 } } : {}),
+              unsigned: unsigned.get(userId),
               personWages: draft ? { id: draft.id, turn: draft.turn ?? 0, ...draft.amounts } : null,
             }
           })

@@ -117,6 +117,10 @@ test('HR sees whose figures are the last ones, and takes back what nobody has si
   await release('2月')
   const { last, isSame } = await row()
   expect([last.title, last.ifSigned, isSame]).toEqual(['2月', 0, true])
+  const slips = kind<{ signature?: number }>(office.office.store, 'payslip')
+  slips.change(last.id, { signature: 1 })
+  expect(await row(), 'whoever signs the last one first').toMatchObject({ last: { ifSigned: 1 }, unsigned: ['1月'] })
+  slips.change(last.id, { signature: undefined })
 
   expect((await employee('DELETE', `person/wages/release/${last.id}`)).code).toBe(403)
   expect((await hr('DELETE', `person/wages/release/${last.id}`)).msg).toBe('撤回成功！')
@@ -127,7 +131,6 @@ test('HR sees whose figures are the last ones, and takes back what nobody has si
   )
   expect([told.includes('1月'), told.includes('2月')]).toEqual([true, false])
 
-  const slips = kind<{ signature: number }>(office.office.store, 'payslip')
   slips.change((await row()).last.id, { signature: 1 })
   expect((await hr('DELETE', `person/wages/release/${(await row()).last.id}`)).code).not.toBe(0)
   // Others begin anew.
