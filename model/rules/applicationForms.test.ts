@@ -18,8 +18,13 @@ const sample = ({ kind, label, options }: Field): unknown => {
   return kind === 'choice' ? options![1].code : (samples[kind] ?? label.slice(0, 2))
 }
 const details: Record<number, object> = {
-  22: { itemDetails: [{ name: '水' }, { name: '纸' }] },
-  28: { itemDetails: [{ name: '水' }, { name: '纸' }] },
+  22: {
+    itemDetails: [
+      { name: '水', quantity: 10 },
+      { name: '纸', quantity: 2 },
+    ],
+  },
+  28: { itemDetails: [{ name: '水', quantity: '3个' }] },
   29: { carAccessDetails: [{}] },
   31: { reimbursementDetails: [{ expenseAmount: '3' }, { expenseAmount: '4.00' }] },
   35: { purchaseDetails: [{ itemName: '灯' }] },
@@ -49,7 +54,7 @@ test('what the cards of lists and notices say of each kind', () => {
       '加班事由 加班 | 开始时间 2026-12-24 09:30:00 | 结束时间 2026-12-24 09:30:00',
     ],
     [21, '会议室名称 会议 | 预定日期 2026-12-24 | 预定时间 预定', '='],
-    [22, '用途 用途 | 物品名称 水等1个物品 | 物品数量 2', '领取物品数量 2 | 用途 用途 | 申请时间 2026-12-23'],
+    [22, '用途 用途 | 物品名称 水等2个物品 | 物品数量 12', '领取物品数量 12 | 用途 用途 | 申请时间 2026-12-23'],
     [
       23,
       '故障设备名称 故障 | 故障描述 故障 | 报修日期 2026-12-24 09:30',
@@ -60,8 +65,8 @@ test('what the cards of lists and notices say of each kind', () => {
     [26, '文件名 文件 | 印章类型 合同章 | 文件份数 7份', '='],
     [
       28,
-      '领取物品数量 2 | 用途 用途 | 申请时间 2026-12-23 17:08:26',
-      '领取物品数量 2 | 用途 用途 | 申请时间 2026-12-23',
+      '领取物品数量 3 | 用途 用途 | 申请时间 2026-12-23 17:08:26',
+      '领取物品数量 3 | 用途 用途 | 申请时间 2026-12-23',
     ],
     [
       29,

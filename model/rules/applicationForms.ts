@@ -334,6 +334,10 @@ const shownAs = (field: Field, value: string, seconds = false) => {
   return textOf(field, held) || (field.kind === 'choice' && !/^\d+$/.test(value) ? value : '')
 }
 
+/** How many pieces are asked for, "3" and "3个" alike; where one says no number, how many kinds. */
+const piecesOf = (items: Values[]) =>
+  Number(items.reduce((sum, { quantity }) => sum + parseFloat(ungrouped(quantity)), 0).toFixed(2)) || items.length
+
 /** The three lines of the list's card, by the places of the params: templates of other servers have other codes. */
 export const linesOf = (record: Summed): Line[] => {
   const kind = kindOf(record.applicationType)
@@ -346,10 +350,14 @@ export const linesOf = (record: Summed): Line[] => {
   const purpose: Line = ['用途', record.params[0]?.value ?? '']
   if (kind.type === types.requisition) {
     const first = String(items[0]?.name ?? '')
-    return [purpose, ['物品名称', first && `${first}等${items.length - 1}个物品`], ['物品数量', String(items.length)]]
+    return [
+      purpose,
+      ['物品名称', items.length > 1 ? `${first}等${items.length}个物品` : first],
+      ['物品数量', String(piecesOf(items))],
+    ]
   }
   if (kind.type === types.supplies)
-    return [['领取物品数量', String(items.length)], purpose, ['申请时间', record.createTime ?? '']]
+    return [['领取物品数量', String(piecesOf(items))], purpose, ['申请时间', record.createTime ?? '']]
   if (kind.type === types.carAccess)
     return [['申请车辆数量', String(cars.length)], purpose, ['申请时间', record.createTime ?? '']]
   const sent = fieldsOf(kind).filter(field => !['pictures', 'files', 'note'].includes(field.kind))
@@ -408,7 +416,7 @@ export const noticeLinesOf = (approvalType: number | null, params: Values): Line
 
 /** What a notice's params hold of an application: the fields by code, days and choices as numbers. */
 export const noticeParamsOf = (record: Summed): Values => {
-  const counted = record.itemDetails ?? record.carAccessDetails
+  const number = record.itemDetails ? piecesOf(record.itemDetails) : record.carAccessDetails?.length
   const itemsTotal = otherTotal(record)
   return {
     ...Object.fromEntries(
@@ -420,7 +428,7 @@ export const noticeParamsOf = (record: Summed): Values => {
             value.slice(0, 200),
       ]),
     ),
-    ...(counted ? { number: counted.length, applicationDate: readMoment(record.createTime ?? '').getTime() } : {}),
+    ...(number !== undefined ? { number, applicationDate: readMoment(record.createTime ?? '').getTime() } : {}),
     ...(itemsTotal ? { itemsTotal } : {}),
     ...(record.purchaseDetails ? { name: record.purchaseDetails[0]?.itemName } : {}),
   }
