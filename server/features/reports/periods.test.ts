@@ -25,7 +25,10 @@ const templateOf = async (type: number) =>
   )!
 const members = async (type: number, ids: number[], changes: Record<string, string> = {}) => {
   const { id, templateRules } = await templateOf(type)
-  const reportTemplateRules = templateRules.map(rule => ({ ...rule, value: changes[rule.code] ?? rule.value }))
+  const reportTemplateRules = [
+    ...templateRules.filter(({ code }) => !(code in changes)),
+    ...Object.entries(changes).map(([code, value]) => ({ code, value, name: code })),
+  ]
   expect(
     (
       await office.ask(boss, () =>
@@ -336,4 +339,15 @@ test('nobody owes a report of a period that they are on leave for', async () => 
   const [one, other] = [head, tech].map(who => office.account(who).name)
   expect(await missing(1)).toEqual([one, one, one, `${one},${other}`])
   expect(await missing(2), 'two days of the week were worked').toEqual([other])
+})
+
+test('on its first day people write of the last week, but not of yesterday where days have just become weeks', async () => {
+  const { id } = await templateOf(1)
+  const first = async () =>
+    (await office.ask(tech, () => reportApi.getTemplate(id))).data.periods!.find(({ isFirst }) => isFirst)?.reportDate
+  at('2026-11-25T10:00')
+  await members(1, [idOf(tech)], { repeatInterval: '2', reportEndCurrent: '0', reportEndWeek: '0' })
+  expect(await first()).toBeUndefined()
+  at('2026-11-30T10:00')
+  expect(await first()).toBe('2026-11-23至2026-11-29')
 })

@@ -3,7 +3,7 @@ import { reportBodies } from '~/model/bodies/reports'
 import type { UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate, readMoment } from '~/model/rules/dates'
-import { isJustBegun, type Period } from '~/model/rules/reportPeriods'
+import { isJustBegun, type Period, periodAt } from '~/model/rules/reportPeriods'
 import { reportKindOf } from '~/model/rules/reportForms'
 import { areRules, rulesUpon } from '~/model/rules/reportRules'
 import type { FeatureContext } from '../../core/featureContext'
@@ -36,7 +36,11 @@ export const serveReportRules = (
     const isSummedUp = reportKindOf(template.reportType)!.isSummedUp
     const mayBeLate = isOn(template, 'allowRepairResult')
     const owing = templates.owing(template, userId)
-    const isFirst = ({ to }: Period) => to === running.from && isJustBegun(running, now, calendar)
+    /** By other rules the one before isn't the last of the same kind: what people write now isn't for it. */
+    const isFirst = ({ text, from, to }: Period) =>
+      to === running.from &&
+      periodAt(templates.rules(template), from).text === text &&
+      isJustBegun(running, now, calendar)
     const writtenOf = (period: Period) => reports.first({ ...writtenFor(template, period), userId }, '-id')
     const offered = (period: Period, last?: Stored<Report>) => ({
       reportDate: period.text,
