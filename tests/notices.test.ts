@@ -298,6 +298,11 @@ test('everybody hears of what concerns them, as it is written down', async () =>
       ask('manager', () => userApi.setdepartmenthead({ departmentId: group('票务组'), headUserId: idOf('newcomer') })),
     ),
   )
+  await when('they agree', () => answerCard('newcomer', 'made/head', 'pass'))
+  await ok(
+    ask('manager', () => userApi.setdepartmenthead({ departmentId: group('票务组'), headUserId: idOf('worker') })),
+  )
+  await when('somebody else takes their place', () => answerCard('worker', 'made/head', 'pass'))
   const enters = { gender: '1', employeeType: '1', department: [], directSuperior: [], position: '-' }
   const joinDate = getFormattedDate()
   await when('the entry of somebody new is agreed to', async () => {

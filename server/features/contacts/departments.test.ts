@@ -79,6 +79,7 @@ test('an invitation moves the person once they agree, and is answered once', asy
   expect((await answer(brand, 'pass')).code).toBe(0)
   expect((await answer(brand, 'refuse')).msg).toBe('该申请已处理')
   expect(JSON.parse((await notice(brand)).paramsJSON).status).toBe(1)
+  expect((await notice(head)).name, 'whoever invited them').toBe('何雨桐已加入人力资源部')
   expect([await inside(from), await inside(to)]).toEqual([
     expect.not.arrayContaining(['何雨桐']),
     expect.arrayContaining(['何雨桐']),
@@ -177,6 +178,7 @@ test('a new head takes over once they agree, and the old one runs the department
   expect((await office.ask(both, () => userApi.passdepartmenthead(id))).code).toBe(0)
   const heads = findDataById(await tree(), place)!.children!.filter(node => node.type === 4 && node.ifDepartmentManager)
   expect(heads.map(({ name }) => name)).toEqual(['宋嘉宁'])
+  expect((await notice(head)).name, 'who headed it reads why they do no more').toBe('宋嘉宁已担任人力资源部负责人')
 
   expect((await office.ask(head, () => addressBookApi.deldepartment({ id: place }))).code).not.toBe(0)
   await expect.poll(asked, { message: 'what they may answer no more is gone' }).toBe(false)

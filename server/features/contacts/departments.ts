@@ -52,6 +52,13 @@ export const serveDepartments = (
       return done(status === passed ? '已同意' : '已拒绝')
     }
 
+  /** Whoever asked last is named, and hears the answer. */
+  const askFor = (by: UserId, { waiting, ask }: JoinRequests['heads'], request: JoinRequest) => {
+    const known = waiting(request)
+    if (known) requests.change(known.id, { by })
+    ask({ ...request, by })
+  }
+
   const invite = office.resumableWork(
     'invitations to a department',
     15,
@@ -61,10 +68,7 @@ export const serveDepartments = (
         const member = membership(userId, place!.organizationId)
         // Whoever has left or come there meanwhile needs none.
         if (!member || !isActive(userId) || member.departmentId === departmentId) continue
-        const invitation = { ...about('invitation', userId, place!), by }
-        const waiting = invitations.waiting(invitation)
-        if (waiting) requests.change(waiting.id, { by })
-        invitations.ask(invitation)
+        askFor(by, invitations, about('invitation', userId, place!))
       }
     },
   )
@@ -174,7 +178,7 @@ export const serveDepartments = (
       // A new proposal ends the one before: two heads can't both agree.
       for (const earlier of requests.find({ what: 'head', departmentId: place.id, status: pending }))
         if (earlier.userId !== candidate.userId) heads.end(earlier)
-      heads.ask(about('head', candidate.userId, place))
+      askFor(user.id, heads, about('head', candidate.userId, place))
       return done('邀请发送成功')
     },
 

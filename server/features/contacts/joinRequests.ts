@@ -142,6 +142,13 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     },
   })
   const isAsked = ({ userId }: JoinRequest, who: number) => userId === who
+  /** What has come of it, for those who work there. */
+  const news = (userIds: (UserId | undefined)[], { organizationId }: JoinRequest, name: string) => ({
+    userIds: userIds.flatMap(userId => (userId && membership(userId, organizationId) ? userId : [])),
+    says: { typeCode: 'NOTICE' as const, name, approvalType: noticeTypes.news, ifInvite: 1, organizationId },
+  })
+
+  const newHead = ({ userId, nowName }: JoinRequest) => `${nameOf(userId)}已担任${nowName}负责人`
 
   const it = {
     requests,
@@ -198,6 +205,12 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       }),
       mayDecide: isAsked,
       passed: it => move(it),
+      tells: (it, status) =>
+        news(
+          [it.by],
+          it,
+          status === passed ? `${nameOf(it.userId)}已加入${it.nowName}` : `${nameOf(it.userId)}未同意加入${it.nowName}`,
+        ),
     }),
 
     applications: decisions.once(requests, {
@@ -215,16 +228,8 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       nobody: '该部门暂无负责人，请联系管理员',
       mayDecide: (it, who) => staff.runs(who, it.organizationId)(it.departmentId!),
       passed: it => move(it),
-      tells: (it, status) => ({
-        userIds: [it.userId],
-        says: {
-          typeCode: 'NOTICE',
-          name: status === passed ? `您已加入${it.nowName}` : `您加入${it.nowName}的申请未通过`,
-          approvalType: noticeTypes.news,
-          ifInvite: 1,
-          organizationId: it.organizationId,
-        },
-      }),
+      tells: (it, status) =>
+        news([it.userId], it, status === passed ? `您已加入${it.nowName}` : `您加入${it.nowName}的申请未通过`),
     }),
 
     /** Whoever agrees moves there and gives up what they head now; the card says so. */
@@ -237,12 +242,18 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       }),
       mayDecide: isAsked,
       passed(it) {
-        for (const { id, userId, heads } of memberships.find({ heads: { has: it.departmentId! } })) {
+        const before = memberships.find({ heads: { has: it.departmentId! } })
+        for (const { id, userId, heads } of before) {
           memberships.change(id, { heads: heads!.filter(id => id !== it.departmentId) })
           staff.changed(userId)
         }
         move(it, [it.departmentId!])
+        const replaced = before.map(({ userId }) => userId).filter(userId => userId !== it.by)
+        const { userIds, says } = news(replaced, it, newHead(it))
+        notices.send(userIds, { linkId: it.id, ...says, asks: false })
       },
+      tells: (it, status) =>
+        news([it.by], it, status === passed ? newHead(it) : `${nameOf(it.userId)}未同意担任${it.nowName}负责人`),
     }),
 
     joins: decisions.once(requests, {
