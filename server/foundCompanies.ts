@@ -19,13 +19,10 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
   const { organizations } = staff
   // Managers rename companies: the name of the setting is no new one then.
   const founded = kind<{ name: string; isHolding?: boolean; isDropped?: boolean }>(store, 'founded company', ['name'])
+  const earlier = founded.find()
   const isFirst = !organizations.count()
   const wanted = isFirst && !companies.length ? ['我的公司'] : companies
   const names = wanted.filter(name => !founded.first({ name }) && !organizations.first({ name }))
-  // A slip that is put right in the setting must not become a second company.
-  const dropped = founded.find().filter(({ name, isDropped }) => !isDropped && !wanted.includes(name))
-  if (!isFirst && names.length && (dropped.length || companies.length < 2))
-    return `\n  ${names.join(', ')} from COMPANY_NAME is no company here. To rename one, do so in the address book; to add one, name the others, too.\n`
   // Whom the operator locks out for some days stays manager.
   const isThere = (userId: UserId) => staff.isActive(userId) || !!staff.accounts.get(userId)?.isLocked
   const managed = (organizationId?: OrganizationId) =>
@@ -45,6 +42,10 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
   // A wrong number mustn't get companies.
   if (!known && !isFirst && !lost.length)
     return `\n  ${settings.data} already holds an office in which ${mobile} has no account. To start a new office, set DATA_DIR to an empty folder.\n`
+  // A slip that is put right in the setting must not become a second company.
+  const dropped = earlier.filter(({ name, isDropped }) => !isDropped && !wanted.includes(name))
+  if (!isFirst && names.length && (dropped.length || companies.length < 2))
+    return `\n  ${names.join(', ')} from COMPANY_NAME is no company here. To rename one, do so in the address book; to add one, name the others, too.\n`
   const password = known ? undefined : await hashPassword(demoPassword)
   const isNew = !!lost.length || isFirst || !!names.length
   store.atomic(() => {
@@ -53,7 +54,7 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
       lost.push(organizations.add({ name, parentId: organizations.first({ parentId: null })?.id ?? null }))
       founded.add({ name })
     }
-    const before = founded.find().find(({ isHolding }) => isHolding) ?? founded.first({})
+    const before = earlier.find(({ isHolding }) => isHolding) ?? founded.first({})
     const first = founded.first({ name: wanted[0] ?? '' })
     const holding = first && organizations.first({ name: first.name })
     if (holding && first.id !== before?.id) {

@@ -4,7 +4,7 @@ import type { Store } from '~/server/core/data/database'
 /** What may go through a whole table, and why. */
 const excused = {
   'companies, devices, rules, templates, settings and tables are few':
-    /FROM ("(organization|device|clockRule|report template|moved account) records"|(device_state|sqlite_master|list)\b)/,
+    /FROM ("(organization|device|clockRule|report template|moved account|founded company) records"|(device_state|sqlite_master|list)\b)/,
   'one row': /^UPDATE last_id|FROM "known public holidays records"/,
   'once in the life of an office': /^SELECT id, data FROM "[\w ]+"$/,
   'once at the start': /^SELECT name FROM step|FROM "account records" r WHERE data ->> 'state' = \? ORDER/,

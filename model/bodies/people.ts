@@ -38,6 +38,8 @@ export const userBodies = {
     name,
     idNo: idNo.refine(it => it.length === 18, '身份证号格式不正确'),
     ids: many(id, 2, { least: 2, need: '请上传身份证正反面照片', tooMany: '请上传身份证正反面照片' }),
+    /** Where they want to join. */
+    organizationId: id.optional(),
   }),
   addprojectuser: z.object({ name, idNo: idNo.refine(it => it.length <= 18, '身份证号格式不正确').optional() }),
   failIdcard: z.object({ id: number, reason: z.string().trim().min(1, '请输入驳回原因！').max(500) }),

@@ -24,6 +24,9 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await me.getByText('实名认证').click()
   await top(me).getByPlaceholder('请输入姓名').fill('沈小满')
   await top(me).getByPlaceholder('请输入身份证').fill('110101199003078515')
+  await top(me).getByText('要加入的组织机构').click()
+  await me.getByRole('dialog').getByText('海澜演艺有限公司').click()
+  await me.getByRole('dialog').getByRole('button', { name: '确定' }).click()
   const picture = { name: 'card.png', mimeType: 'image/png', buffer: await me.screenshot() }
   const folder = mkdtempSync(join(tmpdir(), 'card-'))
   const lost = join(folder, 'card.png')

@@ -31,12 +31,15 @@ test('a new colleague proves their name, joins an organization and works there',
   expect((await me('POST', `organization/join?organizationId=${company}`)).msg).toBe('请先进行实名')
 
   const ids = [await photo(newcomer, 'front.png'), await photo(newcomer, 'back.png')]
-  const card = { name: '林小满', idNo, ids }
+  const card = { name: '林小满', idNo, ids, organizationId: company }
+  const neighbour = office.as('13800000004')
+  office.office.atomic(() => office.office.staff.manage(office.account('13800000004').id, [elsewhere]))
   expect((await other('POST', 'real', card)).code, 'pictures of somebody else').not.toBe(0)
   expect((await me('POST', 'real', card)).code).toBe(0)
   expect((await me('POST', 'real', card)).msg, 'under review').toBe('信息正在人工审核中请稍后')
 
   expect((await other('GET', 'real/list?status=0')).code, 'no auditor').not.toBe(0)
+  expect((await neighbour('GET', 'real/list?status=0')).data.total, 'another company').toBe(0)
   const [submission] = (await boss('GET', 'real/list?status=0')).data.records
   expect(submission).toMatchObject({ name: '林小满', idNo, status: 0 })
   const { url } = submission.attachments[0]

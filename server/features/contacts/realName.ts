@@ -130,14 +130,17 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       return { ...own, name: user.name, status: passed, reason: latest?.status === rejected ? latest.reason : '' }
     },
 
-    addReal: ({ body, user }) => {
+    addReal: ({ body: { organizationId, ...body }, user }) => {
       const latest = submissions.first({ userId: user.id }, '-id')
       if (latest?.status === pending) refuse('信息正在人工审核中请稍后')
       for (const id of body.ids) {
         const picture = office.files.attachments.get(id)
         if (picture?.userId !== user.id || !picture.secret) refuse('请上传身份证正反面照片')
       }
-      checks.ask({ ...body, userId: user.id, organizationIds: placesOf(user.id), status: pending, reason: '' })
+      const own = placesOf(user.id)
+      const wanted = organizations.get(organizationId ?? 0)
+      const organizationIds = own.length || !wanted ? own : [wanted.id]
+      checks.ask({ ...body, userId: user.id, organizationIds, status: pending, reason: '' })
       return done('提交成功')
     },
 
