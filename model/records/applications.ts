@@ -10,6 +10,8 @@ export interface ApplicationTemplate {
   applicationType: number
   isSequence: number
   params: TemplateField[]
+  /** For which company it is filed, where that isn't plain. */
+  organizationName?: string
 }
 
 /** Small records that some kinds bring along, as typed. */
@@ -51,6 +53,8 @@ export interface ApplicationRecord extends ApplicationDetails {
   creatorAvatar: string
   createTime: string
   organizationId: Id
+  /** Where its reader couldn't tell. */
+  organizationName?: string
   projectId: Id
   params: Param[]
   attachments: (AttachmentRecord & { fileName: string; contentType: string })[]

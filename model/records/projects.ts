@@ -46,6 +46,8 @@ export interface PmProject extends Audited {
   name: string
   projectId: Id
   organizationId: Id
+  /** Where its reader couldn't tell. */
+  organizationName?: string
   projectLeaders: ProjectLeader[]
   projectManagers: ProjectManager[]
   projectType: number

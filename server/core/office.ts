@@ -49,6 +49,7 @@ export const openOffice = (settings: Settings) => {
     told: (userIds, said, about) =>
       after(() => im.notice(userIds, said, { ...about, isOpen: userId => notices.isOpen(userId, about.id) })),
     worksIn: (userId, organizationId) => !!staff.membership(userId, organizationId),
+    nameOf: organizationId => staff.organizations.get(organizationId)?.name,
     resumableWork,
   })
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))

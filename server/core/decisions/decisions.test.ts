@@ -292,19 +292,20 @@ test('who stands in for another company keeps nothing that they may no longer re
   const { office, close, leaves, told, one, three, boss, organizationId } = await open()
   const { staff } = office
   const elsewhere = staff.organizationsOf(three).find(({ id }) => id !== organizationId)!.id
-  for (const end of [(id: number) => leaves.withdraw(three, id), (id: number) => leaves.end(leaves.records.get(id)!)]) {
-    const { id } = leaves.file(
-      { userId: three, organizationId: elsewhere, days: 1 },
-      { approvers: [{ id: one, organizationId }] },
-    )
-    staff.accounts.change(one, { state: 'disabled', isLocked: true })
-    staff.changed(one)
-    expect(told(boss)).toEqual(['asked'])
-    end(id)
-    expect([leaves.maySee(leaves.records.get(id)!, boss), told(boss)]).toEqual([false, []])
-    staff.accounts.change(one, { state: 'active', isLocked: false })
+  const lock = (isLocked: boolean) => {
+    staff.accounts.change(one, { state: isLocked ? 'disabled' : 'active', isLocked })
     staff.changed(one)
   }
+  const lent = leaves.file(
+    { userId: three, organizationId: elsewhere, days: 1 },
+    { approvers: [{ id: one, organizationId }] },
+  )
+  lock(true)
+  expect(leaves.records.get(lent.id)!.turn, 'of the company that it is about').toEqual(
+    staff.deciders(elsewhere).userIds,
+  )
+  lock(false)
+  leaves.withdraw(three, lent.id)
 
   const below = staff.organizations.add({ name: '新公司', parentId: organizationId }).id
   for (const userId of [one, three]) {
@@ -312,12 +313,23 @@ test('who stands in for another company keeps nothing that they may no longer re
     staff.memberships.add({ ...place, organizationId: below, roles: [], heads: [] })
   }
   const approvers = [{ id: one, organizationId: below }]
+  for (const end of [(id: number) => leaves.withdraw(three, id), (id: number) => leaves.end(leaves.records.get(id)!)]) {
+    const { id } = leaves.file({ userId: three, organizationId: below, days: 1 }, { approvers })
+    lock(true)
+    expect(told(boss)).toEqual(['asked'])
+    end(id)
+    expect([leaves.maySee(leaves.records.get(id)!, boss), told(boss)]).toEqual([false, []])
+    lock(false)
+  }
   const { id } = leaves.file({ userId: three, organizationId: below, days: 1 }, { approvers })
   staff.accounts.change(one, { state: 'disabled', isLocked: true })
   staff.changed(one)
   expect(leaves.records.get(id)!.turn, 'a company without managers').toContain(boss)
   leaves.decide(boss, id, passed)
-  expect([leaves.maySee(leaves.records.get(id)!, boss), told(boss)], 'what they decided').toEqual([true, ['asked']])
+  expect([leaves.maySee(leaves.records.get(id)!, boss), told(boss)], 'what they decided').toEqual([
+    true,
+    ['asked'],
+  ])
 
   const { id: _, ...place } = staff.membership(boss, organizationId)!
   const seat = staff.memberships.add({ ...place, organizationId: below, roles: [], heads: [] })

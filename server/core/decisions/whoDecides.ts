@@ -77,9 +77,9 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     const others = byOthers ? found.filter(id => id !== userId) : []
     return others.length ? others : found
   }
-  /** A project stays its company's matter, wherever those who lead it work. */
+  /** It stays its company's matter, wherever those who decide on it work. */
   const officeOf = (step: Step, { organizationId }: Filer) =>
-    isOffices ? organizationId : (step.organizationId ?? organizationId)
+    isOffices ? organizationId : (organizationId ?? step.organizationId)
 
   const stepOf = (
     { id, organizationId: home }: Person,

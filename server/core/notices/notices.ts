@@ -99,10 +99,12 @@ export const openNotices = (
     changes = () => {},
     told = () => {},
     worksIn = () => true,
+    nameOf = () => undefined,
     resumableWork,
   }: {
     changes?: (userIds: Iterable<UserId>) => void
     worksIn?: (userId: UserId, organizationId: OrganizationId) => boolean
+    nameOf?: (organizationId: OrganizationId) => string | undefined
     told?: (userIds: Iterable<UserId>, said: Said, about: Told) => void
     resumableWork: ResumableWork
   },
@@ -176,11 +178,15 @@ export const openNotices = (
 
   const columns =
     'n.id, n.userId, n.category, n.organizationId, t.said, t.params FROM notice n JOIN notice_text t ON t.id = n.text'
+  /** Who reads it elsewhere couldn't tell which company it is about. */
+  const saidIn = <T extends Said>(said: T, organizationId: Said['organizationId']): T => {
+    const company = organizationId || !said.organizationId ? undefined : nameOf(Number(said.organizationId))
+    return { ...said, organizationId, ...(company ? { name: `${company}：${said.name}` } : {}) }
+  }
   const whole = ({ id, userId, organizationId, said, params }: Row): Notice => ({
-    ...(JSON.parse(said) as Said),
+    ...saidIn(JSON.parse(said) as Said, organizationId),
     id,
     userId,
-    organizationId,
     params: JSON.parse(params) as Params,
   })
   /** Most pages are read far more often than they change: a notice is put together once, and again when it says more. */
@@ -295,7 +301,7 @@ export const openNotices = (
           said.asks ? (said.until ?? forever) : 0,
           JSON.stringify(some),
         )
-        told(some, { ...said, organizationId }, { id: text, about })
+        told(some, saidIn(said, organizationId), { id: text, about })
       }
       changed(userIds)
     },
@@ -426,7 +432,7 @@ export const openNotices = (
           'SELECT userId, organizationId FROM notice WHERE text = ? AND unread AND (NOT waits OR waits > ?)',
         ).all(id, Date.now())
         for (const { userId, organizationId } of readers)
-          told([userId], { ...fields, organizationId }, { id, about: String(fields.linkId ?? id) })
+          told([userId], saidIn(fields, organizationId), { id, about: String(fields.linkId ?? id) })
       }
     },
 

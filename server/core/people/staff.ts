@@ -317,6 +317,13 @@ export const openStaff = (store: Store) => {
         .map(member => organizations.get(member.organizationId))
         .filter(found => found !== undefined),
 
+    /** The company of a record, for a reader who couldn't tell: they work for several, or for another one. */
+    companyFor(userId: UserId, organizationId: OrganizationId | null | undefined) {
+      const own = memberships.find({ userId })
+      const isClear = own.length === 1 && own[0].organizationId === organizationId
+      return organizationId && !isClear ? organizations.get(organizationId)?.name : undefined
+    },
+
     people,
 
     /** Who isn't among the organization's people, though it may still owe them something: who is locked out, or has left since then. */

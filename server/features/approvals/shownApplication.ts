@@ -24,6 +24,7 @@ export const openShownApplications = ({ staff }: Pick<Office, 'staff'>, chain: A
     return {
       ...fields,
       organizationId: record.organizationId ?? 0,
+      organizationName: staff.companyFor(userId, record.organizationId),
       creatorName: applicant?.name ?? '',
       creatorPlace: staff.placeOfNamesake(record.userId, record.organizationId),
       creatorAvatar: applicant?.avatar ?? '',

@@ -45,7 +45,7 @@ export const serveDecisions = (
     }
 
   serve(applicationApi, applicationBodies, {
-    getTemplate: ({ query }) =>
+    getTemplate: ({ query, user, organizationId }) =>
       applications
         .filter(
           kind =>
@@ -58,6 +58,7 @@ export const serveDecisions = (
           jobCategory: kind.category,
           applicationType: kind.type,
           isSequence: kind.type === signedDocument ? 0 : 1,
+          organizationName: office.staff.companyFor(user.id, organizationId),
           params: templateFields(kind),
         })),
 
