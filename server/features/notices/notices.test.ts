@@ -178,7 +178,12 @@ test('a reminder takes the place of the last one of the same company', async () 
   remind('别的公司上班打卡', 31, 2)
   remind('下班打卡')
   const { data } = await office.as(manager)('GET', 'message/notice/list?typeCode=CLOCKED')
-  expect(data.records.map(({ name }: NoticeRecord) => name)).toEqual(['下班打卡', '别的公司上班打卡', '写日报'])
+  expect(data.records.map(({ name }: NoticeRecord) => name)).toEqual([
+    // They don't work there.
+    '海澜文化集团：下班打卡',
+    '别的公司上班打卡',
+    '海澜文化集团：写日报',
+  ])
   expect(
     office.office.store.query('SELECT count(*) n FROM notice_text WHERE id NOT IN (SELECT text FROM notice)').get(),
   ).toEqual({ n: 0 })
@@ -210,5 +215,5 @@ test('what nobody in a company looks after reaches whoever leads it from above, 
   staff.memberships.remove(staff.membership(leader.id, place)!.id)
   staff.changed(leader.id)
   expect(staff.inCharge(place, 'ROLE_PERSONNEL_MANAGER')).toContain(above.id)
-  expect(await told()).toContainEqual([expect.stringMatching(`^${leader.name}已离职，.+暂无人员`), null])
+  expect(await told()).toContainEqual([expect.stringMatching(`：${leader.name}已离职，.+暂无人员`), null])
 })
