@@ -326,10 +326,7 @@ test('who stands in for another company keeps nothing that they may no longer re
   staff.changed(one)
   expect(leaves.records.get(id)!.turn, 'a company without managers').toContain(boss)
   leaves.decide(boss, id, passed)
-  expect([leaves.maySee(leaves.records.get(id)!, boss), told(boss)], 'what they decided').toEqual([
-    true,
-    ['asked'],
-  ])
+  expect([leaves.maySee(leaves.records.get(id)!, boss), told(boss)], 'what they decided').toEqual([true, ['asked']])
 
   const { id: _, ...place } = staff.membership(boss, organizationId)!
   const seat = staff.memberships.add({ ...place, organizationId: below, roles: [], heads: [] })
