@@ -25,6 +25,10 @@ export const lostIn = ({ store: { sql }, staff }: Office) => {
      AND (t.linkId OR t.said ->> 'organizationId' IS @said ->> 'organizationId' AND t.said ->> 'approvalType' IS @said ->> 'approvalType'
        AND t.said ->> 'operateType' IS @said ->> 'operateType')`,
   )
+  // Who stood in for others has nothing to decide once they have it before them.
+  const passedOn = sql.prepare(
+    `SELECT 1 FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = @linkId AND @said ->> 'asks' AND n.userId <> @userId`,
+  )
   const kinds = sql
     .prepare(
       `SELECT m.name FROM sqlite_master m, pragma_table_info(m.name) c
@@ -52,6 +56,7 @@ export const lostIn = ({ store: { sql }, staff }: Office) => {
       it =>
         (it.organizationId === null || staff.membership(it.userId, it.organizationId)) &&
         !newer.get(it) &&
+        !passedOn.get(it) &&
         (it.linkId === null || (isThere(it) && !isLeftOut(it))),
     )
     .map(({ userId, said }) => `${staff.nameOf(userId)}: ${said}`)
