@@ -74,13 +74,17 @@ export const openStaff = (store: Store) => {
     'parentId',
   ])
   /** What was filed in their name still says so. */
-  const dissolved = kind<{ departmentId: DepartmentId; name: string }>(store, 'dissolved department', ['departmentId'])
+  const dissolved = kind<Pick<Department, 'name'> & Partial<Department> & { departmentId: DepartmentId }>(
+    store,
+    'dissolved department',
+    ['departmentId'],
+  )
   const dissolutions: ((gone: Stored<Department>[]) => void)[] = []
   const departments = {
     ...existing,
     remove(id: Given<DepartmentId>) {
       const gone = existing.get(id)
-      if (gone) dissolved.add({ departmentId: gone.id, name: gone.name })
+      if (gone) dissolved.add({ departmentId: gone.id, name: gone.name, parentId: gone.parentId })
       existing.remove(id)
     },
     nameOf: (id: DepartmentId | null | undefined) =>
@@ -191,12 +195,12 @@ export const openStaff = (store: Store) => {
       })
     })
 
-  /** The departments that somebody heads, with all below. */
+  /** The departments that somebody heads, with all below, also those that are gone: their days were. */
   const headed = (userId: UserId, organizationId: OrganizationId) => {
     const heads = membership(userId, organizationId)?.heads ?? []
     const isBelow = (id: number): boolean => {
-      const found = heads.length ? departments.get(id) : undefined
-      return !!found && (heads.includes(id) || isBelow(found.parentId))
+      const found = heads.length ? (departments.get(id) ?? dissolved.first({ departmentId: id })) : undefined
+      return !!found?.parentId && (heads.includes(id) || isBelow(found.parentId))
     }
     return isBelow
   }

@@ -37,11 +37,7 @@ export const followedBy = (
     if (!(before && before.until >= start) && !(joined >= start && back.has(id))) continue
     const then = days.departmentsOf(id, organizationId, { from, to })
     const moved = before ? formatDate(new Date(before.until)) : from
-    const away = dates.filter(date => {
-      const at = then.get(date) ?? (date < moved ? before!.departmentId : departmentId)
-      // Of a department that is gone its people tell where it went.
-      return !(at && !staff.departments.get(at) ? isOwnNow : isOwn(at))
-    })
+    const away = dates.filter(date => !isOwn(then.get(date) ?? (date < moved ? before!.departmentId : departmentId)))
     if (away.length < dates.length) own.add(id)
     if (own.has(id)) for (const date of away) elsewhere.add(dayKey(id, date))
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { attendanceApi } from '~/model/api'
+import { addressBookApi, attendanceApi } from '~/model/api'
 import { clockRule } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
@@ -85,6 +85,10 @@ test('a month that is over stays with the heads whose people they were then, who
   await at('2026-12-10T00:00:10')
   expect(await photograph()).toBe(before)
 
+  // Their team is dissolved: whoever is above it had them all the same.
+  expect((await office().ask(boss, () => addressBookApi.deldepartment({ id: one }))).msg).toBe('删除成功')
+  expect((await absences(above)).length).toBe(3)
+
   const seen = async (head: string, range: ReturnType<typeof days>) => {
     const { data, code } = await office().ask(head, () =>
       attendanceApi.getStatisticStaff({ ...range, userId: id(mover) } as never),
@@ -92,6 +96,6 @@ test('a month that is over stays with the heads whose people they were then, who
     return code ? code : (data as unknown[]).length
   }
   const december = days('2026-12-01', '2026-12-31')
-  expect(await Promise.all([former, next, above].map(head => seen(head, november)))).toEqual([21, 403, 21])
+  expect(await Promise.all([former, next, above].map(head => seen(head, november)))).toEqual([403, 403, 21])
   expect(await Promise.all([former, next, above].map(head => seen(head, december)))).toEqual([403, 6, 7])
 })

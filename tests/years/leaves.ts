@@ -1,0 +1,299 @@
+import { expect } from 'vitest'
+import { attendanceApi, personnelProfileApi } from '~/model/api'
+import { get, service } from '~/model/api/service'
+import type { Id } from '~/model/api/service'
+import { clockRule, shifts } from '~/tests/clocking'
+import { linesOf } from '~/tests/sheet'
+import { openHolidays } from './holidays'
+import { between, dateOf, dayAfter, hourOf, leave } from './hours'
+import type { Dice, Life } from './life'
+import { people } from './people'
+import type { Application, Company, Place, Town } from './town'
+import type { Person } from './world'
+
+/** By which rule somebody clocks, if any. */
+type Kind = 'office' | 'free' | 'shifts' | 'none'
+interface Worker {
+  place: Place
+  kind: Kind
+  isSpared: boolean
+  /** What each day was like from its beginning to its end; one that changed on the way nobody promises. */
+  days: Map<string, Pick<Worker, 'kind' | 'isSpared'> | undefined>
+  /** By shifts: what somebody has planned. */
+  planned: Map<string, 'early' | 'rest'>
+  leaves: { application: Application; hours: number[] }[]
+}
+/** What somebody reads of a month in its last hours. */
+interface Photo {
+  by: Person
+  range: { startDate: string; endDate: string }
+  last: string
+  shows: string
+  /** Where this may change afterwards: whom they head, and who turns out to have left before. */
+  grounds: string
+}
+interface Book {
+  town: Town
+  company: Company
+  workdays: (date: string) => boolean
+  rules: Record<Exclude<Kind, 'none'>, Id>
+  workers: Worker[]
+  photos: Photo[]
+}
+
+const sheets = service()({ team: get('attendance/export', 'query') })
+const boss = ({ company }: Book) => [company.boss]
+const isThere = ({ town }: Book, { place }: Worker) => town.placeOf(place.person, place.company) === place
+const rangeOf = (first: string, last: string) => ({ startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` })
+
+/** Its people and those who needn't clock, as the editor of a rule sends them. */
+const bind = async (book: Book, ...kinds: Kind[]) => {
+  const { town, company, rules, workers } = book
+  for (const kind of kinds) {
+    if (kind === 'none') continue
+    const own = workers.filter(it => it.kind === kind && isThere(book, it))
+    const members = (list: Worker[]) => list.map(({ place }) => ({ objectType: 4, objectId: place.person.id }))
+    await town.need(company.boss, () =>
+      attendanceApi.putClockAll(rules[kind], {
+        ruleMembers: members(own),
+        ruleWhiteList: members(own.filter(({ isSpared }) => isSpared)),
+      } as never),
+    )
+  }
+}
+
+/** Hours that a leave takes of a day, as everybody is told them. */
+const hoursOn = ({ workdays }: Book, worker: Worker, date: string) => {
+  const { days, planned, leaves, place } = worker
+  const { kind, isSpared } = days.get(date)!
+  if (place.lastDay && date > place.lastDay) return 0
+  const away = leaves.flatMap(({ application, hours }) => (application.state === 'agreed' ? hours : []))
+  const within = (from: number, to: number) =>
+    between(hourOf(date, from), hourOf(date, to)).filter(hour => away.includes(hour)).length
+  const shift = kind === 'shifts' && !isSpared ? planned.get(date) : undefined
+  if (shift) return shift === 'rest' ? 0 : within(8, 16)
+  if (!workdays(date)) return 0
+  return kind === 'office' && !isSpared ? within(9, 18) : Math.min(8, within(0, 24))
+}
+
+const photograph = async ({ town, company }: Book, by: Person, { startDate, endDate }: Photo['range']) => {
+  const range = { startDate, endDate }
+  const shown = []
+  for (const ask of [
+    attendanceApi.getAbnormalAll,
+    attendanceApi.getStatisticStaffAll,
+    attendanceApi.getAttendanceListAll,
+    attendanceApi.getAttendanceAll,
+  ])
+    shown.push(await town.need(by, () => ask(range as never) as never, company))
+  // Names are told apart by where people are now.
+  return JSON.stringify(shown, (key, value: unknown) => (key === 'departmentName' ? undefined : value), 1)
+}
+const groundsOf = ({ town, company }: Book, by: Person, last: string) => {
+  const { staff } = town.world.office
+  const heads = staff.membership(by.id, company.id)?.heads ?? []
+  const gone = town.places.flatMap(({ person, lastDay }) =>
+    lastDay && lastDay <= last ? `${person.id} ${lastDay}` : [],
+  )
+  return JSON.stringify([heads, gone])
+}
+
+const lent = (name: string): Life<Book>['acts'][string] => {
+  const { by, does, ...act } = people.acts[name]
+  return { ...act, by: ({ town }) => by(town), does: (who, { town }, dice) => does(who, town, dice) }
+}
+
+/** Leave counts the same wherever it is told, by whatever rule people clock; and a month that is over stays as its readers saw it. */
+export const leaves: Life<Book> = {
+  from: ['2025-10-13', '2026-01-05'],
+  // Other lives change what is past.
+  settings: {},
+  async begins(town) {
+    const company = town.companies.find(({ name }) => name === '海澜演艺有限公司')!
+    const { said } = openHolidays(town.world)
+    const kinds: Kind[] = ['office', 'free', 'shifts', 'none', 'office', 'shifts']
+    const workers = town
+      .staff()
+      .filter(place => place.company === company && town.companiesOf(place.person).length === 1)
+      .slice(0, 18)
+      .map((place, at): Worker => ({
+        place,
+        kind: kinds[at % kinds.length],
+        isSpared: at % 4 === 0,
+        days: new Map(),
+        planned: new Map(),
+        leaves: [],
+      }))
+    const add = async (kind: Kind, more: object) => {
+      const own = workers.filter(it => it.kind === kind)
+      const members = (list: Worker[]) => list.map(({ place }) => ({ objectType: 4, objectId: place.person.id }))
+      const rule = clockRule(kind, members(own), { ruleWhiteList: members(own.filter(it => it.isSpared)), ...more })
+      return (await town.need(company.boss, () => attendanceApi.addRule(rule as never), company)).id
+    }
+    const free = { week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '05:00' }
+    const book: Book = {
+      town,
+      company,
+      workdays: date => {
+        const told = said(date)
+        return told ? told === 'worked' : new Date(date).getUTCDay() % 6 > 0
+      },
+      rules: {
+        office: await add('office', {}),
+        free: await add('free', { clockType: 4, clockShifts: [free] }),
+        shifts: await add('shifts', { clockType: 3, clockShifts: [shifts.day] }),
+      },
+      workers,
+      photos: [],
+    }
+    const year = Number(town.today().slice(0, 4))
+    // Nobody reaches it, but it counts.
+    const members = workers.map(({ place }) => ({
+      ...{ userId: place.person.id, year, leaveType: 0, isLimit: 1, leaveUnit: 0, duration: 9000, seen: '' },
+    }))
+    await town.need(company.boss, () => personnelProfileApi.setLeaveMemberList({ members }), company)
+    return book
+  },
+
+  acts: {
+    ...Object.fromEntries(
+      [
+        'wants to leave',
+        'moves to another department',
+        'decides what waits',
+        'takes back what they have filed',
+        'makes a department',
+        'deletes a department',
+      ].map(name => [name, lent(name)]),
+    ),
+    'is on leave': {
+      often: 12,
+      by: book => book.workers.filter(it => isThere(book, it)).map(({ place }) => place.person),
+      async does(who, book, dice) {
+        const { town, company, workers } = book
+        const worker = workers.find(it => it.place.person === who && isThere(book, it))!
+        const start = hourOf(dayAfter(town.today(), 1 + dice.below(12)), dice.below(24))
+        const hours = between(start, start + 1 + dice.below(dice.chance(50) ? 110 : 12))
+        const moment = (hour: number) => `${dateOf(hour)} ${String((hour + 8) % 24).padStart(2, '0')}:00:00`
+        const values = {
+          startDate: moment(start),
+          endDate: moment(hours.at(-1)! + 1),
+          duration: '0.1',
+          leaveType: '1',
+          reason: '-',
+        }
+        const filed = await town.apply(who, company, leave, values, () => {
+          // Agreed to when the month was over.
+          book.photos = book.photos.filter(({ last }) => last < dateOf(start))
+        })
+        if (typeof filed === 'string') expect(filed).toContain('时间重叠')
+        else worker.leaves.push({ application: filed, hours })
+      },
+    },
+    'comes under another rule, or need not clock': {
+      often: 4,
+      by: boss,
+      async does(_, book, dice) {
+        const worker = dice.pick(book.workers.filter(it => isThere(book, it)))
+        const before = worker.kind
+        if (worker.kind === 'shifts' || dice.chance(50)) worker.isSpared = !worker.isSpared
+        else worker.kind = dice.pick(['office', 'free', 'none'])
+        if (worker.kind === 'none') worker.isSpared = false
+        worker.days.set(book.town.today(), undefined)
+        book.town.world.write(`  ${worker.place.person.name}: ${worker.kind}${worker.isSpared ? ', spared' : ''}`)
+        await bind(book, before)
+        if (worker.kind !== before) await bind(book, worker.kind)
+      },
+    },
+    'plans some shifts': { often: 4, by: boss, does: (who, book, dice) => plan(book, who, dice) },
+    'updates the office': { often: 1, by: boss, does: (_, { town }) => town.world.restart() },
+  },
+
+  async holds(book) {
+    const { town, company, workers } = book
+    const [today, last] = [town.today(), dayAfter(town.today(), -2)]
+    for (const { days, kind, isSpared } of workers) days.set(today, { kind, isSpared })
+
+    const worker = town.todays(workers)
+    const { place, days, leaves } = worker
+    const [first] = days.keys()
+    if (first <= last) {
+      const { person } = place
+      const range = rangeOf(first, last)
+      const query = { ...range, organizationId: company.id, userIds: person.id, result: 1 }
+      const lines = linesOf((await town.need(company.boss, () => sheets.team(query), company)) as Uint8Array)
+      const told = new Map<string, number>()
+      for (const line of lines) told.set(line.日期, (told.get(line.日期) ?? 0) + Number(line['请假（小时）'] ?? 0))
+      for (const [date, day] of days)
+        if (day && date <= last)
+          expect(told.get(date) ?? 0, `leave of ${person.name} on ${date}`).toBe(hoursOn(book, worker, date))
+      const sum = (year = '') =>
+        [...told].reduce((all, [date, hours]) => (date.startsWith(year) ? all + hours : all), 0)
+      const listed = await town.need(
+        company.boss,
+        () => attendanceApi.getAttendance({ ...range, userIds: person.id, attendanceType: leave } as never),
+        company,
+      )
+      expect(
+        listed.reduce((all, { duration = 0 }) => all + duration, 0),
+        `leave of ${person.name} in the statistics`,
+      ).toBe(sum())
+      const isOver = leaves.every(
+        ({ application, hours }) =>
+          !['waits', 'agreed'].includes(application.state) ||
+          (application.state === 'agreed' && dateOf(hours.at(-1)! + 1) <= last),
+      )
+      if (isOver && isThere(book, worker))
+        for (const year of new Set([first, last].map(date => date.slice(0, 4)))) {
+          const year1 = { startDate: `${year}-01-01 00:00:00`, endDate: `${year}-12-31 23:59:59` }
+          const [{ taken }] = await town.need(
+            person,
+            () => personnelProfileApi.getLeaveMemberMe(year1 as never),
+            company,
+          )
+          expect(taken, `leave of ${person.name} that counts for the limit of ${year}`).toBe(sum(year))
+        }
+    }
+
+    const { staff } = town.world.office
+    const heads = staff
+      .people(company.id)
+      .filter(it => it.heads?.length)
+      .flatMap(({ userId }) => town.people.find(({ id }) => id === userId) ?? [])
+    if (dayAfter(today).endsWith('-01'))
+      for (const by of [company.boss, ...heads]) {
+        const range = rangeOf(`${today.slice(0, 7)}-01`, last)
+        const shows = await photograph(book, by, range)
+        book.photos.push({ by, range, last, shows, grounds: groundsOf(book, by, last) })
+      }
+    if (!book.photos.length) return
+    const photo = town.todays(book.photos)
+    if (!town.placeOf(photo.by, company) || groundsOf(book, photo.by, photo.last) !== photo.grounds)
+      return void (book.photos = book.photos.filter(it => it !== photo))
+    expect(
+      await photograph(book, photo.by, photo.range),
+      `what ${photo.by.name} reads of ${photo.last.slice(0, 7)}`,
+    ).toBe(photo.shows)
+  },
+}
+
+async function plan({ town, company, rules, workers }: Book, who: Person, dice: Dice) {
+  const team = workers.filter(({ kind, place }) => kind === 'shifts' && town.placeOf(place.person, company) === place)
+  if (!team.length) return
+  const { planned, place } = dice.pick(team)
+  const { records } = await town.need(who, () => attendanceApi.inquireTime({ ruleId: rules.shifts }), company)
+  const start = 1 + dice.below(9)
+  const dates = between(start, start + 1 + dice.below(6)).map(days => dayAfter(town.today(), days))
+  const clockShiftSchedules = dates.map(shiftDate => {
+    const shift = dice.chance(70) ? 'early' : 'rest'
+    planned.set(shiftDate, shift)
+    return { shiftDate, shiftId: records.find(({ name }) => name === (shift === 'rest' ? '休息' : '早班'))!.id }
+  })
+  const body = {
+    ruleId: rules.shifts,
+    startDate: `${dayAfter(town.today())} 00:00:00`,
+    endDate: `${dayAfter(town.today(), 60)} 23:59:59`,
+    userClockShiftSchedules: [{ userId: place.person.id, days: dates, clockShiftSchedules }],
+  }
+  await town.need(who, () => attendanceApi.saveShiftSchedule(body as never), company)
+}
