@@ -196,7 +196,9 @@ export const leaves: Life<Book> = {
       async does(_, book, dice) {
         const worker = dice.pick(book.workers.filter(it => isThere(book, it)))
         const before = worker.kind
-        if (worker.kind === 'shifts' || dice.chance(50)) worker.isSpared = !worker.isSpared
+        // No rule is left without people.
+        const isLast = !book.workers.some(it => it !== worker && it.kind === before && isThere(book, it))
+        if (worker.kind === 'shifts' || isLast || dice.chance(50)) worker.isSpared = !worker.isSpared
         else worker.kind = dice.pick(['office', 'free', 'none'])
         if (worker.kind === 'none') worker.isSpared = false
         worker.days.set(book.town.today(), undefined)
@@ -217,7 +219,12 @@ export const leaves: Life<Book> = {
     const worker = town.todays(workers)
     const { place, days, leaves } = worker
     const [first] = days.keys()
-    if (first <= last) {
+    const isAway = leaves.some(
+      ({ application, hours }) =>
+        application.state === 'agreed' && dateOf(hours[0]) <= last && dateOf(hours.at(-1)!) >= first,
+    )
+    // Of those who aren't there, a sheet tells only if they had been.
+    if (first <= last && (isThere(book, worker) || isAway)) {
       const { person } = place
       const range = rangeOf(first, last)
       const query = { ...range, organizationId: company.id, userIds: person.id, result: 1 }

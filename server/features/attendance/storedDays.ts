@@ -488,7 +488,7 @@ export const openDayBook = (store: Store) => {
         .all(organizationId, from, to)
         .map(({ date, people }) => ({ date, userIds: JSON.parse(people) as number[] })),
 
-    /** Had something to do or clocked here, whatever has become of them since. */
+    /** Had something to do, clocked or was away here, whatever has become of them since. */
     wasThere: (userId: UserId, organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
       [`day WHERE state < ${nothingAsked} AND`, 'overtime WHERE', 'punch WHERE'].some(
         table =>
@@ -498,13 +498,24 @@ export const openDayBook = (store: Store) => {
             to,
             organizationId,
           ),
+      ) ||
+      !!query('SELECT 1 FROM excuse WHERE userId = ? AND until > ? AND since < ? AND +organizationId = ? LIMIT 1').get(
+        userId,
+        momentAt(from, 0),
+        momentAt(to, 1440),
+        organizationId,
       ),
-    /** Whoever had days or overtime here, also those who have left since. */
+    /** Whoever had days, overtime or leave here, also those who have left since. */
     peopleIn: (organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
       query<{ userId: UserId }>(
-        `SELECT userId FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state < ${nothingAsked} UNION SELECT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?`,
+        `SELECT userId FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state < ${nothingAsked}
+         UNION SELECT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?
+         UNION SELECT userId FROM excuse WHERE organizationId = ? AND until > ? AND since < ?`,
       )
-        .all(organizationId, from, to, organizationId, from, to)
+        .all(
+          ...[organizationId, from, to, organizationId, from, to],
+          ...[organizationId, momentAt(from, 0), momentAt(to, 1440)],
+        )
         .map(({ userId }) => userId),
 
     /** One person's days that are certain and asked something. */
