@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { cloudDiskApi, pmMemberApi, pmProgressApi, pmProjectApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
+import { kind } from '~/server/core/data/records'
 import { openTestOffice } from './office'
 
 /** What no page of ours sends. */
@@ -97,4 +99,60 @@ test('a signature that is refused leaves nothing on disk', async () => {
     expect(((await reply.json()) as { code: number }).code).toBe(404)
   }
   expect(files.count()).toBe(before)
+})
+
+test('what one person writes by the hundred, for all colleagues, keeps none of them from their lists', async () => {
+  const { store, staff } = office.office
+  const placeOf = (mobile: string) => staff.organizationsOf(id(mobile))[0].id
+  const day = Date.parse('2027-01-04')
+  const project = {
+    projectLeaders: [{ leaderUserId: id(tech) }],
+    projectManagers: [{ managerUserId: id(head), managerType: 1 }],
+    projectType: 5,
+    departmentId: -1,
+    applicationDate: day,
+    startDate: day,
+    endDate: day,
+    description: '长'.repeat(5000),
+    attachments: [],
+    projectId: 1,
+  }
+  const projects = kind<{ organizationId: number }>(store, 'pm project')
+  for (let at = 0; at < 30; at++)
+    await office.ask(boss, () => pmProjectApi.addProject({ ...project, name: `演出${at}` }))
+  for (const filed of projects.find()) projects.add({ ...filed, organizationId: placeOf(foreigner) })
+  const members = [id(tech), ...Array.from({ length: 1000 }, (_, at) => 100_000 + at)]
+  const owned = { organizationId: placeOf(boss), ownerId: id(boss), members }
+  const spaces = Array.from({ length: 30 }, (_, at) =>
+    kind<object>(store, 'disk space').add({
+      ...{ name: `空间${at}`, diskType: 1, spaceType: 2, partyBuildingType: -1 },
+      ...owned,
+    }),
+  )
+  const cloudDiskId = spaces[0].id
+  for (let at = 0; at < 30; at++)
+    kind<object>(store, 'disk entry').add({
+      ...{ spaceId: cloudDiskId, parentId: -1, path: [], isDir: 1, name: `文件夹${at}`, creatorId: id(boss) },
+      ...{ createTime: '2027-01-04 08:00:00', url: '', size: 0, contentType: '', isClosed: 1 },
+      members: at ? members : members.slice(1),
+    })
+
+  // A hundredth of what an office reads at once, since all this is a hundredth of what somebody may write.
+  const { asked } = store
+  store.asked = work => asked(() => ((store.mostRead = () => 100_000), work()))
+  const named = { pmProjectName: '演出' }
+  const totals = []
+  for (const list of [
+    () => pmProjectApi.getProjectListAll({}),
+    () => pmProjectApi.getProjectListAll(named),
+    () => pmProgressApi.getScheduleList(named),
+    () => pmMemberApi.getPersonnelList({ pmProjectType: 5 }),
+    () => cloudDiskApi.getSpaceFileListMe({ isDir: 0 }),
+    () => cloudDiskApi.getSpaceFileListMe({ cloudDiskId }),
+  ]) {
+    const { msg, data } = await office.ask(tech, list)
+    totals.push(data?.total ?? msg)
+  }
+  store.asked = asked
+  expect(totals).toEqual([60, 60, 0, 0, 0, 29])
 })

@@ -17,9 +17,11 @@ export const serveFiles = (
   { membersOf, fileRow }: ShownFiles,
 ) => {
   const { spaces, entries } = disk
+  const { files: diskType } = diskTypes
+  /** Anybody may put everybody into hundreds of them. */
   const spacesOf = (userId: UserId) => [
-    ...spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null }),
-    ...spaces.find({ ownerId: userId, spaceType: spaceTypes.own }),
+    ...spaces.ids({ members: { has: userId }, spaceType: spaceTypes.shared, diskType, removed: null }),
+    ...spaces.ids({ ownerId: userId, spaceType: spaceTypes.own, diskType }),
   ]
   type Query = {
     cloudDiskId?: number
@@ -35,12 +37,7 @@ export const serveFiles = (
     // Whoever asks for files alone wants them from all folders, also without a word.
     const isSearch = !!name || !space || isDir === 0
     const { records, total } = isSearch
-      ? disk.search(
-          user.id,
-          space ? [space] : spacesOf(user.id).filter(({ diskType }) => diskType === diskTypes.files),
-          name ?? '',
-          query,
-        )
+      ? disk.search(user.id, space ? [space.id] : spacesOf(user.id), name ?? '', query)
       : disk.inside(user.id, space, parentId, query)
     return {
       records: records.map(entry => ({

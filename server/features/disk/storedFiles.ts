@@ -98,8 +98,8 @@ export const openDisk = ({ store, staff, files }: Office) => {
   /** Nobody hands on what they may not read themselves. */
   const isSharedWith = (userId: UserId, entry: Stored<Entry>) =>
     shares
-      .find({ entryId: entry.id, isCancel: 0 })
-      .some(share => share.members.includes(userId) && disk.right(share.userId, entry, false) > 0)
+      .sums(['userId'], [], { entryId: entry.id, isCancel: 0, members: { has: userId } })
+      .some(share => disk.right(share.userId, entry, false) > 0)
   const managerOf = ({ organizationId }: Space) =>
     [...staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER'), ...staff.deciders(organizationId).userIds][0]
   const closedIn = ({ id }: Stored<Space>) => entries.find({ spaceId: id, isClosed: 1, removed: null })
@@ -163,32 +163,34 @@ export const openDisk = ({ store, staff, files }: Office) => {
     },
 
     /** Closed entries that don't name somebody; what lies below them is hidden, too. */
-    hidden: (userId: UserId, some: Stored<Space>[]) =>
-      some.flatMap(space =>
-        disk.rightIn(userId, space) === 3
-          ? []
-          : closedIn(space).flatMap(entry => (isOpenTo(userId, entry) ? [] : entry.id)),
-      ),
+    hidden(userId: UserId, spaceIds: RecordId[]) {
+      const closed = store
+        .query<{ id: number; spaceId: RecordId }>(
+          `SELECT id, data ->> 'spaceId' spaceId FROM ${entries.table}
+           WHERE data ->> 'spaceId' IN (SELECT value FROM json_each(?)) AND data ->> 'isClosed' = 1 AND data ->> 'removed' IS NULL
+             AND data ->> 'creatorId' <> ? AND NOT EXISTS (SELECT 1 FROM json_each(data, '$.members') WHERE value = ?)`,
+        )
+        .all(JSON.stringify(spaceIds), userId, userId)
+      const holding = [...new Set(closed.map(({ spaceId }) => spaceId))]
+      const own = new Set(holding.filter(id => disk.rightIn(userId, spaces.get(id)!) === 3))
+      return closed.flatMap(({ id, spaceId }) => (own.has(spaceId) ? [] : id))
+    },
 
     /** What a folder shows: folders first, then the newest. */
     inside(userId: UserId, space: Stored<Space>, parentId: RecordId, asked: Asked) {
       disk.folder(userId, space, parentId)
-      const out = new Set(disk.hidden(userId, [space]))
-      const where = { spaceId: space.id, parentId, removed: null }
-      if (!out.size) return entries.page(asked, where, '-isDir')
-      const open = entries.find(where, '-isDir').filter(({ id }) => !out.has(id))
-      const { size, from } = partOf(asked, mostOfPage)
-      return { records: open.slice(from, from + size), total: open.length }
+      const id = { but: disk.hidden(userId, [space.id]) }
+      return entries.page(asked, { spaceId: space.id, parentId, removed: null, id }, '-isDir')
     },
 
     /** Files whose names hold a word, wherever they lie in these spaces. */
-    search(userId: UserId, some: Stored<Space>[], word: string, asked: Asked) {
+    search(userId: UserId, spaceIds: RecordId[], word: string, asked: Asked) {
       const found = store
         .query<{ id: number; path: string }>(
           'SELECT id, path FROM disk_name WHERE spaceId IN (SELECT value FROM json_each(?)) AND instr(name, ?) > 0',
         )
-        .all(JSON.stringify(some.map(({ id }) => id)), word.toLowerCase())
-      const out = new Set(disk.hidden(userId, some))
+        .all(JSON.stringify(spaceIds), word.toLowerCase())
+      const out = new Set(disk.hidden(userId, spaceIds))
       const open = out.size
         ? found.filter(
             ({ id, path }) => !out.has(id) && !(path && path.split(',').some(above => out.has(Number(above)))),

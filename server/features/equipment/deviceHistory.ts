@@ -105,7 +105,7 @@ export const serveHistory = ({
     },
     getpassengerflow({ query, here }) {
       // With those of cameras that are gone.
-      const ids = book.devices.find({ organizationId: here() }).map(({ id }) => id)
+      const ids = book.devices.ids({ organizationId: here() })
       return { records: [passersBy.between(ids, msOf(query.startTime, 0), msOf(query.endTime, Date.now()))], total: 1 }
     },
   })

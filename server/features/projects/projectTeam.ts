@@ -62,10 +62,13 @@ export const openTeam = (
     /** Projects of companies for which somebody doesn't work, but has a part in them: they find them wherever they are. */
     elsewhere(userId: UserId): number[] {
       const has = { has: userId }
-      const joined = groups.find({ groups: has, ...live }).flatMap(({ pmProjectId }) => projects.get(pmProjectId) ?? [])
-      const found = [...projects.find({ leaders: has }), ...projects.find({ managers: has }), ...joined]
-      const isOutside = ({ organizationId }: Person) => !!organizationId && !staff.membership(userId, organizationId)
-      return [...new Set(found.filter(project => isOutside(project) && it.has(project, userId)).map(({ id }) => id))]
+      const outside = { organizationId: { but: staff.organizationsOf(userId).map(({ id }) => id) } }
+      const ids = new Set([
+        ...projects.ids({ leaders: has, ...outside }),
+        ...projects.ids({ managers: has, ...outside }),
+        ...groups.sums(['pmProjectId'], [], { groups: has, ...live, ...outside }).map(({ pmProjectId }) => pmProjectId),
+      ])
+      return projects.some([...ids]).flatMap(project => (it.has(project, userId) ? project.id : []))
     },
   }
   return it

@@ -251,7 +251,7 @@ export const openProjects = (office: Office) => {
     const wanted = wantedProjects(filter)
     const others = team.elsewhere(user.id)
     if (!others.length) return { organizationId, ...wanted }
-    const ids = [...chain.records.find({ organizationId }).map(({ id }) => id), ...others]
+    const ids = [...chain.records.ids({ organizationId }), ...others]
     return { ...wanted, id: wanted.id ? ids.filter(id => wanted.id!.includes(id)) : ids }
   }
 
@@ -284,9 +284,7 @@ export const openProjects = (office: Office) => {
     ): { organizationId?: OrganizationId; pmProjectId?: number[] } {
       const { organizationId, ...where } = found(asked, filter)
       const isAll = organizationId && Object.values(where).every(value => value === undefined)
-      return isAll
-        ? { organizationId: asked.here() }
-        : { pmProjectId: chain.records.find({ organizationId, ...where }).map(({ id }) => id) }
+      return isAll ? { organizationId: asked.here() } : { pmProjectId: chain.records.ids({ organizationId, ...where }) }
     },
     open: (asked: Pick<Asked, 'user' | 'here'>, id: GivenId): KeptProject =>
       reach(chain, asked, id, { text: '项目不存在' }),

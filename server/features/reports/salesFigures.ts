@@ -24,9 +24,7 @@ interface Wanted {
   to: string
 }
 const templatesOf = (store: Store, { organizationIds }: Wanted, reportType: number) =>
-  kind<Template>(store, 'report template')
-    .find({ organizationId: organizationIds, reportType })
-    .map(({ id }) => id)
+  kind<Template>(store, 'report template').ids({ organizationId: organizationIds, reportType })
 
 /** What companies reported for a span of time, whenever it was written: the reports of a year are many. */
 export const salesFigures = largeRead('sales', (store: Store, wanted: Wanted): DataCenterReport => {
