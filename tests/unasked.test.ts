@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { cloudDiskApi, pmMemberApi, pmProgressApi, pmProjectApi } from '~/model/api'
+import type { Envelope, Page } from '~/model/api/service'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
@@ -149,7 +150,7 @@ test('what one person writes by the hundred, for all colleagues, keeps none of t
     () => pmMemberApi.getPersonnelList({ pmProjectType: 5 }),
     () => cloudDiskApi.getSpaceFileListMe({ isDir: 0 }),
     () => cloudDiskApi.getSpaceFileListMe({ cloudDiskId }),
-  ]) {
+  ] as (() => Promise<Envelope<Page<object>>>)[]) {
     const { msg, data } = await office.ask(tech, list)
     totals.push(data?.total ?? msg)
   }
