@@ -26,3 +26,12 @@ addEventListener('storage', ({ key, oldValue }) => {
   if (!before.size) setTimeout(settle, 2000)
   before.set(key, oldValue)
 })
+
+// The browser brings back a page that was left long ago, with the login that it had then.
+addEventListener('pageshow', ({ persisted }) => {
+  if (!persisted) return
+  const token = storage.get('token')
+  storage.readAnew()
+  lasting.readAnew()
+  if (storage.get('token') !== token) reload()
+})

@@ -62,6 +62,10 @@ const drawer = <Keys extends object>(prefix: string) => {
         return false
       }
     },
+    /** The browser had this page asleep, and it heard of nothing that others wrote. */
+    readAnew() {
+      for (const key of cache.keys()) if (!unwritten.has(key)) cache.delete(key)
+    },
     /** Those that begin so. */
     keys<Start extends string>(start: Start) {
       const written = Object.keys(localStorage).flatMap(key => (key.startsWith(prefix) ? key.slice(prefix.length) : []))
