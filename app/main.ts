@@ -103,7 +103,10 @@ const start = async () => {
 queueMicrotask(() => void start())
 
 const keepApp = () => {
-  void navigator.serviceWorker.register('/worker.js')
+  const register = () => void navigator.serviceWorker.register('/worker.js')
+  // On a first visit people may still load the page anew, and WebKit never ends an installation that its page has left.
+  if (navigator.serviceWorker.controller) register()
+  else setTimeout(register, 3000)
   const loaded = () => performance.getEntriesByType('resource').map(({ name }) => name)
   const keep = ({ active }: ServiceWorkerRegistration) =>
     active?.postMessage(['/', ...loaded().filter(name => /\/(assets|static|emoji)\//.test(name))])
