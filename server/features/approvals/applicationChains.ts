@@ -3,6 +3,7 @@ import {
   car,
   carAccess,
   departure,
+  entry,
   meetingRoom,
   regular,
   requisition,
@@ -11,7 +12,7 @@ import {
   transfer,
 } from '~/model/rules/applicationTypes'
 import { ended, passed, rejected, withdrawn } from '~/model/rules/decisionStates'
-import type { Application, Filed } from '../../core/decisions/applicationEffects'
+import { type Application, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { ChainEvent } from '../../core/decisions/approvalChains'
 import type { Stored } from '../../core/data/records'
 import type { Office } from '../../core/office'
@@ -31,13 +32,16 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
   }
   const says = (record: Stored<Filed>, event: ChainEvent) => {
     const kind = kindOf(record.applicationType)
-    const whose = `${nameOf(record.userId)}的${record.name}`
+    // HR files many of them.
+    const newcomer = record.applicationType === entry && paramOf(record, 'employeeName')
+    const what = newcomer ? `${record.name}（${newcomer}）` : record.name
+    const whose = `${nameOf(record.userId)}的${what}`
     const titles = {
       asked: `${whose}等待您的审批`,
-      urged: `${nameOf(record.userId)}催办：${record.name}`,
-      decided: `您的${record.name}${results[record.status]}`,
+      urged: `${nameOf(record.userId)}催办：${what}`,
+      decided: `您的${what}${results[record.status]}`,
       copied: `${whose}抄送给您`,
-      ended: `${nameOf(record.userId)}已离职，其${record.name}已自动撤销`,
+      ended: `${nameOf(record.userId)}已离职，其${what}已自动撤销`,
     }
     return {
       typeCode: 'APPROVAL' as const,

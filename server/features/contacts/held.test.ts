@@ -227,5 +227,5 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   const document = 24
   for (const type of owed.filter(type => type !== document))
     await need(boss, 'PUT', 'audit/pass', { applicationId: ids.get(type) })
-  expect(await told(leaver, 'APPROVAL')).toContain('您的报销已通过')
+  expect(await told(leaver, 'APPROVAL')).toContain('海澜演艺有限公司：您的报销已通过')
 })
