@@ -134,9 +134,9 @@ export const savedName = (
 
 /** What lies at the address; undefined, and said so, when it doesn't arrive and nobody has given it up. */
 export const loadFile = async (file: Source, coming = download(file.url), signal?: AbortSignal) => {
-  const { status, data, name } = (await coming.catch(reportFault)) ?? { status: 0 }
-  if (status === 200 && data) return { data, name: savedName(file, name) }
-  if (!signal?.aborted) refuse(status)
+  const reply = await coming.catch(reportFault)
+  if (reply?.status === 200) return { data: reply.data, name: savedName(file, reply.name) }
+  if (!reply?.isSaid && !signal?.aborted) refuse(reply?.status ?? 0)
 }
 
 /** Downloads to a file of this device. */

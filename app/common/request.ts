@@ -218,8 +218,11 @@ export const part = async <T>(
   return reply
 }
 
-/** Downloads a file, or a `range` of it; the bearer token goes to our own server only. */
-export const download = async (address: string, { range, ...transfer }: Transfer & { range?: string } = {}) => {
+/** Downloads a file, or a `range` of it; the bearer token goes to our own server only. What the office refuses is said here. */
+export const download = async (
+  address: string,
+  { range, ...transfer }: Transfer & { range?: string } = {},
+): Promise<Awaited<ReturnType<typeof fetchFile>> & { isSaid?: boolean }> => {
   const url = new URL(address, new URL(serverUrl, location.href))
   const own = url.origin === new URL(serverUrl, location.href).origin
   const token = storage.get('token')
@@ -232,7 +235,7 @@ export const download = async (address: string, { range, ...transfer }: Transfer
     if (refusal.code) {
       explain(refusal, token)
       toast(refusal.msg)
-      return { ...reply, status: refusal.code }
+      return { ...reply, status: refusal.code, isSaid: true }
     }
   }
   return reply

@@ -66,6 +66,19 @@ test('a sheet names leave on its own days alone', async () => {
     expect(/^年假 \d+小时$/.test(said), date).toBe(leave.has(date))
 })
 
+test('a head who chooses all of the company gets the sheet of their own people', async () => {
+  const { staff } = office.office
+  const all = staff.people(staff.organizationsOf(id(head))[0].id).map(({ userId }) => userId)
+  const sheetOf = (userIds: number[]) =>
+    office.app.inject({
+      url: `/api/v1/attendance/export?${range}&userIds=${userIds.join()}`,
+      headers: { authorization: `Bearer ${office.token(head)}` },
+    })
+  const people = new Set(linesOf((await sheetOf(all)).rawPayload).map(line => line.姓名))
+  expect([...people].sort()).toEqual(['林晓雯', '唐一鸣', '叶思琪'].sort())
+  expect((await sheetOf([id(clerk)])).json()).toMatchObject({ code: 403, msg: '权限不足' })
+})
+
 test('figures of others are for those who run their department', async () => {
   const theirs = (mobile: string) => `statistics/commuting/total/me?${range}&userId=${office.account(mobile).id}`
   expect((await office.as(clerk)('GET', theirs(head))).code).toBe(403)

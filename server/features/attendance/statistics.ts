@@ -168,10 +168,11 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     {
       team(asked) {
         const { organizationId, has, followed } = team(asked)
-        const { userIds } = asked.query
-        if (!userIds.length) refuse('请选择导出人员')
-        if (!userIds.every(has)) refuse('权限不足', codes.noRight)
-        return sheet(asked.user.id, organizationId, asked.query, followed)
+        if (!asked.query.userIds.length) refuse('请选择导出人员')
+        // "All" of the picker is the whole company.
+        const userIds = asked.query.userIds.filter(has)
+        if (!userIds.length) refuse('权限不足', codes.noRight)
+        return sheet(asked.user.id, organizationId, { ...asked.query, userIds }, followed)
       },
       own(asked) {
         const { userId, organizationId, followed } = one(asked)
