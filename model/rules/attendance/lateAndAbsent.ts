@@ -50,6 +50,7 @@ export interface Day {
   isNormal: 0 | 1 | 2
   /** By `dayFaults`: how often, and for how many minutes. */
   detail: { result: number; time: number; duration: number }[]
+  isAtAnother?: boolean
 }
 
 /** With flexible hours the clock-in moves the last clock-out. */
@@ -123,7 +124,7 @@ const judgeSpan = (
   span: Span,
   duty: Duty,
   { leave, isAwayAt, workOf, isExcused, scopeOf }: ReturnType<typeof absenceOn>,
-  { punches, applications, closures = [] }: Clocked,
+  { punches, applications, isAtAnother = false, closures = [] }: Clocked,
   now: number,
 ): DayDetail => {
   const { date, elastic } = duty
@@ -183,7 +184,7 @@ const judgeSpan = (
     const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut) && !isImpossible(set, window)
     if (!punch) {
       const isGone = now >= momentAt(date, window[1] + 1)
-      if (!isNeeded || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
+      if (!isNeeded || isAtAnother || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
       return isGone || now >= closesAt(duty)
         ? { result: duty.isFirst ? punched.notNeeded : punched.missing, minutes: 0 }
         : { minutes: 0 }
@@ -207,6 +208,8 @@ interface Clocked {
   applications: Excuse[]
   /** Clocked out of office. */
   wasElsewhere?: boolean
+  /** Worked for another company that day, or was on leave from it, and didn't come here. */
+  isAtAnother?: boolean
   /** When the office was closed, in ms. */
   closures?: { from: number; to: number }[]
 }
@@ -247,6 +250,7 @@ export const judge = (duty: Duty, clocked: Clocked, now: number): Day => {
   ]
   return {
     duty,
+    isAtAnother: clocked.isAtAnother,
     details,
     isNormal: detail.length ? dayStates.wrong : isClosed ? dayStates.normal : dayStates.unsettled,
     detail,

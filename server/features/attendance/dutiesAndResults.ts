@@ -24,7 +24,7 @@ import { dayFaults, dayStates, scopes } from '~/model/rules/attendance/attendanc
 import { isInArea } from '~/model/rules/attendance/outsideTheArea'
 import type { Office } from '../../core/office'
 import type { Membership } from '../../core/people/membership'
-import { type DayBook, type ExcuseRow, type KeptDay, openDayBook } from './storedDays'
+import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, type PunchRow } from './storedDays'
 import type { KeptRule, Rules } from './storedRules'
 
 const task = 'attendance days'
@@ -161,8 +161,14 @@ export const openDays = (
 
   const judgeAnew = ({ userId, organizationId, from, to }: Omit<ExcuseRow, 'hours'>, now: number) => {
     const last = formatDate(new Date(Math.min(to, now)))
-    for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date))
+    for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date)) {
       it.refresh(userId, organizationId, date, { now })
+      refreshOthers(userId, organizationId, date, { now })
+    }
+  }
+  /** What somebody does for one company frees them in the others, also where the day is over. */
+  const refreshOthers = (userId: UserId, organizationId: OrganizationId, date: string, { now }: { now: number }) => {
+    for (const other of book.keptAtOthers(userId, organizationId, date)) it.refresh(userId, other, date, { now })
   }
 
   /** What the hours and places of now make of a day, where that is less fault. */
@@ -189,13 +195,19 @@ export const openDays = (
     const there = punches.map(punch => moved.find(({ id }) => id === punch.id) ?? punch)
     // As if it were over: who has gone home by the old hours may have left too early by the new ones.
     const end = Math.max(duty ? closesAt(duty) : 0, closesAt(kept.duty))
-    const then = faultsOf(book.judged(kept.duty, punches, excuses, { now: end }))
-    const less = duty ? faultsOf(book.judged(duty, there, excuses, { now: end })) : 0
+    const who = { userId, organizationId }
+    const then = faultsOf(book.judged(kept.duty, punches, excuses, { ...who, now: end }))
+    const less = duty ? faultsOf(book.judged(duty, there, excuses, { ...who, now: end })) : 0
     return less < then ? { kept, terms, duty, moved } : undefined
   }
 
   const it = {
     ...book,
+    add(punch: Omit<PunchRow, 'id'>) {
+      const made = book.add(punch)
+      refreshOthers(punch.userId, punch.organizationId, punch.date, { now: Date.now() })
+      return made
+    },
     asked,
     /** A rule, also when it is gone. */
     ruleThen: (id: GivenId) => rules.rules.get(id) ?? book.lastTerms(id),
@@ -210,6 +222,8 @@ export const openDays = (
       const { kept, duty } = stateOf(userId, organizationId, date, { now, own })
       if (!duty || (kept && !duty.spans.length)) return
       return book.judged(duty, punchesOf(userId, organizationId, date), excusesOf(userId, organizationId, date), {
+        userId,
+        organizationId,
         now,
       })
     },
@@ -230,7 +244,7 @@ export const openDays = (
       const all = punchesOf(userId, organizationId, date)
       const punches = all.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]
       const applications = excusesOf(userId, organizationId, date)
-      const day = duty?.spans.length ? book.judged(duty, all, applications, { now }) : undefined
+      const day = duty?.spans.length ? book.judged(duty, all, applications, { userId, organizationId, now }) : undefined
       const spans = duty && (punches.length || !isExtra(duty)) ? duty.spans : []
       const isOver = now >= closesAt({ date, spans })
       const isFree = !day || (!punches.length && (isExtra(day.duty) || !!day.duty.isOff))
@@ -254,7 +268,7 @@ export const openDays = (
       const then = { terms, departmentId: kept ? kept.departmentId : (own.departmentId ?? 0), now }
       if (day && !(isFree && isOver)) {
         if (kept || punches.length || day.isNormal !== dayStates.unsettled)
-          book.keepDay(userId, organizationId, day.duty, { ...then, day })
+          book.keepDay(userId, organizationId, day.duty, { ...then, day: day.isAtAnother ? undefined : day })
       } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), then)
       countOvertime(userId, organizationId, date, {
         now,
@@ -359,7 +373,7 @@ export const openDays = (
           const day = dayAfter(formatDate(new Date(time)), step)
           const { duty } = stateOf(userId, organizationId, day, { now, own, isDue: true })
           const before = punchesOf(userId, organizationId, day).filter(punch => punch.time < time)
-          return duty?.spans.length ? [book.judged(duty, before, [], { now: time })] : []
+          return duty?.spans.length ? [book.judged(duty, before, [], { userId, organizationId, now: time })] : []
         })
         const place = clockAt(around, time)
         if (!place || place.date === date) return false
@@ -445,7 +459,9 @@ export const openDays = (
       const joined = rules.employed(userId, organizationId)?.joined ?? Infinity
       if (momentAt(date, 1440) > now || momentAt(date, 1440) <= joined || book.day(userId, organizationId, date)) return
       const duty = asked(anew(userId, organizationId), userId, date, { now })
-      return isWork(duty) && closesAt(duty) <= now ? book.judged(duty, [], [], { now }) : undefined
+      return isWork(duty) && closesAt(duty) <= now
+        ? book.judged(duty, [], [], { userId, organizationId, now })
+        : undefined
     },
 
     /** An application has passed: the days it touches are judged anew, with the night before. */
@@ -453,9 +469,10 @@ export const openDays = (
       book.keepExcuse(excuse)
       const { userId, organizationId, from } = excuse
       const date = formatDate(new Date(from))
-      if (excuse.type === reclock && it.lost(userId, organizationId, date, { now }))
-        return void it.refresh(userId, organizationId, date, { now, own: anew(userId, organizationId), isDue: true })
-      judgeAnew(excuse, now)
+      if (excuse.type === reclock && it.lost(userId, organizationId, date, { now })) {
+        it.refresh(userId, organizationId, date, { now, own: anew(userId, organizationId), isDue: true })
+        refreshOthers(userId, organizationId, date, { now })
+      } else judgeAnew(excuse, now)
     },
     /** It is taken back: they are judged as if it had never been. */
     unexcuse(excuse: Omit<ExcuseRow, 'hours'>, now = Date.now()) {
@@ -466,8 +483,10 @@ export const openDays = (
         !concerns(rules.forPerson(userId, organizationId), date) &&
         !punchesOf(userId, organizationId, date).length &&
         !excusesOf(userId, organizationId, date).length
-      if (type === reclock && isLost()) book.drop(userId, organizationId, date)
-      else judgeAnew(excuse, now)
+      if (type === reclock && isLost()) {
+        book.drop(userId, organizationId, date)
+        refreshOthers(userId, organizationId, date, { now })
+      } else judgeAnew(excuse, now)
     },
     isAway: (userId: UserId, organizationId: OrganizationId, now: number) =>
       excusesOf(userId, organizationId, formatDate(new Date(now))).some(

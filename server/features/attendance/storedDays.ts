@@ -1,6 +1,6 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { reclock } from '~/model/rules/applicationTypes'
+import { countedAsLeave, reclock } from '~/model/rules/applicationTypes'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt, settlingMoments } from '~/model/rules/attendance/requiredWork'
 import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
@@ -106,6 +106,13 @@ export const steps = [
     run: 'DROP INDEX punch_in; CREATE INDEX punch_in ON punch (organizationId, date, clockType, userId)',
   },
   { name: 'terms by their rule', run: `CREATE INDEX terms_of ON terms (text ->> 'id')` },
+  {
+    name: 'days at another company',
+    run: `UPDATE day SET state = 3, lack = 0, absent = 0, absentMinutes = 0 WHERE absent > 0 AND (
+            EXISTS (SELECT 1 FROM punch WHERE userId = day.userId AND date = day.date AND organizationId <> day.organizationId)
+            OR EXISTS (SELECT 1 FROM excuse WHERE userId = day.userId AND until > unixepoch(day.date, 'utc') * 1000
+              AND since < unixepoch(day.date, '+1 day', 'utc') * 1000 AND +organizationId <> day.organizationId AND type IN (${countedAsLeave})))`,
+  },
 ]
 
 const termsText = new WeakMap<object, string>()
@@ -224,17 +231,40 @@ export const openDayBook = (store: Store) => {
       .map(excuse)
       .filter(it => touches(it, from, to))
 
-  const judged = (duty: Duty, punches: PunchRow[], applications: ExcuseRow[], { now }: { now: number }) =>
-    judge(
+  /** Whoever works for several companies can be at one of them alone: what they clocked, or had granted, in another. */
+  const isAtAnother = (userId: UserId, organizationId: OrganizationId, date: string) =>
+    !!query('SELECT 1 FROM punch WHERE userId = ? AND date = ? AND organizationId <> ? LIMIT 1').get(
+      userId,
+      date,
+      organizationId,
+    ) ||
+    query<StoredExcuse>('SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? AND +organizationId <> ?')
+      .all(userId, momentAt(date, 0), momentAt(date, 1440), organizationId)
+      .map(excuse)
+      .some(it => countedAsLeave.includes(it.type) && hasPartIn(it, date))
+
+  const judged = (
+    duty: Duty,
+    punches: PunchRow[],
+    applications: ExcuseRow[],
+    { userId, organizationId, now }: { userId: UserId; organizationId: OrganizationId; now: number },
+  ) => {
+    const commuting = punches.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]
+    return judge(
       duty,
       {
-        punches: placed(duty, punches.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]),
+        punches: placed(duty, commuting),
         applications,
-        wasElsewhere: punches.some(({ clockType }) => clockType === outOfOffice),
+        wasElsewhere: commuting.length < punches.length,
+        isAtAnother:
+          !commuting.length &&
+          !applications.some(({ type }) => type === reclock) &&
+          isAtAnother(userId, organizationId, duty.date),
         closures: closures.between(momentAt(duty.date, 0), closesAt(duty)),
       },
       now,
     )
+  }
 
   return {
     punchesOf,
@@ -322,6 +352,13 @@ export const openDayBook = (store: Store) => {
       query<{ userId: UserId }>('SELECT userId FROM day WHERE organizationId = ? AND date = ? AND ruleId <> ?')
         .all(organizationId, date, otherThan)
         .map(({ userId }) => userId),
+    /** The other companies in which a day of theirs is written down. */
+    keptAtOthers: (userId: UserId, organizationId: OrganizationId, date: string) =>
+      query<{ organizationId: OrganizationId }>(
+        'SELECT organizationId FROM day WHERE userId = ? AND date = ? AND organizationId <> ?',
+      )
+        .all(userId, date, organizationId)
+        .map(row => row.organizationId),
     keptAfter: (userId: UserId, organizationId: OrganizationId, date: string) =>
       query<{ date: string }>('SELECT date FROM day WHERE userId = ? AND date > ? AND +organizationId = ?')
         .all(userId, date, organizationId)
@@ -534,7 +571,8 @@ export const openDayBook = (store: Store) => {
       for (const row of rows.all(userId, from, to, organizationId)) {
         const { duty, ...then } = keptOf(row)
         const applications = excuses.filter(it => touches(it, row.date))
-        yield { ...then, day: judged(duty, punches.get(row.date) ?? [], applications, { now }), excuses: applications }
+        const day = judged(duty, punches.get(row.date) ?? [], applications, { userId, organizationId, now })
+        yield { ...then, day, excuses: applications }
       }
     },
   }

@@ -1,0 +1,92 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { applicationApi, attendanceApi } from '~/model/api'
+import { sendWith } from '~/model/api/service'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { leave } from '~/model/rules/applicationTypes'
+import { paramsOf } from '~/model/rules/templateFields'
+import { clockRule, inside } from '~/tests/clocking'
+import { injectLine, openTestOffice } from '~/tests/office'
+import { linesOf } from '~/tests/sheet'
+
+const both = '13800000005'
+const managers = ['13800000001', '13900000022']
+let office: Awaited<ReturnType<typeof openTestOffice>>
+
+const loginOf = (mobile: string, place: number) => {
+  const { id: userId } = office.account(mobile)
+  const company = office.office.staff.organizationsOf(office.account(both).id)[place].id
+  const session = { userId, organizationId: company, deviceToken: null, clientId: null }
+  return { token: office.office.sessions.open(session), company }
+}
+/** Asks in the first or second of their companies. */
+const ask = <T>(mobile: string, place: number, request: () => T): T => {
+  const login = loginOf(mobile, place)
+  sendWith(async (...asked) => (await injectLine(office.app, login, ...asked)).json())
+  return request()
+}
+const at = async (text: string) => {
+  vi.setSystemTime(new Date(`${text}+08:00`))
+  await office.office.scheduledJobs.tick()
+}
+
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-03-03T08:00:00+08:00') })
+  office = await openTestOffice()
+  const rule = clockRule('坐班', [{ objectType: 4, objectId: office.account(both).id }])
+  for (const [place, manager] of managers.entries())
+    expect(await ask(manager, place, () => attendanceApi.addRule(rule))).toMatchObject({ code: 0 })
+})
+afterAll(async () => {
+  await office.close()
+  vi.useRealTimers()
+})
+
+/** What both companies make of a day: the results of its punches, absences, lines of the sheet. */
+const told = (date: string) =>
+  Promise.all(
+    managers.map(async (_, place) => {
+      const range = { startDate: date, endDate: date }
+      const { records } = (await ask(both, place, () => attendanceApi.getAttendanceRecordMe(range))).data
+      const { absenteeism } = (await ask(both, place, () => attendanceApi.getAbnormal(range))).data
+      const { token, company } = loginOf(both, place)
+      const { rawPayload } = await office.app.inject({
+        url: `/api/v1/attendance/export/me?startDate=${date}&endDate=${date}`,
+        headers: { authorization: `Bearer ${token}`, id: String(company) },
+      })
+      const results = records[0].attendanceDetails.map(it => [it.clockInResult, it.clockOutResult]).join()
+      return `${results} ${absenteeism} ${linesOf(rawPayload).length}`
+    }),
+  )
+const reminders = async () => {
+  const { records } = (await office.as(both)('GET', 'message/notice/list?typeCode=NOTICE&pageNumber=1&pageSize=50'))
+    .data
+  return records.filter(({ name }: { name: string }) => name.endsWith('班打卡提醒')).length
+}
+
+test('whoever clocks in one company is neither reminded nor missed in the other', async () => {
+  await at('2031-03-04T08:50:00')
+  await ask(both, 0, () => attendanceApi.clockIn(inside))
+  await at('2031-03-04T09:01:00')
+  expect(await reminders()).toBe(0)
+  await at('2031-03-04T18:10:00')
+  await ask(both, 0, () => attendanceApi.clockIn(inside))
+  await at('2031-03-05T00:10:00')
+  expect(await told('2031-03-04')).toEqual(['1,1 0 1', '7,7 0 0'])
+})
+
+test('a leave that one company grants holds in the other, also for days gone by', async () => {
+  await at('2031-03-05T09:01:00')
+  expect(await reminders()).toBe(2)
+  await at('2031-03-06T00:10:00')
+  expect(await told('2031-03-05')).toEqual(['6,6 1 1', '6,6 1 1'])
+
+  const period = { startDate: '2031-03-05 09:00:00', endDate: '2031-03-05 18:00:00' }
+  const params = paramsOf(fieldsOf(kindOf(leave)!), { ...period, duration: '8', leaveType: '1', reason: '感冒' })
+  const auditUser = [{ id: office.account(managers[0]).id }]
+  const filed = await ask(both, 0, () => applicationApi.submit({ applicationType: leave, params, auditUser }))
+  expect(filed).toMatchObject({ code: 0 })
+  const query = { result: '0,3', pageSize: 1, applicationUserIds: office.account(both).id }
+  const [{ id: applicationId }] = (await ask(managers[0], 0, () => applicationApi.audit(query))).data.records
+  expect(await ask(managers[0], 0, () => applicationApi.auditPass({ applicationId }))).toMatchObject({ code: 0 })
+  expect(await told('2031-03-05')).toEqual(['7,7 0 1', '7,7 0 0'])
+})
