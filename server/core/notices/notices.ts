@@ -517,12 +517,11 @@ export const openNotices = (
       return { records: found.map(it => now(card(userId, it.id, it.text))), total }
     },
 
-    unread(userId: UserId, organizationId: Place, only = codes) {
+    unread(userId: UserId, organizationId: Place) {
       const { text, values } = mine(userId, organizationId)
-      const wanted = JSON.stringify(only.map(code => codes.indexOf(code)))
-      const question = `SELECT count(*) n, max(id) id FROM ${unreadOnes} WHERE ${text} AND unread AND category IN (SELECT value FROM json_each(?))`
-      return remembered(userId, `unread ${organizationId} ${wanted}`, () =>
-        query<{ n: number; id: number | null }>(question).get(...values, wanted)!,
+      const question = `SELECT count(*) n, max(id) id FROM ${unreadOnes} WHERE ${text} AND unread`
+      return remembered(userId, `unread ${organizationId}`, () =>
+        query<{ n: number; id: number | null }>(question).get(...values)!,
       )
     },
 

@@ -7,11 +7,6 @@ import { categories, type Category, morning } from '../../core/notices/notices'
 import { codes, refuse } from '../../core/refusal'
 
 const isCategory = (code: string | undefined): code is Category => !!code && code in categories
-/** An app that is for projects alone shows no others, and counts no others. */
-const ofProjects = (Object.keys(categories) as Category[]).filter(code =>
-  /^(PROJECT|PROGRESS|PERSONNEL|ARCHIVES|FINANCIAL|CONTRACT|RISK|DAILY)APPROVAL$|^(SYSTEM)?NOTICE$/.test(code),
-)
-const wanted = ({ type }: { type?: string }) => (type === '1' ? ofProjects : undefined)
 
 export default ({ office, serve }: FeatureContext) => {
   const { notices } = office
@@ -24,17 +19,14 @@ export default ({ office, serve }: FeatureContext) => {
 
   serve(noticeApi, {
     querynotice({ user, query }) {
-      const records = notices
-        .categories(user.id, query.organizationId)
-        .filter(({ code }) => wanted(query)?.includes(code) ?? true)
-        .map(({ code, latest, unread }) => ({
-          id: notices.rowOf(user.id, query.organizationId, code).id,
-          code,
-          name: categories[code],
-          messageNumber: unread,
-          messageName: notices.title(latest),
-          messageTime: latest.createTime,
-        }))
+      const records = notices.categories(user.id, query.organizationId).map(({ code, latest, unread }) => ({
+        id: notices.rowOf(user.id, query.organizationId, code).id,
+        code,
+        name: categories[code],
+        messageNumber: unread,
+        messageName: notices.title(latest),
+        messageTime: latest.createTime,
+      }))
       return { records, total: records.length }
     },
 
@@ -66,7 +58,7 @@ export default ({ office, serve }: FeatureContext) => {
     },
 
     getUnreadMessage({ user, query }) {
-      const { n, id } = notices.unread(user.id, query.organizationId, wanted(query))
+      const { n, id } = notices.unread(user.id, query.organizationId)
       const waiting = notices.waiting(user.id)
       const elsewhere = office.staff
         .organizationsOf(user.id)

@@ -78,11 +78,11 @@ test('what was listed counts as read, what belongs to another organization waits
     { unreadCount: 1, message: '那里' },
   ])
 
-  // In an app for projects alone nobody could find them.
+  // The edition for projects asks by a type of its own, and has the same portal.
   office.office.notices.send([id], { typeCode: 'BULLETIN', name: '放假安排', asks: false, organizationId: here })
   const ofProjects = (await me('GET', `message/notice/unread/count?type=1&organizationId=${here}`)).data
   expect([ofProjects, await unread(here)]).toEqual([
-    { unreadCount: 0, message: '' },
+    { unreadCount: 1, message: '放假安排' },
     { unreadCount: 1, message: '放假安排' },
   ])
 
