@@ -1,4 +1,5 @@
 import type { DepartmentId, Given, GivenId, OrganizationId, UserId } from '~/model/records/ids'
+import { madeUpName } from '~/model/rules/madeUpNames'
 import { functions } from '~/model/rules/staffRoles'
 import { fullTime, permanent } from '~/model/rules/personnelFileFields'
 import type { Store } from '../data/database'
@@ -258,7 +259,7 @@ export const openStaff = (store: Store) => {
     /** A new account; its message account is named after it. */
     addAccount(fields: Partial<Account> & { mobile: string }): Stored<Account> {
       const account = accounts.add({
-        name: `用户${fields.mobile.slice(-4)}`,
+        name: madeUpName(fields.mobile),
         avatar: '',
         isRealName: 0,
         state: 'active',

@@ -222,3 +222,13 @@ test('an office of several companies: its first manager has all of them, founds 
   expect(staff.membership(guest.id, theatre.id)).toBeTruthy()
   await own.close()
 })
+
+test('where people state their names themselves, the one that the office made up is none', async () => {
+  const { settings, staff } = office.office
+  const { id, mobile, name } = staff.addAccount({ mobile: '13700005678' })
+  settings.statesNames = true
+  const state = async (name: string) => (await office.as(mobile)('PUT', 'user/revise/person', { name })).msg
+  expect([await state(name), staff.accounts.get(id)!.isRealName]).toEqual(['请输入姓名', 0])
+  expect([await state('沈小满'), staff.accounts.get(id)!.isRealName]).toEqual(['提交成功', 1])
+  settings.statesNames = undefined
+})

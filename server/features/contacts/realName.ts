@@ -4,6 +4,7 @@ import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { RealNameRecord } from '~/model/records/people'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { mostOfPage } from '~/model/rules/listLimits'
+import { isMadeUp } from '~/model/rules/madeUpNames'
 import { requestTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -146,6 +147,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
 
     addprojectuser: ({ body, user }) => {
       if (!office.settings.statesNames) refuse('请先进行实名')
+      if (isMadeUp(body.name)) refuse('请输入姓名')
       accounts.change(user.id, { ...body, isRealName: 1 })
       office.staff.renamed(user.id)
       return done('提交成功')
