@@ -24,8 +24,8 @@ export const setTheme = (theme: Theme = isOA ? 'themeoa' : 'themeproject') => {
   storage.set('primarytype', theme)
 }
 
-/** The colour variables for a page's root element. */
-export const themeStyle = () => storage.get('primarycolor') ?? colours.themeoa
+/** The colour variables for a page's root element. The office has one theme, whatever the other edition has left here. */
+export const themeStyle = () => (isOA ? undefined : storage.get('primarycolor')) ?? colours.themeoa
 
 /** The bar of a page that follows the theme. */
 export const themeBar = () => ({
