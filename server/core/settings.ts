@@ -175,6 +175,8 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
   const faceDistance = Number(env.FACE_DISTANCE?.replace(',', '.') || NaN)
   if (env.FACE_DISTANCE && !(faceDistance > 0))
     wrong(`FACE_DISTANCE must be a number such as 0.5, not "${env.FACE_DISTANCE}".`)
+  if (env.VITE_EDITION && !['OA', 'PROJECT'].includes(env.VITE_EDITION))
+    wrong(`VITE_EDITION must be OA or PROJECT, not "${env.VITE_EDITION}".`)
   const newcomers = Number(env.SMS_NEWCOMERS || 0)
   if (!Number.isInteger(newcomers) || newcomers < 0)
     wrong(`SMS_NEWCOMERS must be a number such as 2000, not "${env.SMS_NEWCOMERS}".`)

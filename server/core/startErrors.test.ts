@@ -44,6 +44,7 @@ test('a start that can lead to nothing says what to do', () => {
   expect(() => openStore(folder)).toThrow(/office\.db is damaged/)
   writeFileSync(join(folder, 'secrets.json'), '')
   expect(() => readSettings({ DATA_DIR: folder })).toThrow(/secrets\.json is damaged/)
+  expect(() => readSettings({ VITE_EDITION: 'project' })).toThrow(/VITE_EDITION must be OA or PROJECT, not "project"/)
   const file = join(folder, 'office.db')
   expect(() => readSettings({ DATA_DIR: file })).toThrow(/can't be written/)
   expect(() => openStore(file)).toThrow(/can't be written/)
