@@ -77,6 +77,11 @@ const call = (page: Page, method: string, path: string, body?: object) =>
 test('money is planned along the stages of a project, changed, compared and reported on', async () => {
   const [boss, planner, tech, other] = await Promise.all([as(leader), as(keeper), as(manager), as(colleague)])
   const [{ id: pmProjectId }] = (await call(tech, 'GET', `project/list?pmProjectName=${project}`)).data.records
+  await list(planner, 'Finance')
+  await press(planner, '基准填报')
+  await choose(planner, '所属项目', project)
+  await told(planner, '请重新选择，当前项目下暂无进度基准！')
+
   const day = (offset: number) => Math.floor(Date.now() / 86_400_000 + offset) * 86_400_000
   const progressDetails = ['拆旧', '布线', '调试'].map((name, at) => ({
     title: name,
@@ -101,8 +106,7 @@ test('money is planned along the stages of a project, changed, compared and repo
   await choose(other, '所属项目', project)
   await told(other, '您并非当前项目的财务负责人,无法上报该项目的财务基准！')
 
-  await list(planner, 'Finance')
-  await press(planner, '基准填报')
+  // By now it has its stages, and is chosen once more.
   await choose(planner, '所属项目', project)
   await answer(planner, '财务基准上报', '请输入财务基准名称！')
   await fill(planner, '基准名称', '灯光预算')

@@ -40,15 +40,19 @@ export const useProjectCheck = (
     () => project.value?.id,
     async id => {
       const mine = ++turn
-      isRefused.value = false
+      // What was said of the last one holds until another is chosen.
       if (!id) return
+      isRefused.value = false
       const reply = await ask(id).catch(reportFault)
       if (mine !== turn) return
       // Without an answer the form stays usable: the office refuses what can't be.
       if (reply?.code !== 0) return
       const { isApplicationUser, [flag]: isThere } = reply.data
       isRefused.value = !isApplicationUser || isThere
-      if (isRefused.value) void tell(isApplicationUser ? exists : refusal)
+      if (!isRefused.value) return
+      // Chosen once more it is asked about once more: what it lacks may have been approved by then.
+      project.value = undefined
+      void tell(isApplicationUser ? exists : refusal)
     },
     { immediate: true },
   )
