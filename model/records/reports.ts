@@ -69,6 +69,8 @@ export interface ReportDayGroup {
 export interface ReportRecord extends ReportListItem {
   reportAttachments: ReportAttachment[]
   reportRecipients: {
+    /** Other offices don't say. */
+    id?: Id
     recipientName: string
     recipientAvatar: string
     isRead: number

@@ -91,7 +91,10 @@ test.each([9, 10] as const)('report %i is put right weeks later, and after its a
   expect([(await opened(tech)).isCorrectable, (await opened(boss)).isCorrectable]).toEqual([true, undefined])
   expect(await asTheirs(boss, '5')).not.toBe('提交成功')
 
-  const { memberships } = office.office.staff
+  const { accounts, memberships } = office.office.staff
+  accounts.change(idOf(tech), { state: 'disabled' })
+  expect((await opened(boss)).isCorrectable, 'who is locked out can’t do it either').toBe(true)
+  accounts.change(idOf(tech), { state: 'active' })
   const { id: place, ...stood } = memberships.first({ userId: idOf(tech) })!
   memberships.remove(place)
   expect(await asTheirs(brand, '5'), 'a colleague').not.toBe('提交成功')

@@ -325,6 +325,7 @@ test('nobody owes a report of a period that they are on leave for', async () => 
   for (const [who, startDate, endDate] of [
     [tech, '2026-11-16 09:00:00', '2026-11-18 18:00:00'],
     [head, '2026-11-17 14:00:00', '2026-11-17 18:00:00'],
+    [tech, '2026-12-07 00:00:00', '2026-12-11 23:59:00'],
   ]) {
     const values = { leaveType: '1', startDate, endDate, duration: '4', reason: '休息' }
     const params = paramsOf(fieldsOf(kindOf(11)!), values)
@@ -339,6 +340,14 @@ test('nobody owes a report of a period that they are on leave for', async () => 
   const [one, other] = [head, tech].map(who => office.account(who).name)
   expect(await missing(1)).toEqual([one, one, one, `${one},${other}`])
   expect(await missing(2), 'two days of the week were worked').toEqual([other])
+
+  const { id } = await templateOf(2)
+  const begunFor = async () =>
+    (await office.ask(tech, () => reportApi.getTemplate(id))).data.periods!.find(({ isFirst }) => isFirst)?.period
+  at('2026-12-07T08:00')
+  expect(await begunFor()).toBe(new Date('2026-11-30T00:00:00+08:00').getTime())
+  at('2026-12-14T08:00')
+  expect(await begunFor(), 'back from a week of leave').toBeUndefined()
 })
 
 test('on its first day people write of the last week, but not of yesterday where days have just become weeks', async () => {

@@ -112,6 +112,7 @@ export const serveLists = (
         reportRecipients: report.receivers.map(id => {
           const { name, avatar } = personOf(id)
           return {
+            id,
             recipientName: name,
             recipientAvatar: avatar,
             isRead: report.unread.includes(id) ? 0 : 1,

@@ -16,7 +16,7 @@ import { type Report, editors, type Reports } from './storedReports'
 /** Which kinds of reports there are, who writes them, by which rules, and for which periods. */
 export const serveReportRules = (
   { office: { calendar }, serve }: FeatureContext,
-  { templates, reports, shownTemplate, openTemplate, writtenFor, mayCorrect, isOn }: Reports,
+  { templates, reports, shownTemplate, openTemplate, writtenFor, onLeave, mayCorrect, isOn }: Reports,
 ) => {
   /**
    * What somebody can write for: the period that runs, or the day off, those that they still owe, and those of which they
@@ -36,11 +36,12 @@ export const serveReportRules = (
     const isSummedUp = reportKindOf(template.reportType)!.isSummedUp
     const mayBeLate = isOn(template, 'allowRepairResult')
     const owing = templates.owing(template, userId)
-    /** By other rules the one before isn't the last of the same kind: what people write now isn't for it. */
-    const isFirst = ({ text, from, to }: Period) =>
-      to === running.from &&
-      periodAt(templates.rules(template), from).text === text &&
-      isJustBegun(running, now, calendar)
+    /** By other rules the one before isn't the last of the same kind, and who was on leave then has nothing to tell of it: what people write now isn't for it. */
+    const isFirst = (period: Period) =>
+      period.to === running.from &&
+      periodAt(templates.rules(template), period.from).text === period.text &&
+      isJustBegun(running, now, calendar) &&
+      !onLeave(template, period).has(userId)
     const writtenOf = (period: Period) => reports.first({ ...writtenFor(template, period), userId }, '-id')
     const offered = (period: Period, last?: Stored<Report>) => ({
       reportDate: period.text,

@@ -138,6 +138,9 @@ export const openReports = (office: Office) => {
       but: off.map(day => timestampToDateTimeString(day)),
     },
   })
+  /** Who had no time to write it. */
+  const onLeave = ({ organizationId }: Template, { from, to, deadline }: Period) =>
+    staff.onLeave(organizationId, { from, to: Math.min(to, deadline) })
   /** Who wrote for each period, and who owed it. */
   const cyclesOf = (
     template: Stored<Template>,
@@ -153,10 +156,7 @@ export const openReports = (office: Office) => {
           .flatMap(({ userId, count }) => (follows(userId) ? [[userId, count]] : [])),
       )
       const owing = missing(period).filter(userId => follows(userId) && !authors.has(userId))
-      const { from, to, deadline } = period
-      const away = owing.length
-        ? staff.onLeave(template.organizationId, { from, to: Math.min(to, deadline) })
-        : undefined
+      const away = owing.length ? onLeave(template, period) : undefined
       return { period, written, authors, missing: owing.filter(userId => !away?.has(userId)) }
     })
   }
@@ -178,7 +178,8 @@ export const openReports = (office: Office) => {
     !!reportKindOf(reportType)!.isSummedUp &&
     !!report.period &&
     (report.userId === userId ||
-      (!staff.membership(report.userId, organizationId) && !!followed(userId, organizationId)?.(report.userId)))
+      (!(staff.isActive(report.userId) && staff.membership(report.userId, organizationId)) &&
+        !!followed(userId, organizationId)?.(report.userId)))
   const teamOf = ({ user, here }: Pick<Asked, 'user' | 'here'>) =>
     followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
 
@@ -191,6 +192,7 @@ export const openReports = (office: Office) => {
     itemOf,
     writtenFor,
     cyclesOf,
+    onLeave,
     cycleOf,
     isReader,
     followed,
