@@ -282,7 +282,8 @@ test("an office that doesn't find its data says so, and begins anew only when it
   expect(await open('own')).toMatch(/^There is no office in \S+own; the last one here was in \S+own\. Mount[^\n]+\n$/)
   expect(readdirSync(at('own'))).toEqual([])
   expect(await open('moved')).toContain('The office is open')
-  const [, note] = /delete (\S+)\.\n/.exec(await open('own'))!
+  const [, other, note] = /DATA_DIR=(\S+) opens it.+ delete (\S+);/.exec(await open('own'))!
+  expect(await open(other)).toContain('The office is open')
   rmSync(note)
   expect(await open('own')).toContain('Administrator: 13811112222')
 })

@@ -98,7 +98,7 @@ const managers: [what: string, today: string, room: number, reads: string[]][] =
     0.5,
     ['服务器证书2126-11-29到期，之后所有手机都无法连接，请联系运维人员更换'],
   ],
-  ['a disk with little room', '2126-11-10', 0.08, ['服务器存储空间仅剩8%，请联系运维人员扩容或清理']],
+  ['a disk with little room', '2126-11-10', 0.08, ['服务器存储空间仅剩8%，请联系运维人员扩容']],
 ]
 test.each(managers)('managers read of %s at nine', async (_, today, room, reads) => {
   at(`${today}T08:00`)
