@@ -20,6 +20,8 @@ export interface CloudDisk {
   partyBuildingType: number
   /** 1: the user's */
   isOwner: number
+  /** In lists, where their reader couldn't tell. */
+  organizationName?: string
   /** In details. */
   ownerId?: number
   members?: CloudDiskMember[]

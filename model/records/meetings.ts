@@ -68,6 +68,8 @@ export interface InvitationRecord {
   id: number
   meetingName: string
   meetingAddress: string
+  /** Of those that one is invited to, where their reader couldn't tell. */
+  organizationName?: string
   startTime: string
   endTime: string
   /** 1 in force, 0 revoked */

@@ -137,6 +137,7 @@ export const serveSpaces = (
       return {
         records: records.map(space => ({
           ...spaceRow(space, disk.rightIn(user.id, space)),
+          organizationName: staff.companyFor(user.id, space.organizationId),
           ...(space.diskType === diskTypes.album ? { files: pictures(space) } : {}),
         })),
         total,

@@ -198,7 +198,11 @@ export const serveInvitations = (
     },
 
     /** Colleagues of other organizations invite, too. */
-    myJoinInvitation: asked => page(asked, { invitees: { has: asked.user.id } }),
+    myJoinInvitation({ query, user }) {
+      const { records: found, total } = records.page(query, { invitees: { has: user.id } }, '-id')
+      const companyOf = ({ organizationId }: Invitation) => staff.companyFor(user.id, organizationId)
+      return { records: found.map(it => ({ ...shown(it, user.id), organizationName: companyOf(it) })), total }
+    },
     myInvitation: asked => page(asked, { userId: asked.user.id, organizationId: asked.query.organizationId }),
     invitationAll: {
       role: manager,
