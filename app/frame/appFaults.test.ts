@@ -53,6 +53,7 @@ test('a lost network, a refusal and a user who has left are no faults; a slip is
     new NoFault('cancelled'),
     new TypeError('Failed to fetch dynamically imported module: https://office/assets/a.js'),
     new TypeError('Load failed'),
+    new TypeError('Script https://office/worker.js fetch resulted in error: The network connection was lost.'),
     new TypeError('network error'),
     new DOMException('The user aborted a request.', 'AbortError'),
     new DOMException('Requested device not found', 'NotFoundError'),
@@ -63,7 +64,7 @@ test('a lost network, a refusal and a user who has left are no faults; a slip is
   }
   listeners.error({ error: null, message: 'ResizeObserver loop completed with undelivered notifications.' })
   expect(heard).not.toHaveBeenCalled()
-  expect(preventDefault).toHaveBeenCalledTimes(6)
+  expect(preventDefault).toHaveBeenCalledTimes(7)
   const slip = new TypeError('e.fetchParts is not a function')
   expect(failureText(slip)).toBe('程序出错，请稍后再试')
   listeners.unhandledrejection({ reason: slip, preventDefault })

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
@@ -75,6 +76,24 @@ test('a call that comes in rings; the first tap after a start waits for no sound
   // It would go on ringing on the next phone of this account.
   await top(caller).getByRole('button', { name: '挂断', exact: true }).click()
   await iphone.sees('未接听')
+})
+
+test('a page that the browser kept since an earlier login leaves whoever uses the app now logged in', async () => {
+  const iphone = await phone()
+  await iphone.logIn(line.address, tech)
+  await iphone.js(`window.isOld = true
+    addEventListener('pageshow', ({ persisted }) => sessionStorage.setItem('brought back', persisted))`)
+  await iphone.go(`${line.address}/licences.html`)
+  await iphone.go(`${line.address}/subpkg/pages/adminset/adminset`)
+  await iphone.tap('退出登录')
+  await iphone.logInHere(brand)
+  const isBack = `sessionStorage.getItem('brought back') === 'true'`
+  for (let steps = 0; steps < 9 && !(await iphone.js(`return ${isBack}`)); steps++) {
+    await iphone.back()
+    await pause(700)
+  }
+  await iphone.until('the page of today', `${isBack} && !window.isOld && document.body.innerText.includes('工作台')`)
+  expect(await iphone.js(`return !!localStorage.getItem('office.token')`)).toBe(true)
 })
 
 test('what was typed in a chat stands there after a reload', async () => {

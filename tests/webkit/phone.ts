@@ -170,6 +170,9 @@ export const webkitPhones = () => {
       },
       async logIn(office: string, account: string) {
         await phone.go(office)
+        await phone.logInHere(account)
+      },
+      async logInHere(account: string) {
         await phone.sees('账号密码')
         if ((await text()).includes('暂不使用')) await phone.tap('同意')
         await phone.tap('账号密码')
