@@ -1,4 +1,5 @@
 import type { archiveBodies, memberBodies, progressBodies, projectBodies } from '~/model/bodies/projects'
+import type { AddressBookNode, OrganizationRecord } from '../records/people'
 import type {
   PmArchive,
   PmArchiveFile,
@@ -25,6 +26,8 @@ interface MemberReplies {
   getPersonnelDetail: PmMemberDeclaration
   getPersonnelChangeList: Page<PmChangeRecord>
   getPersonnelChangeDetail: PmChangeRecord
+  getPersonnelCompanies: OrganizationRecord[]
+  getPersonnelPeople: AddressBookNode[]
 }
 interface ArchiveReplies {
   getArchivesTypeList: ProjectEntry[]
@@ -92,6 +95,8 @@ export const pmMemberApi = service<MemberReplies, typeof memberBodies>({ organiz
   personnelCreate: post('pm/member', 'body'),
   getPersonnelList: get('pm/member/list', 'query'),
   personnelCheck: get('pm/member/check/{id}'),
+  getPersonnelCompanies: get('pm/member/{id}/organization/list'),
+  getPersonnelPeople: get('pm/member/{id}/people/list', 'query'),
   getPersonnelDetail: get('pm/member/{id}/detail'),
   personnelPass: put('pm/member/create/audit:pass', 'body'),
   personnelReject: put('pm/member/create/audit:reject', 'body'),

@@ -106,6 +106,7 @@ export const progressBodies = {
 export const memberBodies = {
   personnelCreate: groups,
   getPersonnelList: z.object(pmFilter),
+  getPersonnelPeople: z.object({ organizationId: id }),
   personnelPass: pmDecision,
   personnelReject: pmDecision,
   personnelChangeCreate: groups.extend(written),

@@ -40,6 +40,8 @@ export interface PickerQuery extends Marks, ForPage {
   origin?: 0 | 1
   /** Shows this organization's people; opened through the choice of organizations. */
   organizationItem?: OrganizationRecord
+  /** Those of all companies that take part in this project. */
+  pmProjectId?: Id
   /** What the person is to answer for. */
   projectPrincipal?: { name: string; value: unknown }
   /** Who is ticked at the start. */

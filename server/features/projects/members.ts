@@ -1,13 +1,15 @@
 import { pmMemberApi } from '~/model/api'
 import { memberBodies } from '~/model/bodies/projects'
-import type { UserId } from '~/model/records/ids'
+import type { GivenId, UserId } from '~/model/records/ids'
 import { passed, rejected } from '~/model/rules/decisionStates'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
 import { roles } from '~/model/rules/projectOptions'
 import type { FeatureContext } from '../../core/featureContext'
+import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
-import { workplaces } from '../../core/people/whoWorksWhere'
+import { peopleAt, workplaces } from '../../core/people/whoWorksWhere'
 import { nextId } from '../../core/data/records'
-import { refuse } from '../../core/refusal'
+import { codes, refuse } from '../../core/refusal'
 import { type Kept, managed } from './fileAndChangeRecords'
 import { decideWith, type KeptProject, type Projects } from './storedProjects'
 import type { Group, Groups, Somebody } from './projectTeam'
@@ -67,12 +69,14 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
     ...wordsOf(groups.projectOf(record), record.groups),
   })
 
-  const groupsOf = (sent: Sent, { organizationId }: KeptProject, by: UserId, known: Group[] = []): Group[] => {
+  const groupsOf = (sent: Sent, project: KeptProject, by: UserId, known: Group[] = []): Group[] => {
+    const { organizationId } = project
     const userIds = sent.flatMap(({ groupMembers }) => groupMembers.map(({ userId }) => userId))
     projects.needsThere(
       userIds,
       by,
       known.flatMap(({ members }) => members),
+      { companies: projects.companies(project) },
     )
     const seen = new Set<number>()
     const repeated = userIds
@@ -102,7 +106,30 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
       }
     })
   }
+
+  /** Whom the groups of a project may come from. */
+  const companiesFor = (asked: Pick<Asked, 'user' | 'here'>, id: GivenId) => {
+    const project = projects.open(asked, id)
+    if (!groups.mayFile(project, asked.user.id)) refuse('您不是当前项目负责人无权操作', codes.noRight)
+    const own = staff.organizationsOf(asked.user.id).map(({ id }) => id)
+    return staff.organizations.some([...new Set([...own, ...projects.companies(project)])])
+  }
   serve(pmMemberApi, memberBodies, {
+    getPersonnelCompanies: asked => companiesFor(asked, asked.params.id).map(({ id, name }) => ({ id, name })),
+    getPersonnelPeople(asked) {
+      const company = companiesFor(asked, asked.params.id).find(({ id }) => id === asked.query.organizationId)
+      if (!company) return refuse('该组织机构未参与项目', codes.noRight)
+      const { here, named } = peopleAt(staff, company.id)
+      return named(here.keys()).map(({ userId, name, avatar, departmentName }) => ({
+        id: userId,
+        type: nodeTypes.person,
+        name,
+        avatar,
+        path: departmentName,
+        isNamesake: staff.placeOfNamesake(userId, company.id) === undefined ? undefined : true,
+        organizationId: company.id,
+      }))
+    },
     personnelCheck: asked => groups.check(asked, asked.params.id),
     personnelCreate(asked) {
       const project = projects.open(asked, asked.body.pmProjectId)

@@ -1,5 +1,13 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { pmContractApi, pmDailyRecordApi, pmFinancialApi, pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
+import {
+  pmContractApi,
+  pmDailyRecordApi,
+  pmFinancialApi,
+  pmMemberApi,
+  pmProgressApi,
+  pmProjectApi,
+  pmRiskApi,
+} from '~/model/api'
 import type { Envelope, Id } from '~/model/api/service'
 import { openTestOffice } from '~/tests/office'
 
@@ -583,4 +591,65 @@ test('a paused project takes nothing new until its heirs go on with it', async (
   expect((await log()).msg).toBe('提交成功')
   expect(await become(tech, 4)).toBe('提交成功')
   expect([(await log()).msg, await become(tech, 1)]).toEqual(['项目已终止或结项', '项目已终止或结项'])
+})
+
+test('whoever answers for the people of a project names those of all companies that take part', async () => {
+  const { staff } = office.office
+  const id = (mobile: string) => office.account(mobile).id
+  const [director, second] = ['13900000007', '13900000022']
+  const [home, sister] = [tech, second].map(mobile => staff.organizationsOf(id(mobile))[0].id)
+  const third = staff.organizations.add({ ...staff.organizations.get(sister)!, name: '海澜酒店有限公司' }).id
+  const place = staff.memberships.first({ userId: id(director) })!
+  const join = (userId: number, organizationId: number) =>
+    staff.memberships.add({ ...place, userId, organizationId, departmentId: null, heads: [], roles: [] })
+  const host = staff.addAccount({ mobile: '13700000001', name: '程酒店' }).id
+  const [porter, stranger] = ['13700000002', '13700000003'].map(mobile => staff.addAccount({ mobile, name: '门童' }).id)
+  for (const userId of [host, porter]) join(userId, third)
+  for (const organizationId of [sister, third]) join(id(director), organizationId)
+
+  const made = await office.ask(director, () =>
+    pmProjectApi.addProject({
+      name: '集团年会',
+      projectLeaders: [boss, second].map(mobile => ({ leaderUserId: id(mobile) })).concat({ leaderUserId: host }),
+      projectManagers: [{ managerUserId: id(tech), managerType: 1 }],
+      projectType: 5,
+      departmentId: -1,
+      applicationDate: ms('2026-12-01'),
+      startDate: ms('2027-01-01'),
+      endDate: ms('2027-02-01'),
+      description: '三家公司',
+      attachments: [],
+      projectId: 1,
+    }),
+  )
+  expect(made.msg).toBe('提交成功')
+  const project = (await office.ask(tech, () => pmProjectApi.getProjectListAll({ pmProjectName: '集团年会' }))).data
+    .records[0]
+  for (const mobile of [boss, second, '13700000001'])
+    await office.ask(mobile, () => pmProjectApi.ProjectPass(decide(project.id, project.auditProcess.id)))
+
+  const companies = await office.ask(tech, () => pmMemberApi.getPersonnelCompanies(project.id))
+  expect(companies.data.map(company => company.id)).toEqual([home, sister, third])
+  const people = await office.ask(tech, () => pmMemberApi.getPersonnelPeople(project.id, { organizationId: third }))
+  expect(people.data.map(person => person.id)).toEqual(expect.arrayContaining([host, porter]))
+  expect((await office.ask(brand, () => pmMemberApi.getPersonnelCompanies(project.id))).msg).toBe(
+    '您不是当前项目负责人无权操作',
+  )
+
+  const groupOf = (...userIds: number[]) => ({
+    pmProjectId: project.id,
+    memberGroups: [
+      {
+        name: '接待',
+        duty: '迎宾',
+        groupLeaders: [{ userId: host }],
+        groupMembers: userIds.map(userId => ({ userId })),
+      },
+    ],
+  })
+  const declare = (...userIds: number[]) => office.ask(tech, () => pmMemberApi.personnelCreate(groupOf(...userIds)))
+  expect((await declare(host, stranger)).msg).toBe('所选人员已离职，请重新选择')
+  expect((await declare(host, porter, id(second), id(tech))).msg).toBe('提交成功')
+  const found = await office.ask('13700000002', () => pmProjectApi.getProjectListAll({}))
+  expect(found.data.records.map(({ name }) => name)).toEqual(['集团年会'])
 })

@@ -320,10 +320,21 @@ export const openProjects = (office: Office) => {
     isThere,
     heirs,
     hearers,
+    /** Those that take part: its own, and those of whoever leads it or answers for something. */
+    companies({ organizationId, leaders, managers }: KeptProject): OrganizationId[] {
+      const places = [...leaders, ...managers].filter(isThere).map(person => person.organizationId)
+      return [...new Set([organizationId, ...places])].filter(id => id !== null)
+    },
     /** Names all who have left at once. Whoever changes a record may not know those whom its filer chose from a sister company. */
-    needsThere(userIds: UserId[], by: UserId, standing: Somebody[]) {
+    needsThere(
+      userIds: UserId[],
+      by: UserId,
+      standing: Somebody[],
+      { companies = [] }: { companies?: OrganizationId[] } = {},
+    ) {
       const isColleague = staff.colleagues(by)
-      const others = new Set(userIds.filter(userId => !isColleague(userId)))
+      const guests = new Set(companies.flatMap(id => staff.people(id).map(({ userId }) => userId)))
+      const others = new Set(userIds.filter(userId => !guests.has(userId) && !isColleague(userId)))
       const known = standing.filter(({ userId }) => others.has(userId))
       for (const row of known) if (isThere(row)) others.delete(row.userId)
       if (!others.size) return
