@@ -110,6 +110,8 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
   /** Whom the groups of a project may come from. */
   const companiesFor = (asked: Pick<Asked, 'user' | 'here'>, id: GivenId) => {
     const project = projects.open(asked, id)
+    // Its leaders have agreed then to who takes part: nobody reads the staff of another company by naming it.
+    if (project.status !== passed) refuse('项目尚未通过审批')
     if (!groups.mayFile(project, asked.user.id)) refuse('您不是当前项目负责人无权操作', codes.noRight)
     const own = staff.organizationsOf(asked.user.id).map(({ id }) => id)
     return staff.organizations.some([...new Set([...own, ...projects.companies(project)])])
@@ -118,7 +120,7 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
     getPersonnelCompanies: asked => companiesFor(asked, asked.params.id).map(({ id, name }) => ({ id, name })),
     getPersonnelPeople(asked) {
       const company = companiesFor(asked, asked.params.id).find(({ id }) => id === asked.query.organizationId)
-      if (!company) return refuse('该组织机构未参与项目', codes.noRight)
+      if (!company) return refuse('权限不足', codes.noRight)
       const { here, named } = peopleAt(staff, company.id)
       return named(here.keys()).map(({ userId, name, avatar, departmentName }) => ({
         id: userId,

@@ -625,6 +625,8 @@ test('whoever answers for the people of a project names those of all companies t
   expect(made.msg).toBe('提交成功')
   const project = (await office.ask(tech, () => pmProjectApi.getProjectListAll({ pmProjectName: '集团年会' }))).data
     .records[0]
+  const early = await office.ask(tech, () => pmMemberApi.getPersonnelCompanies(project.id))
+  expect(early.msg).toBe('项目尚未通过审批')
   for (const mobile of [boss, second, '13700000001'])
     await office.ask(mobile, () => pmProjectApi.ProjectPass(decide(project.id, project.auditProcess.id)))
 
