@@ -212,6 +212,8 @@ export interface CommutingTotals {
   lackClock: number
   absenteeism: number
   others: number
+  /** Of a running day: how many of the abnormal should have come by now. */
+  notClocked?: number
 }
 export interface LeaveTotal {
   /** 11 leave, 12 trip, 13 outing, 51 re-clock */
@@ -299,6 +301,8 @@ export interface CommutingDayRecord extends ClockUser {
   lastTimeIntervalId?: Id
   /** 1 normal, 0 not, 2 still being settled */
   isNormal: number
+  /** Should have come by now. */
+  notClocked?: boolean
   clockType?: number
   ruleId?: Id
   ruleCommutingVo?: { name: string }

@@ -3,7 +3,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import { kindOf, options } from '~/model/rules/applicationForms'
 import { leave } from '~/model/rules/applicationTypes'
 import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleSettings'
-import { attendanceResults, type DayDetail } from '~/model/rules/attendance/lateAndAbsent'
+import { attendanceResults, type Day, type DayDetail } from '~/model/rules/attendance/lateAndAbsent'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import { leaveOn } from '~/model/rules/attendance/leaveHours'
 import { isExtraSpan } from '~/model/rules/attendance/requiredWork'
@@ -26,6 +26,8 @@ export interface SheetAsked {
   result: number
   /** Those of these days that the calendar has as such. */
   workdays: string[]
+  /** Who hasn't come yet today: their days aren't kept. */
+  missing: { userId: UserId; day: Day }[]
   /** Of whoever was in another department then, others tell. */
   elsewhere: Followed['elsewhere']
 }
@@ -47,7 +49,7 @@ interface Line {
 /** A line for each interval of each day, for thousands of people. */
 export const attendanceSheet = largeRead(
   'attendance sheet',
-  (store, { organizationId, from, to, userIds, result, workdays, elsewhere }: SheetAsked) => {
+  (store, { organizationId, from, to, userIds, result, workdays, missing, elsewhere }: SheetAsked) => {
     const staff = openStaff(store)
     const calendar = new Set(workdays)
     const days = openDayBook(store)
@@ -124,6 +126,13 @@ export const attendanceSheet = largeRead(
               ...(at ? {} : once),
             })
         }
+        for (const { day } of result === 2 ? [] : missing.filter(it => it.userId === userId))
+          for (const detail of day.details) {
+            const { date, ruleId } = day.duty
+            const excuses = days.excusesOf(userId, organizationId, date)
+            const more = said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, isThere: true })
+            found.push({ ...who(), rule: names.get(Number(ruleId)), date, detail, ...more })
+          }
         // Days off ask nothing, but their overtime is paid, and trips go on; of others no clock tells, only their leave.
         const off = new Set(result === 1 ? overtimes.keys() : [])
         for (const excuse of result === 1 ? days.excusesOf(userId, organizationId, from, { to }) : []) {

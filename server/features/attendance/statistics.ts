@@ -21,6 +21,7 @@ import type { Days } from './dutiesAndResults'
 import { attendanceSheet } from './exportedSheet'
 import { daySums, sumsOf } from './daySums'
 import { followedBy } from './followedDays'
+import { notClockedYet } from './notClockedYet'
 
 /** The phone fetches sheets without the app's headers. */
 const sheets = service()({ team: get('attendance/export', 'query'), own: get('attendance/export/me', 'query') })
@@ -101,6 +102,12 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       : daySums.work(office.store, { organizationId, from, to, elsewhere: keysOf(followed) })
   }
 
+  /** Of one day, also whoever hasn't come yet: a month tells of days that are written down. */
+  const missingOf = async ({ organizationId, has, followed }: ReturnType<typeof team>) =>
+    followed.from === followed.to
+      ? notClockedYet(days, organizationId, [...peopleAt(staff, organizationId).here.keys()].filter(has), followed)
+      : []
+
   const kinds = [
     { result: dayFaults.late, key: 'lateCLock', times: 'late', minutes: 'lateMinutes' },
     { result: dayFaults.early, key: 'eralyClock', times: 'early', minutes: 'earlyMinutes' },
@@ -153,11 +160,12 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     const workdays: string[] = []
     for (let date = from; date <= to; date = dayAfter(date))
       if (isWorkday(date, office.calendar(date))) workdays.push(date)
+    const missing = await notClockedYet(days, organizationId, userIds, followed)
     return file(
       `考勤报表${from}至${to}.xlsx`,
       await office.inReadThread(
         attendanceSheet,
-        { organizationId, from, to, userIds, result, workdays, elsewhere: followed.elsewhere },
+        { organizationId, from, to, userIds, result, workdays, missing, elsewhere: followed.elsewhere },
         by,
       ),
     )
@@ -207,12 +215,15 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       }
     },
     async getAbnormalAll(asked) {
-      const { organizationId, has, followed } = team(asked)
+      const whose = team(asked)
+      const { organizationId, has, followed } = whose
       const found = (await teamSums(organizationId, followed)).filter(({ userId }) => has(userId))
+      const notClocked = (await missingOf(whose)).length
       const abnormal = found.filter(person => person.abnormal).length
       return {
         normal: found.length - abnormal,
-        abnormal,
+        abnormal: abnormal + notClocked,
+        notClocked,
         ...Object.fromEntries(kinds.map(({ key, times }) => [key, found.filter(person => person[times]).length])),
       }
     },
@@ -256,9 +267,21 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       })
     },
     async getStatisticStaffAll(asked) {
-      const { organizationId, has, followed } = team(asked)
+      const whose = team(asked)
+      const { organizationId, has, followed } = whose
       const { from, to } = followed
       const sums = (await teamSums(organizationId, followed)).filter(({ userId }) => has(userId))
+      const missing = (await missingOf(whose)).map(({ userId, day: { duty } }) => ({
+        userId,
+        clockDate: from,
+        standardDate: from,
+        isNormal: dayStates.unsettled,
+        notClocked: true,
+        clockType: duty.clockType,
+        ruleId: duty.ruleId,
+        ruleCommutingVo: { name: days.ruleThen(duty.ruleId)?.name ?? '' },
+        detail: [],
+      }))
       // Each rule by its last name of that time, as the days of one person tell it: those of all are too many.
       const latest = sums.toSorted((one, other) => one.lastDay.localeCompare(other.lastDay))
       const rules = new Map(
@@ -267,9 +290,9 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
           days.termsIn(id, { userId, organizationId, from, to }) ?? days.ruleThen(id),
         ]),
       )
-      return told(
-        organizationId,
-        sums.map(found => {
+      return told(organizationId, [
+        ...missing,
+        ...sums.map(found => {
           const rule = rules.get(found.ruleId)
           return {
             userId: found.userId,
@@ -288,7 +311,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
               })),
           }
         }),
-      )
+      ])
     },
 
     getAttendanceList(asked) {

@@ -95,9 +95,15 @@ const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>
       return {
         key: String(row.clockUserId),
         title: row.clockUserName,
-        says: row.isNormal === dayStates.wrong ? bad : row.isNormal === dayStates.unsettled ? '结算中' : '正常',
+        says: row.notClocked
+          ? '未打卡'
+          : row.isNormal === dayStates.wrong
+            ? bad
+            : row.isNormal === dayStates.unsettled
+              ? '结算中'
+              : '正常',
         row,
-        wrong: row.isNormal === dayStates.wrong,
+        wrong: row.notClocked || row.isNormal === dayStates.wrong,
       }
     })
 
