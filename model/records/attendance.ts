@@ -36,6 +36,8 @@ export interface ClockShift {
   code?: string
   /** Days of the week, 0 Sunday, joined by commas. */
   week?: string
+  /** Holds on this day alone, whatever its rule usually says. */
+  date?: string
   isWorkday: number
   clockShiftTimeIntervals?: ClockInterval[]
   enableRestTime?: number

@@ -613,6 +613,11 @@ test('each kind of reminder stands until the next of its kind; free hours are re
   at('2027-03-06T10:30:00')
   await office.office.scheduledJobs.tick()
   expect(await reminders(ben), 'a date with times of its own').toContain('上班打卡提醒')
+  const [{ clockShifts }] = (await office.ask(ben, () => attendanceApi.getCommuting())).data
+  expect(
+    clockShifts.map(({ date }) => date),
+    'told apart from the hours of each week',
+  ).toEqual(['2027-03-06', undefined])
 })
 
 test('work that begins at midnight is clocked the evening before', async () => {

@@ -38,6 +38,7 @@ export const serveOwnRule = (
               id: extra[0].shiftId,
               isWorkday: 1,
               week: String(new Date(momentAt(today, 0)).getDay()),
+              date: today,
               clockShiftTimeIntervals: extra.map(({ id, shiftId, in: start, out, inWindow, outWindow }) => ({
                 id,
                 shiftId,
