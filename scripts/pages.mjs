@@ -1,4 +1,4 @@
-// Both tests of `tests/roads/ownWork.test.ts` over every page.
+// What takes minutes over every page.
 process.env.EVERY_PAGE = '1'
-process.argv.push('tests/roads/ownWork')
+process.argv.push('tests/roads/ownWork', 'tests/roads/covered')
 await import('./test.mjs')
