@@ -68,7 +68,8 @@ export const scaledDown = (
   return canvas
 }
 
-const longest = 2000
+/** As many dots as 2000 × 1500: a long screenshot keeps a width at which it can be read. */
+const mostDots = 3e6
 const lightEnough = 1_500_000
 const readEverywhere = ['image/jpeg', 'image/png', 'image/gif', 'image/webp']
 
@@ -76,7 +77,8 @@ const readEverywhere = ['image/jpeg', 'image/png', 'image/gif', 'image/webp']
 export const makeSmaller = async (file: File) => {
   const bitmap = await createImageBitmap(file, { imageOrientation: 'from-image' })
   const { width, height } = bitmap
-  const canvas = scaledDown(bitmap, { width, height, most: longest })
+  const most = Math.max(width, height) * Math.sqrt(mostDots / (width * height))
+  const canvas = scaledDown(bitmap, { width, height, most })
   bitmap.close()
   const goesAsItIs =
     file.type === 'image/gif' ||
