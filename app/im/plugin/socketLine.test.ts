@@ -110,3 +110,20 @@ test('what the office said before it hung up is heard, also while a frame is unp
   socket.onclose()
   await vi.waitFor(() => expect(heard).toEqual(['chats', 'bye', 'lost']))
 })
+
+test.each([
+  ['looks at', false, 20_000, 9],
+  ['has put away', true, 20_000, 5],
+  ['has put away for long, whose browser looks once a minute,', true, 60_000, 3],
+])('a phone that somebody %s says that it is there', async (_, hidden, often, words) => {
+  vi.useFakeTimers()
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden }))
+  const begin = setInterval
+  vi.stubGlobal('setInterval', (work: () => void) => begin(work, often))
+  const line = await open()
+  let said = 0
+  socket.send = () => void setTimeout(say, 100, { re: ++said })
+  await vi.advanceTimersByTimeAsync(190_000)
+  expect([said, heard]).toEqual([words, []])
+  line.close()
+})

@@ -21,6 +21,8 @@ export const codeOf = (error: unknown) => {
 const opening = 0
 /** After so long without an answer somebody asks whether the line is still there. */
 const quiet = 4000
+/** The office hangs up on whoever says nothing for so long. */
+const silence = 65_000
 
 const unpack = (bytes: ArrayBuffer) =>
   new Response(new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))).text()
@@ -86,11 +88,17 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   const check = (patience: number) => {
     const checked = socket
     if (!line.isOpen()) return false
-    if (Date.now() - heard > 45_000) drop(checked, true)
+    if (Date.now() - heard > silence) drop(checked, true)
     else line.ask('ping', {}, patience + pace).catch(() => drop(checked, true))
     return true
   }
-  setInterval(() => check(15_000), 20_000)
+  let looked = 0
+  setInterval(() => {
+    // Each word keeps a phone's radio awake for some ten seconds: one that nobody looks at asks half as often.
+    if (globalThis.document?.hidden && Date.now() - looked < 30_000) return
+    looked = Date.now()
+    check(15_000)
+  }, 20_000)
   const checkSoon = () => check(2000)
   for (const sign of ['online', 'offline']) globalThis.addEventListener?.(sign, checkSoon)
   ;(globalThis.navigator as { connection?: EventTarget } | undefined)?.connection?.addEventListener?.(
