@@ -50,6 +50,8 @@ const fetchAhead = async () => {
     await nobodyWaits()
     await fetchPage(path).catch(reportFault)
   }
+  // So do photos in them.
+  await fetchEarly(() => import('./common/openDocuments').then(it => it.fetchPreview()))
   // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
   if (storage.get('patrolTasks')?.rows.length)
     await fetchEarly(() => import('./features/inspection/patrol/prepareOffline').then(it => it.fetchParts()))
