@@ -278,6 +278,11 @@ test('a rule stays itself below another one and beside a second window, and what
   await row(page, '编辑排班').click()
   const people = top(page).locator('.schedule-rows .schedule-row')
   await expect.poll(() => people.count()).toBe(5)
+  // Held across, the phone still shows three of them.
+  const upright = page.viewportSize()!
+  await page.setViewportSize({ width: 844, height: 330 })
+  await expect.poll(async () => (await top(page).locator('.schedule-rows').boundingBox())?.height).toBe(138)
+  await page.setViewportSize(upright)
   await press(page, '下一周')
   await press(page, '袁磊')
   await tap(page, /^清除班次/)
