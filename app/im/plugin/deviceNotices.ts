@@ -14,7 +14,8 @@ export const subscribe = async (applicationServerKey: string): Promise<string> =
   try {
     await leaving
     if (!(await mayNotify())) return ''
-    const manager = (await registration())?.pushManager
+    // On a first visit it comes some seconds after the page.
+    const { pushManager: manager } = await navigator.serviceWorker.ready
     const ask = () => manager?.subscribe({ userVisibleOnly: true, applicationServerKey })
     // Of another office, or of this one before it began anew.
     const subscription = await ask()?.catch(async () =>
