@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, says, top } from '../phone'
+import { askAs, phones, says, stored, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, keeper, brand] = ['13800000001', '13900000018', '13800000004']
@@ -142,4 +142,33 @@ test('a manager sees what was sold; nobody else finds the way there', async () =
   await other.getByRole('button', { name: '工作台' }).click()
   await top(other).getByText('客户联系', { exact: true }).waitFor()
   await expect.poll(() => top(other).getByText('数据中心').count()).toBe(0)
+})
+
+test('a sale that was typed wrongly is put right from the figures that it is part of, for those whom it was sent to', async () => {
+  const [manager, reader] = [await as(boss), await as(brand)]
+  const templates = (await askAs(manager, 'GET', 'report/template/me')).data as { id: number; reportType: number }[]
+  const params = { newOrders: '1', daySales: '88000000', summary: '加演' }
+  await askAs(manager, 'POST', 'report/submit', {
+    reportTemplateId: templates.find(({ reportType }) => reportType === 10)!.id,
+    recipientUsers: [{ id: await stored(reader, 'userId') }],
+    reportParams: Object.entries(params).map(([code, value]) => ({ code, value, name: code })),
+  })
+  await open(manager, '数据中心')
+  const figures = top(manager).locator('.figures')
+  await figures.getByText(/^￥88,\d{3},\d{3}\.00$/).waitFor()
+  await top(manager)
+    .getByRole('button', { name: /^来自\d+份票房日报$/ })
+    .click()
+  await top(manager).getByText('88,000,000.00').click()
+  await press(manager, '更正')
+  await top(manager).getByText('何雨桐').waitFor()
+  await top(manager).getByLabel('今日销售额').fill('8800')
+  await press(manager, '提交')
+  await top(manager)
+    .getByText(/已被替换/)
+    .waitFor()
+  await manager.goBack()
+  await top(manager).getByText('8,800.00').waitFor()
+  await manager.goBack()
+  await figures.getByText(/^￥\d{3},\d{3}\.00$/).waitFor()
 })
