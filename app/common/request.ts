@@ -218,6 +218,8 @@ export const part = async <T>(
   return reply
 }
 
+/** The office makes a sheet of thousands of people as it is asked for it. */
+const making = 300_000
 /** Downloads a file, or a `range` of it; the bearer token goes to our own server only. What the office refuses is said here. */
 export const download = async (
   address: string,
@@ -228,6 +230,7 @@ export const download = async (
   const token = storage.get('token')
   const reply = await fetchFile(url.href, {
     headers: { ...(own && headers({ bearer: true, organization: true })), ...(range && { range }) },
+    ...(own && url.pathname.includes('/api/') && { silence: making }),
     ...transfer,
   })
   if (own && reply.type.includes('json') && reply.status === 200) {

@@ -120,6 +120,8 @@ export const openReadThread = (store: Store, folder: string, measure: AccountLim
    */
   return <Asked, Found>(read: LargeRead<Asked, Found>, asked: Asked, userId?: UserId): Promise<Found> => {
     if (!userId) return run(read, asked)
+    // At once: a file may be promised before its turn has come.
+    measure.needs(userId, 'reading')
     const who = `${userId} ${read.thread}`
     const go = () => {
       measure.needs(userId, 'reading')

@@ -4,7 +4,7 @@ import type { Line } from '~/model/api/service'
 import type { Office } from '../office'
 import { codes, refuse } from '../refusal'
 import { changesBy } from './formChanges'
-import { explain, replyText, sendReply } from './replies'
+import { explain, replyText, sendReply, whenMade } from './replies'
 import { admit, type Asker, mostOfStrangers, type Texts, textsOf, whoAsks } from './whoAsks'
 
 /** What a handler knows of its request. */
@@ -93,17 +93,18 @@ const doOnce = (press: string, run: () => unknown) => {
 }
 
 /** What takes long is asked again by a phone that took its line for dead: it gets the answer that is on its way, not one behind it. */
-const underWay = new Map<string, { request: FastifyRequest; answer: Promise<unknown> }>()
+const underWay = new Map<string, { request: FastifyRequest; answer: unknown }>()
 const answerOnce = (question: string, isPress: boolean, request: FastifyRequest, run: () => unknown) => {
   const earlier = underWay.get(question)
   // Who still waits elsewhere may have asked before something changed.
   if (earlier && (isPress || earlier.request.raw.socket.destroyed)) return earlier.answer
   const answer = run()
-  if (!(answer instanceof Promise)) return answer
+  const made = answer instanceof Promise ? answer.then(whenMade) : whenMade(answer)
+  if (!(made instanceof Promise)) return answer
   const mine = { request, answer }
   underWay.set(question, mine)
   const end = () => void (underWay.get(question) === mine && underWay.delete(question))
-  answer.then(end, end)
+  made.then(end, end)
   return answer
 }
 

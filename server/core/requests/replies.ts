@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Envelope, Line } from '~/model/api/service'
 import { codes, isDiskFull, Refusal } from '../refusal'
@@ -15,11 +16,13 @@ export const done = (msg: string, data?: unknown) => new Done(msg, data)
 class Sheet {
   constructor(
     readonly name: string,
-    readonly bytes: Uint8Array,
+    readonly bytes: Uint8Array | Promise<Uint8Array>,
   ) {}
 }
-/** A reply that the phone keeps as a file. */
-export const file = (name: string, bytes: Uint8Array) => new Sheet(name, bytes)
+/** A reply that the phone keeps as a file. One that is still being made is promised at once: nothing may refuse it any more. */
+export const file = (name: string, bytes: Uint8Array | Promise<Uint8Array>) => new Sheet(name, bytes)
+/** When nobody works on an answer any more. */
+export const whenMade = (result: unknown) => (result instanceof Sheet ? result.bytes : undefined)
 
 const texts = new WeakMap<object, string>()
 /** A record that nobody can change any more is written once. */
@@ -43,6 +46,20 @@ export const replyText = (result: unknown, line: Line) => {
   return `{"code":${reply.code},"msg":${JSON.stringify(reply.msg)},"data":{"records":[${records.map(write).join()}],"total":${total}}}`
 }
 
+/** Its head tells phones and proxies that it comes. If it can't be made, the line breaks off: nobody keeps half a file. */
+const sendSheet = (request: FastifyRequest, reply: FastifyReply, { name, bytes }: Sheet) => {
+  reply
+    .header('content-disposition', `attachment; filename*=UTF-8''${encodeURIComponent(name)}`)
+    .type('application/octet-stream')
+  if (!(bytes instanceof Promise)) return reply.send(Buffer.from(bytes))
+  bytes.catch(error => failure(error, request))
+  const body = async function* () {
+    reply.raw.flushHeaders()
+    yield Buffer.from(await bytes)
+  }
+  return reply.send(Readable.from(body()))
+}
+
 export const sendReply = (
   request: FastifyRequest,
   reply: FastifyReply,
@@ -50,10 +67,7 @@ export const sendReply = (
   { line, secret = false }: { line: Line; secret?: boolean },
 ) =>
   result instanceof Sheet
-    ? reply
-        .header('content-disposition', `attachment; filename*=UTF-8''${encodeURIComponent(result.name)}`)
-        .type('application/octet-stream')
-        .send(Buffer.from(result.bytes))
+    ? sendSheet(request, reply, result)
     : sendCompressed(request, reply, result, { write: () => replyText(result, line)!, secret })
 
 /** What a schema refuses, for the user. */

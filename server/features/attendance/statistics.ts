@@ -163,7 +163,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     const missing = await notClockedYet(days, organizationId, userIds, followed)
     return file(
       `考勤报表${from}至${to}.xlsx`,
-      await office.inReadThread(
+      office.inReadThread(
         attendanceSheet,
         { organizationId, from, to, userIds, result, workdays, missing, elsewhere: followed.elsewhere },
         by,

@@ -134,10 +134,10 @@ export const serveCatalogue = (
     {
       sheet: {
         role: manager,
-        async run({ query: { type = 1, name }, here, user }) {
+        run({ query: { type = 1, name }, here, user }) {
           return file(
             `${stockRecordNames[type]}.xlsx`,
-            await office.inReadThread(materialSheet, { type, organizationId: here(), words: name }, user.id),
+            office.inReadThread(materialSheet, { type, organizationId: here(), words: name }, user.id),
           )
         },
       },

@@ -414,9 +414,9 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
   })
 
   serve(sheets, {
-    async progress(asked) {
+    progress(asked) {
       const { id, name } = trainingOf(asked, asked.params.id)
-      return file(`${name}.xlsx`, await office.inReadThread(trainingSheet, id, asked.user.id))
+      return file(`${name}.xlsx`, office.inReadThread(trainingSheet, id, asked.user.id))
     },
   })
 
