@@ -29,6 +29,8 @@ export interface Audited {
   creatorName: string
   creatorAvatar: string
   createTime: string
+  /** Where its reader couldn't tell. */
+  organizationName?: string
   auditProcess: { id: Id; auditProcessDetails: PmStep[] }
 }
 export interface PmStep {
@@ -46,8 +48,6 @@ export interface PmProject extends Audited {
   name: string
   projectId: Id
   organizationId: Id
-  /** Where its reader couldn't tell. */
-  organizationName?: string
   projectLeaders: ProjectLeader[]
   projectManagers: ProjectManager[]
   projectType: number

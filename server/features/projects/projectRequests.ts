@@ -73,7 +73,6 @@ export const serveProjects = ({ office: { staff, files }, serve }: FeatureContex
     ...wordsOf(project),
     isApplicationUser: projects.mayChange(project, userId),
     organizationId: project.organizationId ?? 0,
-    organizationName: staff.companyFor(userId, project.organizationId),
     revision: project.revision ?? 0,
     applicationDate: midnight(project.applicationDate),
     startDate: midnight(project.startDate),

@@ -232,6 +232,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
       projectName: project.name,
       projectType: project.projectType,
       projectStatus: project.state,
+      organizationName: staff.companyFor(userId, project.organizationId),
       riskName: risk.name,
       pmUrgencyLevel: risk.pmUrgencyLevel,
       riskTypeName: typeOf(risk.riskType),

@@ -357,6 +357,7 @@ export const openProjects = (office: Office) => {
         creatorName: staff.nameOf(record.userId),
         creatorAvatar: staff.accounts.get(record.userId)?.avatar ?? '',
         createTime: record.createTime,
+        organizationName: staff.companyFor(userId, record.organizationId),
         auditProcess: trail,
       }
     },

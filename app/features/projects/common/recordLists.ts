@@ -9,10 +9,11 @@ import { toast } from '~/app/frame/dialogs'
 export interface ListRow extends Pick<RowFacts, 'isApplicationUser' | 'isAuditUser' | 'auditResult'> {
   id: Id
   createTime: string
+  organizationName?: string
 }
 export type Action = 'view' | 'change' | 'audit'
 /** What is decided on. */
-export type Decided = Pick<Audited, 'id' | 'auditResult' | 'auditProcess'> & { pmProjectId?: Id }
+export type Decided = Pick<Audited, 'id' | 'auditResult' | 'organizationName' | 'auditProcess'> & { pmProjectId?: Id }
 /** What a record's page is opened for. */
 export type Purpose = Action | 'new'
 
