@@ -51,8 +51,12 @@ export const fetchPreview = () =>
   fetchCode(() => Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')]))
 
 let isOnItsWay = false
-/** `saving`: a held picture can be saved, and what is said meanwhile. */
-export const previewImages = async (addresses: string[], at = 0, saving?: string) => {
+/** `saving`: a held picture can be saved, and what is said meanwhile. `first`: what the page shows of a single one, until all of it has come. */
+export const previewImages = async (
+  addresses: string[],
+  at = 0,
+  { saving, first }: { saving?: string; first?: string } = {},
+) => {
   // All previews are one: a second one would end alone, and the first keep the whole app from being touched.
   if (isOnItsWay) return
   isOnItsWay = true
@@ -80,7 +84,9 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
   const check = (at: number) => {
     const address = addresses[at]
     const picture = new Image()
+    picture.onload = () => first && !isOver && preview?.open({ images: [picture.src] })
     picture.onerror = async () => {
+      if (first) return
       const status = isLocal(address)
         ? 200
         : await fetch(address, { method: 'HEAD' }).then(
@@ -98,7 +104,7 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
   const turn = (by: number) => preview?.open({ startPosition: (at + by + addresses.length) % addresses.length })
   const turned = turnPictures(addresses.length === 1, turn)
   const preview = showImagePreview({
-    images: addresses.map(shown),
+    images: first ? [first] : addresses.map(shown),
     startPosition: at,
     closeable: true,
     closeOnPopstate: false,
@@ -200,6 +206,6 @@ export const openFile = async (
   if (opens === 'nothing') toast(zip)
   if (opens === 'nothing' || opens === 'document') return checkFile(file, cache)
   openedFiles.note(file, cache)
-  if (opens === 'picture') await previewImages([file.url], 0, '文件下载中请勿退出')
+  if (opens === 'picture') await previewImages([file.url], 0, { saving: '文件下载中请勿退出' })
   else await openPage('/subpkg1/pages/previewFile/preViewVideo', { data: file })
 }
