@@ -155,10 +155,11 @@ test('whoever writes into a group that the office doesn’t know is out of it', 
 })
 
 test.each([
-  { it: 'ten minutes ago, the app closed since', written: 10, asleep: 0, hasLeft: true },
-  { it: 'just now, the phone asleep since', written: 0, asleep: 10, hasLeft: true },
-  { it: 'two hours ago', written: 120, asleep: 0, hasLeft: false },
-])('written $it: it leaves with the next connection: $hasLeft', async ({ written, asleep, hasLeft }) => {
+  { it: 'ten minutes ago, the app closed since', written: 10, asleep: 0, inPocket: 0, hasLeft: true },
+  { it: 'just now, the phone asleep since', written: 0, asleep: 10, inPocket: 0, hasLeft: true },
+  { it: 'just now, the phone in a pocket since', written: 0, asleep: 0, inPocket: 2, hasLeft: true },
+  { it: 'two hours ago', written: 120, asleep: 0, inPocket: 0, hasLeft: false },
+])('written $it: it leaves with the next connection: $hasLeft', async ({ written, asleep, inPocket, hasLeft }) => {
   vi.useFakeTimers()
   const local = createLocalRecords()
   local.clear('me')
@@ -191,6 +192,9 @@ test.each([
   outbox.resume()
   await vi.advanceTimersByTimeAsync(3000)
   vi.setSystemTime(Date.now() + asleep * 60_000)
+  vi.stubGlobal('document', { hidden: true })
+  await vi.advanceTimersByTimeAsync(inPocket * 60_000)
+  vi.unstubAllGlobals()
   await vi.advanceTimersByTimeAsync(3000)
   isUp = true
   await vi.advanceTimersByTimeAsync(3000)

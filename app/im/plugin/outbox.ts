@@ -96,7 +96,11 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
     const isStored = local.isStored(kept.content.type)
     const isHere = () => local.messages.get(kept.id) === kept
     const { before, leave } = queueUp(kept)
-    const waiting = createPatience(patience, kept.time - connection.serverDelta())
+    const waiting = createPatience(
+      patience,
+      kept.time - connection.serverDelta(),
+      isStored && !isCall(kept.content.type),
+    )
     /** With a connection the time behind others doesn't count. */
     const begin = () => {
       if (connection.status() === 1) waiting.renew()
