@@ -24,7 +24,7 @@ import { dayFaults, dayStates, scopes } from '~/model/rules/attendance/attendanc
 import { isInArea } from '~/model/rules/attendance/outsideTheArea'
 import type { Office } from '../../core/office'
 import type { Membership } from '../../core/people/membership'
-import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, type PunchRow } from './storedDays'
+import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, type PunchRow, untoldLeave } from './storedDays'
 import type { KeptRule, Rules } from './storedRules'
 
 const task = 'attendance days'
@@ -71,6 +71,7 @@ export const openDays = (
   rules: Rules,
 ) => {
   const book: DayBook = openDayBook(store)
+  store.steps([untoldLeave])
   const { punchesOf, excusesOf } = book
 
   /** What a rule asks; with several sets of times, those that somebody could clock at this moment. */

@@ -3,6 +3,7 @@ import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
 import { clockRule, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
+import { untoldLeave } from './storedDays'
 
 const { office, boss, at, id, days, member, apply, sheet } = clockingOffice('2026-11-02T08:00:00')
 const leave = (startDate: string, endDate: string) => ({ startDate, endDate, leaveType: '1' })
@@ -83,4 +84,16 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
   await same()
   for (const [who, hours] of Object.entries(taken)) expect(await payroll(who), office().account(who).name).toBe(hours)
   expect(await papers()).toEqual(written)
+
+  // As an earlier version has kept these days, on one of which the shift worker had a planned rest.
+  const { sql } = office().office.store
+  const bare = `json_remove(text, '$.isUntold')`
+  sql.exec(`INSERT OR IGNORE INTO duty (text) SELECT ${bare} FROM duty;
+            UPDATE day SET dutyId = (SELECT id FROM duty WHERE text = (SELECT ${bare} FROM duty WHERE id = day.dutyId));
+            INSERT INTO shift_day (ruleId, userId, date, shiftId)
+              SELECT ruleId, userId, date, 0 FROM day WHERE userId = ${id(unplanned)} AND date = '2026-11-05'`)
+  expect([await payroll(spared), await payroll(unplanned)]).toEqual([0, 0])
+  sql.exec(untoldLeave.run)
+  const mended = { ...taken, [unplanned]: taken[unplanned] - 8 }
+  for (const [who, hours] of Object.entries(mended)) expect(await payroll(who), office().account(who).name).toBe(hours)
 })

@@ -1,7 +1,7 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { countedAsLeave, reclock } from '~/model/rules/applicationTypes'
-import { outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { countedAsLeave, leave, reclock } from '~/model/rules/applicationTypes'
+import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt, settlingMoments } from '~/model/rules/attendance/requiredWork'
 import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
 import { placed } from '~/model/rules/attendance/nextPunch'
@@ -114,6 +114,19 @@ export const steps = [
               AND since < unixepoch(day.date, '+1 day', 'utc') * 1000 AND +organizationId <> day.organizationId AND type IN (${countedAsLeave})))`,
   },
 ]
+
+const untold = `json_set(text, '$.isUntold', json('true'))`
+/** Earlier versions didn't write down which days no clock tells of: leave on them would count for nothing in what is still to be paid. */
+export const untoldLeave = {
+  name: 'leave that no clock tells of',
+  run: `INSERT OR IGNORE INTO duty (text) SELECT ${untold} FROM duty WHERE json_array_length(text, '$.spans') = 0;
+        UPDATE day SET dutyId = (SELECT id FROM duty WHERE text = (SELECT ${untold} FROM duty WHERE id = day.dutyId))
+          WHERE EXISTS (SELECT 1 FROM excuse WHERE userId = day.userId AND until > unixepoch(day.date, 'utc') * 1000
+            AND since < unixepoch(day.date, '+1 day', 'utc') * 1000 AND +organizationId = day.organizationId AND type = ${leave})
+          AND EXISTS (SELECT 1 FROM duty WHERE id = day.dutyId AND json_array_length(text, '$.spans') = 0
+            AND (text ->> 'isOff' OR (text ->> 'clockType' = ${byShifts} AND NOT EXISTS
+              (SELECT 1 FROM shift_day WHERE ruleId = day.ruleId AND userId = day.userId AND date = day.date))))`,
+}
 
 const termsText = new WeakMap<object, string>()
 const textOf = (rule: RuleTerms) => {
