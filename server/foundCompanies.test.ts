@@ -49,6 +49,17 @@ test.each([
     tree: ['大酒店 < 集团', '集团 < undefined'],
   },
   {
+    it: 'once renamed in the address book, it stands by its new name beside one that is added',
+    settings: ['集团; 酒店', '酒店 is renamed 大酒店', '集团; 大酒店; 剧院'],
+    tree: ['集团 < undefined', '大酒店 < 集团', '剧院 < 集团'],
+  },
+  {
+    it: 'a slip after that still founds nothing',
+    settings: ['集团; 酒店; 剧院', '酒店 is renamed 大酒店', '集团; 大酒店; 剧院', '集团; 大酒店; 大剧院'],
+    tree: ['集团 < undefined', '大酒店 < 集团', '剧院 < 集团'],
+    told: '大剧院 from COMPANY_NAME is no company here',
+  },
+  {
     it: 'a name that was taken out long ago is in nobody’s way',
     settings: ['集团; 酒店', '集团', '集团; 剧院'],
     tree: ['集团 < undefined', '剧院 < 集团', '酒店 < 集团'],

@@ -44,12 +44,15 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
     return `\n  ${settings.data} already holds an office in which ${mobile} has no account. To start a new office, set DATA_DIR to an empty folder.\n`
   // A slip that is put right in the setting must not become a second company.
   const dropped = earlier.filter(({ name, isDropped }) => !isDropped && !wanted.includes(name))
-  if (!isFirst && names.length && (dropped.length || companies.length < 2))
+  // Whoever names a company as it is called by now has renamed it before, as they should.
+  const renamed = wanted.filter(name => !founded.first({ name }) && organizations.first({ name }))
+  if (!isFirst && names.length && (dropped.length > renamed.length || companies.length < 2))
     return `\n  ${names.join(', ')} from COMPANY_NAME is no company here. To rename one, do so in the address book; to add one, name the others, too.\n`
   const password = known ? undefined : await hashPassword(demoPassword)
   const isNew = !!lost.length || isFirst || !!names.length
   store.atomic(() => {
     for (const { id } of dropped) founded.change(id, { isDropped: true })
+    for (const name of renamed) founded.add({ name })
     for (const name of names) {
       lost.push(organizations.add({ name, parentId: organizations.first({ parentId: null })?.id ?? null }))
       founded.add({ name })
