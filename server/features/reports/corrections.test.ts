@@ -86,7 +86,9 @@ test.each([9, 10] as const)('report %i is put right weeks later, and after its a
   const opened = async (who: string) => (await office.ask(who, () => reportApi.reportDetail(last!, {}))).data
   const asTheirs = async (who: string, figure: string) => {
     const { data } = await office.ask(who, () => reportApi.getTemplate(id, { corrects: last }))
-    return (await send(who, figure, { period: data?.periods?.[0].period ?? period, replaces: last })).msg
+    const recipientUsers = [head, boss].map(mobile => ({ id: idOf(mobile) }))
+    const at = data?.periods?.[0].period ?? period
+    return (await send(who, figure, { period: at, replaces: last, recipientUsers })).msg
   }
   expect([(await opened(tech)).isCorrectable, (await opened(boss)).isCorrectable]).toEqual([true, undefined])
   expect(await asTheirs(boss, '5')).not.toBe('提交成功')
@@ -104,6 +106,11 @@ test.each([9, 10] as const)('report %i is put right weeks later, and after its a
   const { records } = (await office.ask(head, () => reportApi.myReceive())).data
   const { id: now, creatorName } = records[0].reports[0]
   expect(creatorName, 'it stays theirs').toBe(office.account(tech).name)
-  expect((await office.ask(boss, () => reportApi.reportDetail(now, {}))).data.corrector).toBe(office.account(boss).name)
+  const { corrector, reportRecipients } = (await office.ask(boss, () => reportApi.reportDetail(now, {}))).data
+  expect(corrector).toBe(office.account(boss).name)
+  expect(
+    reportRecipients.map(({ isRead }) => isRead),
+    'nobody has to read what they wrote',
+  ).toEqual([0, 1])
   memberships.add(stood)
 })

@@ -85,6 +85,7 @@ export const serveWriting = (
       }
       if (!isOn(template, 'allowMutilpeSubmission') && reports.count({ ...writtenFor(template, period), userId }))
         refuse('本周期已提交汇报')
+      const others = receivers.filter(id => id !== user.id)
       const made = reports.add({
         organizationId,
         reportTemplateId: template.id,
@@ -99,12 +100,13 @@ export const serveWriting = (
         performDetails,
         reportAttachments: files.taken(body.attchments, user.id),
         receivers,
-        unread: receivers,
-        readTimes: {},
+        // Who puts right what was written to them has read it.
+        unread: others,
+        readTimes: receivers.includes(user.id) ? { [user.id]: getDate() } : {},
       })
       notices.settle(template.id, [userId])
       if (isOn(template, 'ReceiveReportNotifyRecipientimmediately'))
-        notices.send(receivers, {
+        notices.send(others, {
           typeCode: 'NOTICE',
           approvalType: noticeTypes.report,
           name: `${user.name}提交了${own.name}`,
