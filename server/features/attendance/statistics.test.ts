@@ -1,3 +1,4 @@
+import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
@@ -66,17 +67,21 @@ test('a sheet names leave on its own days alone', async () => {
     expect(/^年假 \d+小时$/.test(said), date).toBe(leave.has(date))
 })
 
-test('a head who chooses all of the company gets the sheet of their own people', async () => {
+test('a head who chooses all of the company gets the sheets of their own people', async () => {
   const { staff } = office.office
   const all = staff.people(staff.organizationsOf(id(head))[0].id).map(({ userId }) => userId)
-  const sheetOf = (userIds: number[]) =>
-    office.app.inject({
-      url: `/api/v1/attendance/export?${range}&userIds=${userIds.join()}`,
-      headers: { authorization: `Bearer ${office.token(head)}` },
-    })
-  const people = new Set(linesOf((await sheetOf(all)).rawPayload).map(line => line.姓名))
-  expect([...people].sort()).toEqual(['林晓雯', '唐一鸣', '叶思琪'].sort())
-  expect((await sheetOf([id(clerk)])).json()).toMatchObject({ code: 403, msg: '权限不足' })
+  const own = ['林晓雯', '唐一鸣', '叶思琪']
+  const download = (path: string) =>
+    office.app.inject({ url: `/api/v1/${path}&${range}`, headers: { authorization: `Bearer ${office.token(head)}` } })
+
+  const sheet = await download(`attendance/export?userIds=${all.join()}`)
+  expect(new Set(linesOf(sheet.rawPayload).map(line => line.姓名))).toEqual(new Set(own))
+  expect((await download(`attendance/export?userIds=${id(clerk)}`)).json()).toMatchObject({ code: 403 })
+
+  const archive = await download(`report/export?reportType=1&reportUserIds=${all.join()}`)
+  const authors = Object.keys(unzipSync(new Uint8Array(archive.rawPayload))).map(name => name.split('-')[0])
+  expect(authors.length).toBeGreaterThan(0)
+  expect(own).toEqual(expect.arrayContaining(authors))
 })
 
 test('figures of others are for those who run their department', async () => {
