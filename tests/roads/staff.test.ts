@@ -57,7 +57,9 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   await inSheet(hr, '发送')
   await says(hr, '发送成功！')
   await toTop()
-  await top(hr).getByText('待确认：年终奖').waitFor()
+  await top(hr)
+    .getByText(/待确认：.*年终奖/)
+    .waitFor()
   // Nobody is sent theirs again with the next ones.
   await expect.poll(() => ticked.getAttribute('aria-checked')).toBe('false')
 
