@@ -28,8 +28,8 @@ export class ConversationInfo {
   unreadCount = new UnreadCount()
   top = 0
   isSilent = false
-  /** Something written here hasn't left, and won't by itself. */
-  hasUnsent = false
+  /** The last one written here that hasn't left, and won't by itself. */
+  unsent: Message | null = null
   target?: string
 
   portrait(names: Names): string {
@@ -50,6 +50,7 @@ export class ConversationInfo {
       top: isTop,
       conversation: conversationOf(entry),
       lastMessage: readMessage(entry.lastMessage) ?? null,
+      unsent: readMessage(entry.unsent) ?? null,
       timestamp: Number(entry.timestamp ?? 0),
     })
   }

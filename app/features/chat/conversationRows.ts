@@ -19,7 +19,9 @@ const draftOf = (info: ShownConversation) => {
   return plain + (quotedMessage ? '...' : '')
 }
 
-const lastOf = ({ lastMessage }: ShownConversation) => {
+/** What hasn't left says so in the words that are missing elsewhere, whatever was written since. */
+const lastOf = ({ unsent, lastMessage: last }: ShownConversation) => {
+  const lastMessage = unsent ?? last
   if (!lastMessage?.messageContent) return ''
   if (isMissedCall(lastMessage)) return t('voip.missed')
   return summaryOf(
@@ -48,7 +50,7 @@ export const conversationRowOf = (info: ShownConversation): ConversationRowData 
     unread: _unread,
     isMentioned,
     draft: isMentioned || open?.conversation.equal(conversation) ? undefined : draftOf(info),
-    isUnsent: info.hasUnsent,
+    isUnsent: !!info.unsent,
     text: lastOf(info).slice(0, 100),
   }
 }

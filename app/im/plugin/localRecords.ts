@@ -304,6 +304,13 @@ export const createLocalRecords = () => {
     },
     entryOf(chat: KeptChat) {
       const last = chat.list.at(-1)
+      const unsent = [...local.unsent.values()]
+        .filter(
+          ({ chatId, status, content }) =>
+            chatId === chat.id && status === MessageStatus.SendFailure && !isCall(content.type),
+        )
+        .sort(order)
+        .at(-1)
       return {
         conversation: conversation(chat.key),
         lastMessage: last && local.messageOf(last),
@@ -313,10 +320,7 @@ export const createLocalRecords = () => {
         unreadCount: local.unread(chat),
         isTop: Number(local.setting(Scope.ConversationTop, chat.id)),
         isSilent: local.setting(Scope.ConversationSilent, chat.id) === '1',
-        hasUnsent: [...local.unsent.values()].some(
-          ({ chatId, status, content }) =>
-            chatId === chat.id && status === MessageStatus.SendFailure && !isCall(content.type),
-        ),
+        unsent: unsent && local.messageOf(unsent),
       }
     },
     userOf(uid: string, groupId = '') {

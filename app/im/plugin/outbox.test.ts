@@ -200,6 +200,6 @@ test.each([
   await vi.advanceTimersByTimeAsync(3000)
   // What was written later hides no failure.
   local.addMessage({ ...message, id: 2, uid: '8', time: Date.now() + 1, status: 1 })
-  expect([chat.list[0].status, local.entryOf(chat).hasUnsent]).toEqual(hasLeft ? [1, false] : [2, true])
+  expect([chat.list[0].status, !!local.entryOf(chat).unsent]).toEqual(hasLeft ? [1, false] : [2, true])
   vi.useRealTimers()
 })

@@ -62,8 +62,8 @@ class ListedConversation implements ShownConversation {
   get draft() {
     return this.info.draft
   }
-  get hasUnsent() {
-    return this.info.hasUnsent
+  get unsent() {
+    return this.info.unsent as ShownMessage | null
   }
   get _timeStr() {
     return this.timestamp > 0 ? formatUtil.dateFormat(writtenAt(this)) : ''

@@ -15,10 +15,11 @@ export type ShownTarget = (UserInfo | GroupInfo) & { _displayName: string }
 
 export interface ShownConversation extends Pick<
   ConversationInfo,
-  'timestamp' | 'clock' | 'draft' | 'top' | 'isSilent' | 'hasUnsent'
+  'timestamp' | 'clock' | 'draft' | 'top' | 'isSilent'
 > {
   conversation: Conversation & { _target?: ShownTarget }
   lastMessage: ShownMessage | null
+  unsent: ShownMessage | null
   _timeStr: string
   _unread: number
   /** How many of them name the user. */
