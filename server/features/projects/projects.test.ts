@@ -596,7 +596,7 @@ test('a paused project takes nothing new until its heirs go on with it', async (
 test('whoever answers for the people of a project names those of all companies that take part', async () => {
   const { staff } = office.office
   const id = (mobile: string) => office.account(mobile).id
-  const [director, second] = ['13900000007', '13900000022']
+  const [director, second] = ['13900000009', '13900000022']
   const [home, sister] = [tech, second].map(mobile => staff.organizationsOf(id(mobile))[0].id)
   const third = staff.organizations.add({ ...staff.organizations.get(sister)!, name: '海澜酒店有限公司' }).id
   const place = staff.memberships.first({ userId: id(director) })!
@@ -634,7 +634,7 @@ test('whoever answers for the people of a project names those of all companies t
   expect(companies.data.map(company => company.id)).toEqual([home, sister, third])
   const people = await office.ask(tech, () => pmMemberApi.getPersonnelPeople(project.id, { organizationId: third }))
   expect(people.data.map(person => person.id)).toEqual(expect.arrayContaining([host, porter]))
-  expect((await office.ask(brand, () => pmMemberApi.getPersonnelCompanies(project.id))).msg).toBe(
+  expect((await office.ask('13800000002', () => pmMemberApi.getPersonnelCompanies(project.id))).msg).toBe(
     '您不是当前项目负责人无权操作',
   )
 
