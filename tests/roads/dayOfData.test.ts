@@ -92,6 +92,9 @@ liveThrough(phones({ worker: true, furnish: addCoolers }), {
 
   async 'an hour of the pages that ask by themselves, while nobody touches them'(day) {
     const page = await day.behind('13800000001')
+    // The app itself travels once, not every hour.
+    await worksOffline(page)
+    await rest(day)
     await page.goto(`/pages/EquipmentIntegration/index?data=${encodeURIComponent('{"name":"智慧空调"}')}`)
     const hour: Record<string, number> = {}
     const limits = { 空调: 4000, 启停: 7000, 监控: 100, 总览: 10_000 }
