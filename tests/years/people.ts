@@ -210,7 +210,7 @@ export const people: Life<Town> = {
         const left = town.places.flatMap(({ person, until }) =>
           person === old && until ? Date.parse(`${until}T24:00:00+08:00`) : [],
         )
-        const since = Math.max(town.world.lastAsked.get(old.id) ?? 0, ...left)
+        const daysSince = (...times: number[]) => (Date.now() - Math.max(...times)) / 86_400_000
         const { mobile } = old
         const [{ company }, name] = [dice.pick(ownPlaces(town, who)), `新人${town.people.length}`]
         const values = {
@@ -231,9 +231,11 @@ export const people: Life<Town> = {
           town.places.push({ person, company, departments: [{ from: '', id: null }] })
         }
         const file = () => town.apply(who, company, 41, values, enters)
-        const [filed, days] = [await file(), (Date.now() - since) / 86_400_000]
-        // The office notes them once a day, and frees numbers in the night.
-        if (days < 88 || days > 92) expect(typeof filed, String(filed)).toBe(days < 90 ? 'string' : 'object')
+        const filed = await file()
+        // The office frees numbers in the night. It notes once a day who has opened the app: what it noted last is lost when it is cut.
+        if (typeof filed === 'string')
+          expect(daysSince(town.world.lastAsked.get(old.id) ?? 0, ...left)).toBeLessThan(92)
+        else expect(daysSince(0, ...left)).toBeGreaterThan(88)
         if (typeof filed === 'string') {
           if (dice.chance(50)) return
           // Each is carried out once, until the office has been open without it.
