@@ -226,7 +226,7 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
         },
       },
-      { extends: true, test: { ...logic, name: 'years', include: ['tests/years/*.test.ts'], maxWorkers: 1 } },
+      { extends: true, test: { ...logic, name: 'years', include: ['tests/years/*.test.ts'], maxWorkers: 2 } },
       {
         extends: true,
         test: {
@@ -244,6 +244,8 @@ export default defineConfig({
         test: {
           name: 'roads',
           include: ['tests/roads/**/*.test.ts'],
+          // These take minutes: `npm run pages`.
+          exclude: process.env.EVERY_PAGE ? [] : ['tests/roads/{covered,dayOfData}.test.ts'],
           globalSetup: 'tests/built.ts',
           env: { TZ: morning() },
           environment: 'node',

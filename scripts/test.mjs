@@ -37,7 +37,7 @@ if (given.length) {
   await step('tests', 'vitest', 'run', ...given)
 } else {
   const logic = tests('logic')
-  // They need no build, and keep one core busy.
+  // They need no build, and keep two cores busy.
   checks.push(tests('years'))
   build()
   checks.push(tests('apart', 'app'))

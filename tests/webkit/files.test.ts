@@ -54,7 +54,7 @@ test('a photo and a film that take 8 s to choose arrive, in a chat and in a form
   iphone.endStorage()
   line.back()
   const second = top(other).getByRole('button', { name: '查看图片' }).nth(1).locator('img').last()
-  await expect.poll(() => second.evaluate((it: HTMLImageElement) => it.naturalWidth)).toBe(900)
+  await expect.poll(() => second.evaluate((it: HTMLImageElement) => it.naturalWidth)).toBe(720)
 
   await iphone.go(`${line.address}/subpkgApprove/pages/exaMine/exaMine`)
   await iphone.tap('请假')

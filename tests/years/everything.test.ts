@@ -1,0 +1,4 @@
+import { everything, tellYears } from './tellYears'
+
+// The longest of all, beside the others.
+tellYears(everything)
