@@ -91,6 +91,8 @@ export const openAbove = (page: Page, path: string, query: object) =>
           // Nothing lies ahead when a page has closed itself meanwhile.
           setTimeout(done, 5000)
         })
+      // A window that has just been opened may still be starting.
+      while (!history.state) await new Promise(done => setTimeout(done, 20))
       const { at, launch } = history.state as { at: number; launch: number }
       history.pushState({ at: at + 1, launch, page: Math.floor(Math.random() * 1e9), path, query }, '', path)
       for (const move of [() => history.back(), () => history.forward()]) {

@@ -64,6 +64,10 @@ const doubt = () =>
     const patience = Math.max(caution, ...[...underWay].map(it => it.patience))
     if (!line.check(patience)) void look(patience)
   }, quiet)
+/** On a first visit the worker comes later than what was asked for first. */
+let workerSince = 0
+globalThis.navigator?.serviceWorker?.addEventListener('controllerchange', () => (workerSince = Date.now()))
+
 let deadLines = 0
 /** What goes out again does so over another connection. */
 const renew = (those: Iterable<Transfer>) => {
@@ -77,8 +81,8 @@ export const cutOff = () => {
   fetchPicturesAnew()
   const worker = globalThis.navigator?.serviceWorker?.controller
   if (worker) worker.postMessage({ isLineDead: true })
-  // Without one nothing else ends the code that is under way.
-  else globalThis.stop?.()
+  // Nothing else ends code that doesn't come by the worker.
+  if (!worker || [...codes].some(({ begun }) => begun < workerSince)) globalThis.stop?.()
   for (let others = 0; others < 6; others++) void isAnswered(1000)
 }
 
