@@ -4,9 +4,8 @@ import { foundCompanies } from './foundCompanies'
 
 const boss = '13811112222'
 
-/** One start after the other, each with its own COMPANY_NAME; what the last one says, and who stands below whom. */
-const starts = async (...settings: string[]) => {
-  const office = openOffice({
+const open = () =>
+  openOffice({
     port: 0,
     data: ':memory:',
     timeZone: 'Asia/Shanghai',
@@ -15,6 +14,10 @@ const starts = async (...settings: string[]) => {
     secret: 'test',
     adminMobile: boss,
   })
+
+/** One start after the other, each with its own COMPANY_NAME; what the last one says, and who stands below whom. */
+const starts = async (...settings: string[]) => {
+  const office = open()
   const { organizations } = office.staff
   let told = ''
   for (const names of settings) {
@@ -71,15 +74,7 @@ test.each([
 })
 
 test('who is named as administrator and manages nothing is told who can change that', async () => {
-  const office = openOffice({
-    port: 0,
-    data: ':memory:',
-    timeZone: 'Asia/Shanghai',
-    demo: false,
-    demoPassword: 'first',
-    secret: 'test',
-    adminMobile: boss,
-  })
+  const office = open()
   await foundCompanies(office)
   office.staff.addAccount({ mobile: '13933334444' })
   const start = (adminMobile: string) => foundCompanies({ ...office, settings: { ...office.settings, adminMobile } })

@@ -15,7 +15,14 @@ import { kind } from '../data/records'
 import { codes } from '../refusal'
 
 const note = z.object({ title: text(5, '请输入标题'), owner: id })
-const bodies = { addNote: note, putNote: note, changeNote: note, notes: z.object({ owner: count() }), drop: nothing }
+const bodies = {
+  slowly: note,
+  addNote: note,
+  putNote: note,
+  changeNote: note,
+  notes: z.object({ owner: count() }),
+  drop: nothing,
+}
 const noteApi = service<object, typeof bodies>()({
   addNote: post('note', 'body'),
   putNote: put('note/{id}', 'body'),
@@ -26,6 +33,7 @@ const noteApi = service<object, typeof bodies>()({
   book: get('note/book'),
   pay: get('note/pay'),
   sum: get('note/sum'),
+  slowly: post('note/slowly', 'body'),
   drop: post('note/drop', 'body'),
 })
 
@@ -48,6 +56,10 @@ beforeAll(async () => {
         sheet: ({ query }) => file('通讯录.xlsx', Buffer.from(`${query.ids?.length}`)),
         book: () => 'a'.repeat(30_000),
         sum: () => new Promise(resolve => sums.push(resolve)),
+        slowly: {
+          slow: true,
+          run: ({ body }) => new Promise(resolve => setTimeout(() => resolve(notes.add(body).id), 100)),
+        },
         pay: { secret: true, run: () => 'a'.repeat(30_000) },
         drop: { role: ['ROLE_HUMAN_MANAGER', 'ROLE_REPORT_MANAGER'], run: () => 'dropped' },
       })
@@ -250,6 +262,20 @@ test('a long read that its phone gave up and asks for again goes on; who still w
   sums[1](2)
   sums[2](3)
   expect((await Promise.all(both)).sort()).toEqual([2, 3])
+})
+
+test('a press that is still under way and comes again is done once, unless its form says something else by now', async () => {
+  const headers = {
+    authorization: `Bearer ${office.token('13800000002')}`,
+    'content-type': 'application/json',
+    once: 'slow',
+  }
+  const press = async (title: string) => {
+    const body = JSON.stringify({ title, owner: 8 })
+    return (await (await fetch(`${office.address}/api/v1/note/slowly`, { method: 'POST', headers, body })).json()).data
+  }
+  const [first, again, changed] = await Promise.all([press('a'), press('a'), press('b')])
+  expect([again === first, changed === first]).toEqual([true, false])
 })
 
 test('a form whose answer was lost weeks ago is filed once, and what was changed in it since is not taken for filed', async () => {

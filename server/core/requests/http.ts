@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { output, ZodType } from 'zod'
 import type { Line } from '~/model/api/service'
@@ -96,8 +97,12 @@ const doOnce = (press: string, run: () => unknown) => {
 const underWay = new Map<string, { request: FastifyRequest; answer: unknown }>()
 const answerOnce = (question: string, isPress: boolean, request: FastifyRequest, run: () => unknown) => {
   const earlier = underWay.get(question)
-  // Who still waits elsewhere may have asked before something changed.
-  if (earlier && (isPress || earlier.request.raw.socket.destroyed)) return earlier.answer
+  // Who still waits elsewhere may have asked before something changed, and a form may say something else by now.
+  if (
+    earlier &&
+    (isPress ? isDeepStrictEqual(earlier.request.body, request.body) : earlier.request.raw.socket.destroyed)
+  )
+    return earlier.answer
   const answer = run()
   const made = answer instanceof Promise ? answer.then(whenMade) : whenMade(answer)
   if (!(made instanceof Promise)) return answer
