@@ -17,4 +17,3 @@ export const createPatience = (ms: number, since: number, waits = false) => {
     end: () => clearInterval(ticking),
   }
 }
-export type Patience = ReturnType<typeof createPatience>

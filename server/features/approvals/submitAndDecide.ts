@@ -45,8 +45,9 @@ export const serveDecisions = (
     }
 
   serve(applicationApi, applicationBodies, {
-    getTemplate: ({ query, user, organizationId }) =>
-      applications
+    getTemplate({ query, user, organizationId }) {
+      const organizationName = office.staff.companyFor(user.id, organizationId)
+      return applications
         .filter(
           kind =>
             (!query.applicationType || kind.type === query.applicationType) &&
@@ -58,9 +59,10 @@ export const serveDecisions = (
           jobCategory: kind.category,
           applicationType: kind.type,
           isSequence: kind.type === signedDocument ? 0 : 1,
-          organizationName: office.staff.companyFor(user.id, organizationId),
+          organizationName,
           params: templateFields(kind),
-        })),
+        }))
+    },
 
     submit({ body, user, here, belongs }) {
       const { applicationType, auditUser, copyUser, attchments, organizationId, meetingRoomId, clockTimeIntervalId } =
