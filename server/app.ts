@@ -13,12 +13,12 @@ import { bearer } from './core/requests/whoAsks'
 import { failure } from './core/requests/replies'
 import { server } from './core/requests/http'
 import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
-import { allowances } from './core/requests/accountLimits'
 import { openPersonQueues } from './core/requests/personQueues'
+import type { UserId } from '~/model/records/ids'
 import { isTooMuch } from '~/model/records/json'
 import { largestUpload } from '~/model/rules/uploadLimits'
 import type { Office } from './core/office'
-import { codes, Refusal, refuse } from './core/refusal'
+import { codes, refuse } from './core/refusal'
 import type { FeatureContext } from './core/featureContext'
 import { readTls } from './core/settings'
 import { playScenes } from './demo'
@@ -74,6 +74,8 @@ const longestRest = 300_000
 const [tooLong, longestForStrangers] = ['/too-long', 16_384]
 /** No page asks so many things at the same time. */
 const mostAtOnce = 500
+/** Nor waits on one line for so many answers: browsers send one question after the other. */
+const mostOfLine = 20
 /** A sheet of chosen people names thousands of ids in its address. Whoever never ends a head is let go. */
 const heads = { maxHeaderSize: 262_144, headersTimeout: 20_000, connectionsCheckingInterval: 5000 }
 
@@ -106,7 +108,7 @@ export const buildServer = async (office: Office) => {
     const socket = request.socket as Asking
     const all = (socket.waiting ?? 0) + 1
     if (socket.destroyed) return
-    if (all > allowances.line.waiting) {
+    if (all > mostOfLine) {
       // As for another protocol: nothing that follows is a question.
       if (socket.parser) socket.parser.onIncoming = () => 2
       return void socket.destroy()
@@ -132,8 +134,10 @@ export const buildServer = async (office: Office) => {
       }),
     )
 
-  const queue = openPersonQueues(mostAtOnce, (who, ms) =>
-    typeof who === 'number' ? office.accountLimits.pay(who, ms) : allowances.line.rest,
+  const queue = openPersonQueues<UserId | Socket>(
+    // Nobody knows yet who is on a new line.
+    (who, ms) => office.accountLimits.restAfter(typeof who === 'number' ? who : 0, ms),
+    mostAtOnce,
   )
   /** Whoever asks a hundred things at once, or a line that doesn't wait for its answers, lets others come between. */
   const inTurn = (request: FastifyRequest, work: () => void) => {
@@ -150,9 +154,6 @@ export const buildServer = async (office: Office) => {
   app.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
     inTurn(request, () => {
       if (isTooMuch(body as Buffer)) return done(Object.assign(new Error('too much'), { statusCode: 400 }))
-      const { userId } = office.sessions.find(bearer(request)) ?? {}
-      if (userId && office.accountLimits.take(userId, 'written', body.length) < 0)
-        return done(new Refusal(office.accountLimits.text('written')))
       parse(request, String(body), done)
     })
   })

@@ -18,17 +18,19 @@ import type { Settings } from './settings'
 import { openChangeSignals } from './notices/changeSignals'
 import { smsSender } from './notices/sms'
 import { openStaff } from './people/staff'
+import { nameWriters } from './people/whoWroteMost'
 
 /** Everything that the features of the server share. */
 export const openOffice = (settings: Settings) => {
   const store = openStore(settings.data)
   const { atomic, after } = store
   const staff = openStaff(store)
+  nameWriters(store, staff)
   const resumableWork = openResumableWork(store)
   const scheduledJobs = openScheduledJobs(store)
   const accountLimits = openAccountLimits(staff)
-  const files = openFiles({ store, settings, staff, accountLimits })
-  const inReadThread = openReadThread(store, settings.data, accountLimits)
+  const files = openFiles({ store, settings, staff })
+  const inReadThread = openReadThread(store, settings.data)
   const push = openPush(store, settings.push)
   const im = openMessaging({
     store,

@@ -8,6 +8,7 @@ import { WebSocket } from 'ws'
 import { fileTransferId, longestText, refusal, type Rest, type Say } from '~/model/im/wire'
 import { departure } from '~/model/rules/applicationTypes'
 import { kind } from '~/server/core/data/records'
+import { shares } from '~/server/core/requests/accountLimits'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 
@@ -184,32 +185,19 @@ test('a line on which a device says nothing, again and again, ends', async () =>
   await new Promise(closed => socket.once('close', closed))
 })
 
-test('whoever writes without end reads once that it is enough for today; at work nobody comes there', async () => {
-  const [free, employee] = [await device('13800000009'), await device('13800000004')]
-  const callOf = ({ id, ask }: typeof free, type: number, content: string) =>
-    refused(
-      ask('send', {
-        key: `call ${type} ${content.length}`,
-        conversation: { type: 0, target: id, line: 0 },
-        content: { type, content },
-      }),
-    )
-  const fill = async ({ id, ask }: typeof free) => {
-    const conversation = { type: 0, target: id, line: 0 }
-    const send = (at: number) =>
-      refused(ask('send', { key: `fill ${at}`, conversation, content: words('字'.repeat(longestText)) }))
-    const all = await Promise.all(Array.from({ length: 40 }, (_, at) => send(at)))
-    const { messages } = await ask('history', { conversation, before: '0', count: 100, types: [90] })
-    return [all.filter(code => !code).length, new Set(all.slice(33)), messages.map(({ content }) => content.content)]
-  }
-  expect(await fill(free)).toEqual([33, new Set([refusal.tooMuch]), ['今日提交的内容过多，请明天再试']])
-  expect(await fill(employee)).toEqual([40, new Set([0]), []])
-  // What isn't kept costs others their volume, too; a call still ends.
-  expect([
-    await callOf(free, 91, 'x'),
-    await callOf(free, 403, 'x'.repeat(9000)),
-    await callOf(free, 402, 'x'),
-  ]).toEqual([refusal.tooMuch, refusal.tooMuch, 0])
+test('whoever writes without end is refused at some time, in chats, groups and forms', async () => {
+  const [a, b] = [await device('13800000004'), await device('13800000002')]
+  const conversation = { type: 0, target: b.id, line: 0 }
+  const send = (key: string) => a.ask('send', { key, conversation, content: words('字'.repeat(longestText)) })
+  const { uid } = await send('first')
+  const { written } = shares.employee
+  shares.employee.written = 200_000
+  const group = { name: '群', portrait: '', extra: '', type: 1, members: [b.id] }
+  expect(await refused(send('second'))).toBe(refusal.tooMuch)
+  expect(await refused(a.ask('update', { uid, content: words('改') }))).toBe(refusal.tooMuch)
+  expect(await refused(a.ask('createGroup', group))).toBe(refusal.tooMuch)
+  expect((await office.as('13800000004')('POST', 'real', {})).msg).toBe('今日提交的内容过多，请明天再试')
+  shares.employee.written = written
 })
 
 test('a send repeated at once is one message, and what the office takes back is never sent', async () => {

@@ -76,7 +76,6 @@ export const openService = ({
   })
   const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groupStore, devices, store })
   const groups = openGroups({
-    accountLimits,
     staff,
     messageStore,
     people,
@@ -139,7 +138,7 @@ export const openService = ({
       })
     },
   }
-  const search = openMessageSearch({ accountLimits, messageStore, inReadThread })
+  const search = openMessageSearch({ messageStore, inReadThread })
   const handlers: RequestHandlers = {
     ...messages.handlers,
     search: ({ word, conversation }, device) =>
@@ -199,7 +198,7 @@ export const openService = ({
   })
 
   return {
-    connect: openConnections({ tokens, accountLimits, devices, welcomes, answer }),
+    connect: openConnections({ tokens, devices, welcomes, answer }),
     notice: pushed.notice,
     people,
     groupStore,

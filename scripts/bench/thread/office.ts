@@ -3,7 +3,7 @@ import { openSync, readSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { buildServer } from '~/server/app'
 import { nowWorkingFor, blockedThread } from '~/server/core/jobs/blockedThread'
-import { allowances } from '~/server/core/requests/accountLimits'
+import { shares } from '~/server/core/requests/accountLimits'
 import { openOffice } from '~/server/core/office'
 import { readSettings } from '~/server/core/settings'
 
@@ -54,8 +54,7 @@ const look = () => {
 
 process.env.TZ = 'Asia/Shanghai'
 // A few people ask here what thousands do.
-const endless = Object.fromEntries(['written', 'busy', 'reading', 'invited', 'told'].map(what => [what, Infinity]))
-Object.assign(allowances.employee, endless)
+shares.employee.written = Infinity
 const office = openOffice(readSettings())
 const app = await buildServer(office)
 await app.listen({ port: Number(process.env.PORT), host: '127.0.0.1', backlog: 4096 })

@@ -31,6 +31,8 @@ export interface Store {
   asked<T>(work: () => T): T
   /** In letters, by the number of records. */
   mostRead(rows: number): number
+  /** Hears of the records of such a question when they are a third of that, or too many. */
+  readMuch(records: string[]): void
   /** The statement, prepared once. */
   query<T = Record<string, unknown>>(text: string): Statement<unknown[], T>
   steps(steps: Step[]): void
@@ -51,7 +53,7 @@ const former = [
 ]
 
 /** Thousands of usual records, or a page of those that name thousands of people: no list that a page shows is longer. */
-const mostAsked = (rows: number) => Math.min(10_000_000 + 2000 * rows, 20_000_000)
+const mostAsked = (rows: number) => Math.min(30_000_000 + 6000 * rows, 60_000_000)
 const endless = () => Infinity
 
 export const isSound = ({ sql }: Pick<Store, 'sql'>) => sql.pragma('quick_check(1)', { simple: true }) === 'ok'
@@ -212,6 +214,7 @@ export const openStore = (folder: string, readOnly = false): Store => {
       }),
     current: () => (sql.inTransaction ? transactions : undefined),
     mostRead: endless,
+    readMuch() {},
     asked(work) {
       store.mostRead = mostAsked
       try {

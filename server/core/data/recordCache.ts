@@ -79,8 +79,11 @@ export const recordCache = (store: Store) => {
       for (const row of store.query<R>(text).iterate(...values)) {
         letters += (row as { data?: string }).data?.length ?? 10
         rows.push(row)
-        if (letters > store.mostRead(rows.length)) refuse('查询范围过大，请减少人员或天数')
+        if (letters > store.mostRead(rows.length)) break
       }
+      const most = store.mostRead(rows.length)
+      if (3 * letters > most) store.readMuch(rows.map(row => (row as { data?: string }).data ?? '{}'))
+      if (letters > most) refuse('查询范围过大，请减少人员或天数')
       const found = rows.map(convert)
       if (isUnsure() || letters > largest) return found
       if (size > 4e6) clear()

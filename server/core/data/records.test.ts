@@ -59,7 +59,7 @@ test('reads follow every change, also one that was undone and one made from else
 test('what somebody has blown up stays in nobody’s memory, and is refused to whoever asks for all of it', () => {
   const store = openStore(':memory:')
   const tasks = kind<Task>(store, 'task', ['owner'])
-  for (const owner of [1, 2, 2, 2]) tasks.add({ owner, place: null, title: 'x'.repeat(owner === 1 ? 10 : 4.5e6) })
+  for (const owner of [1, 2, 2, 2]) tasks.add({ owner, place: null, title: 'x'.repeat(owner === 1 ? 10 : 10.1e6) })
   const isKept = (owner: number) => tasks.find({ owner })[0] === tasks.find({ owner })[0]
   expect([isKept(1), isKept(2)]).toEqual([true, false])
   expect(store.asked(() => tasks.find({ owner: 2 }, 'id', 2))).toHaveLength(2)

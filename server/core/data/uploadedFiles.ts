@@ -12,7 +12,7 @@ import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/
 import { mostDots } from '~/model/rules/fileKinds'
 import { uploadTooLarge } from '~/model/rules/uploadLimits'
 import type { Store } from './database'
-import type { AccountLimits } from '../requests/accountLimits'
+import { shares } from '../requests/accountLimits'
 import { companiesHolding, holding, isFileIn, isFileShown, unshownBy } from './whatShowsFiles'
 import { kind, type Stored } from './records'
 import { codes, refuse } from '../refusal'
@@ -89,12 +89,11 @@ interface Parts {
   store: Store
   settings: Settings
   staff: Staff
-  accountLimits: AccountLimits
 }
 
 const isBare = (folder: string) => !existsSync(folder) || !readdirSync(folder).length
 
-export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
+export const openFiles = ({ store, settings, staff }: Parts) => {
   const attachments = kind<Attachment>(store, 'attachment', ['key', 'userId size key'])
   const isKept = settings.data !== ':memory:'
   const folder = isKept ? join(settings.data, 'files') : mkdtempSync(join(tmpdir(), 'files-'))
@@ -130,15 +129,17 @@ export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
     const known = looked.get(userId)
     // Whoever has sent or deleted some, as they were told, goes on at once.
     if (known && performance.now() < known.at + 3000) return known.room
-    const { stored } = accountLimits.of(userId)
     if (!isStranger(userId)) {
-      const room = stored - unshownBy(store, attachments.table, { userId, smallest: smallestAtWork })
+      const room = shares.employee.stored - unshownBy(store, attachments.table, { userId, smallest: smallestAtWork })
       looked.set(userId, { room, at: performance.now() })
       return room
     }
     // What a leaver has uploaded at work doesn't count: ids of all records come one after the other.
     const id = { from: staff.left.first({ userId }, '-id')?.id }
-    return stored - attachments.find({ userId, id }).reduce((sum, { size }) => sum + Math.max(size, smallest), 0)
+    return (
+      shares.stranger.stored -
+      attachments.find({ userId, id }).reduce((sum, { size }) => sum + Math.max(size, smallest), 0)
+    )
   }
 
   const files = {
@@ -223,7 +224,6 @@ export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
         for await (const chunk of stream) {
           come += chunk.length
           if (come > mine) weigh(come - mine)
-          accountLimits.needs(userId, 'uploaded', chunk.length)
           await pace(userId, chunk.length)
           yield chunk
         }

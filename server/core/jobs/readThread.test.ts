@@ -20,6 +20,6 @@ test('a thread that ends takes no read along that came after it', async () => {
     expect(error.message).toBe('on purpose')
     return ask('next', null)
   })
-  await expect(next).resolves.toMatchObject({ found: 'next' })
+  await expect(next).resolves.toBe('next')
   rmSync(folder, { recursive: true })
 })

@@ -5,7 +5,6 @@ import { parentPort, Worker, workerData } from 'node:worker_threads'
 import type { UserId } from '~/model/records/ids'
 import { isSound, openStore, type Store } from '../data/database'
 import { nowWorkingFor } from './blockedThread'
-import type { AccountLimits } from '../requests/accountLimits'
 import { Refusal } from '../refusal'
 
 /** A long read, such as a month of five thousand people: in a thread of its own nobody's chat waits for it. */
@@ -33,7 +32,6 @@ export const wholeCheck = largeRead('whole check', isSound)
 
 interface Answer {
   turn: number
-  ms: number
   found?: unknown
   refusal?: { text: string; code: number }
   error?: string
@@ -43,15 +41,13 @@ interface Answer {
 export const runReadThread = () => {
   const store = openStore(workerData as string, true)
   parentPort!.on('message', async ({ turn, name, asked }: { turn: number; name: string; asked: never }) => {
-    const answer: Answer = { turn, ms: 0 }
-    const begun = performance.now()
+    const answer: Answer = { turn }
     try {
       answer.found = await works.get(name)!.work(store, asked)
     } catch (error) {
       if (error instanceof Refusal) answer.refusal = { text: error.message, code: error.code }
       else answer.error = (error as Error).stack ?? String(error)
     }
-    answer.ms = performance.now() - begun
     parentPort!.postMessage(answer)
   })
 }
@@ -71,7 +67,7 @@ export const openThread = (folder: string, main = program) => {
       waiting.delete(turn)
       if (refusal) asked?.reject(new Refusal(refusal.text, refusal.code))
       else if (error) asked?.reject(new Error(error))
-      else asked?.resolve(answer)
+      else asked?.resolve(answer.found)
       if (!waiting.size) worker.unref()
     })
     // Out of memory, say: the next read starts another thread.
@@ -94,23 +90,17 @@ export const openThread = (folder: string, main = program) => {
     const mine = ++turn
     const found = new Promise<unknown>((resolve, reject) => waiting.set(mine, { name, resolve, reject }))
     worker.postMessage({ turn: mine, name, asked })
-    return found as Promise<Answer>
+    return found
   }
 }
 
-export const openReadThread = (store: Store, folder: string, measure: AccountLimits) => {
+export const openReadThread = (store: Store, folder: string) => {
   const threads = new Map<string, ReturnType<typeof openThread>>()
-  const run = async <Asked, Found>(
-    { name, thread, work }: LargeRead<Asked, Found>,
-    asked: Asked,
-    userId?: UserId,
-  ): Promise<Found> => {
+  const run = async <Asked, Found>({ name, thread, work }: LargeRead<Asked, Found>, asked: Asked): Promise<Found> => {
     if (folder === ':memory:' || !existsSync(program)) return work(store, asked)
     const ask = threads.get(thread) ?? openThread(folder)
     threads.set(thread, ask)
-    const { found, ms } = await ask(name, asked)
-    if (userId) measure.take(userId, 'reading', ms)
-    return found as Found
+    return (await ask(name, asked)) as Found
   }
 
   const last = new Map<string, Promise<unknown>>()
@@ -120,13 +110,8 @@ export const openReadThread = (store: Store, folder: string, measure: AccountLim
    */
   return <Asked, Found>(read: LargeRead<Asked, Found>, asked: Asked, userId?: UserId): Promise<Found> => {
     if (!userId) return run(read, asked)
-    // At once: a file may be promised before its turn has come.
-    measure.needs(userId, 'reading')
     const who = `${userId} ${read.thread}`
-    const go = () => {
-      measure.needs(userId, 'reading')
-      return run(read, asked, userId)
-    }
+    const go = () => run(read, asked)
     const mine = (last.get(who) ?? Promise.resolve()).then(go, go)
     last.set(who, mine)
     const end = () => void (last.get(who) === mine && last.delete(who))

@@ -111,7 +111,6 @@ export const openNotices = (
 ) => {
   const { query, atomic } = store
   const rung = openRateLimits()
-  let sent = 0
   /** `organizationId`: 0 for somebody without one; those of an earlier version have none. */
   const rows = kind<{ userId: UserId; code: Category; organizationId?: number }>(store, 'notice category', ['userId'])
   store.steps([
@@ -334,7 +333,6 @@ export const openNotices = (
     withState: (state: (typeof states)[number]) => void states.push(state),
 
     /** To how many readers so far: what a request adds is its own. */
-    sent: () => sent,
 
     /** Tells each receiver once. A reminder `replaces` the last one of the same kind and link that they hold. */
     send(userIds: Iterable<UserId>, about: Telling, replaces = false) {
@@ -355,7 +353,6 @@ export const openNotices = (
       if (said.linkId === null) said.until ??= Date.now() + day
       const receivers = [...new Set(userIds)]
       if (!receivers.length) return
-      sent += receivers.length
       atomic(() => {
         const text = write(said)
         deliver(text, receivers, { text, said, replaces })

@@ -1,24 +1,33 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { allowances, openAccountLimits } from './accountLimits'
+import { openAccountLimits, shares } from './accountLimits'
 import type { Staff } from '../people/staff'
 
 afterEach(() => void vi.useRealTimers())
 
-test('whoever has had the day’s measure waits for the next day, but for no machine that stood still', () => {
-  vi.useFakeTimers({ now: new Date(2026, 11, 1, 9) })
-  const measure = openAccountLimits({
-    memberships: { first: ({ userId }: { userId: number }) => userId > 1, version: () => undefined },
+const [stranger, employee] = [1, 2]
+const open = () =>
+  openAccountLimits({
+    memberships: { first: ({ userId }: { userId: number }) => userId === employee || undefined },
   } as unknown as Staff)
-  const [free, employee] = [1, 2]
-  for (let minute = 0; minute < 60; minute++) for (const who of [free, employee]) measure.pay(who, 60_000)
-  measure.needs(free, 'busy')
-  measure.needs(employee, 'busy')
-  for (let at = 0; at < allowances.free.busy / 100; at++) for (const who of [free, employee]) measure.pay(who, 100)
-  expect(() => measure.needs(free, 'busy')).toThrow('请明天再试')
-  measure.needs(employee, 'busy')
+
+test('whoever has written the day’s measure waits for the next day; at work nobody comes there', () => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 1, 9) })
+  const { writes } = open()
+  const write = () => [stranger, employee].forEach(who => writes(who, shares.stranger.written / 2))
+  write()
+  write()
+  expect(write).toThrow('今日提交的内容过多，请明天再试')
+  writes(employee, shares.stranger.written)
   vi.setSystemTime(new Date(2026, 11, 2, 0, 1))
-  const rests = [200, 20].map(ms => Array.from({ length: 400 }, () => measure.pay(employee, ms)).at(-1))
-  expect(rests, 'whoever made all wait for long answers waits for the next themselves').toEqual([100, 4])
-  vi.setSystemTime(new Date(2026, 11, 3, 0, 1))
-  measure.needs(free, 'busy')
+  write()
+})
+
+test('whoever keeps the office rests for it, as long after a thousand answers as after the first', () => {
+  const { restAfter } = open()
+  const rests = Array.from({ length: 1000 }, () => [20, 200, 60_000].map(ms => restAfter(employee, ms)))
+  expect([rests[0], rests.at(-1)]).toEqual([
+    [80, 800, 10_000],
+    [80, 800, 10_000],
+  ])
+  expect(restAfter(stranger, 20)).toBe(400)
 })

@@ -171,9 +171,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
             refuse('上次已提交成功，修改未保存；再次提交会另外新增一条', codes.filed)
           asked.changes = changesBy({ schema: handler.body, sent, body: asked.body as object, opened, made })
           const write = () => {
-            const before = office.notices.sent()
             const result = handler.run(asked)
-            if (!handler.open) office.accountLimits.tells(asked.user.id, office.notices.sent() - before)
             const text = press && !(result instanceof Promise) ? replyText(result, line) : undefined
             if (text) office.repeatedRequests.keep(press, request.body, text, made)
             return result

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openPersonQueues } from './personQueues'
 
 test('whoever asks much at once lets others come between', async () => {
-  const queue = openPersonQueues(3)
+  const queue = openPersonQueues(() => 0, 3)
   const answered: string[] = []
   const ask = (who: string) =>
     queue(who, () => {

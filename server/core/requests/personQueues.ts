@@ -1,29 +1,28 @@
-/** So long a person may keep the office at a stretch, and so much in all, in ms: after that they rest longer than each answer took. */
-const [stretch, atOnce] = [2, 300]
-const longestRest = 60_000
+/** So long a person may keep the office at a stretch, and so much rest they may put off, in ms. */
+const [stretch, putOff] = [2, 2000]
 
-interface Queue {
-  who: unknown
+interface Queue<Who> {
+  who: Who
   works: (() => void)[]
   isBusy: boolean
-  spent: number
-  at: number
-  rest: number
+  /** When their rests will have made good what they took. */
+  even: number
 }
 
-/** What one person asks is answered one after the other: others come between. Answers false when more than `longest` wait already. `restOf` hears for how many ms each kept the office, and says how many times longer they rest. */
-export const openPersonQueues = (longest = Infinity, restOf: (who: unknown, ms: number) => number = () => 4) => {
-  const queues = new Map<unknown, Queue>()
-  /** What their rests so far haven't made good. */
-  const owed = ({ spent, at, rest }: Queue, now: number) => Math.max(0, spent - (now - at) / rest)
+/**
+ * What one person asks is answered one after the other: others come between. `restAfter` says for how long they rest when
+ * they have kept the thread for so many ms. Answers false when more than `longest` wait already.
+ */
+export const openPersonQueues = <Who>(restAfter: (who: Who, ms: number) => number, longest = Infinity) => {
+  const queues = new Map<Who, Queue<Who>>()
 
   setInterval(() => {
     const now = performance.now()
-    for (const [who, queue] of queues) if (!queue.isBusy && !owed(queue, now)) queues.delete(who)
+    for (const [who, { isBusy, even }] of queues) if (!isBusy && even < now) queues.delete(who)
   }, 10_000).unref()
 
-  const next = (queue: Queue) => {
-    const begun = performance.now()
+  const next = (queue: Queue<Who>) => {
+    const [begun, used] = [performance.now(), process.cpuUsage()]
     let now = begun
     try {
       for (let work = queue.works.shift(); work; work = now - begun < stretch ? queue.works.shift() : undefined) {
@@ -31,20 +30,21 @@ export const openPersonQueues = (longest = Infinity, restOf: (who: unknown, ms: 
         now = performance.now()
       }
     } finally {
-      queue.spent = owed(queue, begun) + now - begun
-      queue.at = now
-      queue.rest = restOf(queue.who, now - begun)
-      if (queue.spent < atOnce) setImmediate(go, queue)
-      else setTimeout(go, Math.min((now - begun) * queue.rest, longestRest), queue)
+      // On a busy machine the clock also counts what other programs take, and the processor what other threads do.
+      const { user, system } = process.cpuUsage(used)
+      queue.even = Math.max(queue.even, begun) + restAfter(queue.who, Math.min(now - begun, (user + system) / 1000))
+      const rest = queue.even - now - putOff
+      if (rest > 0) setTimeout(go, rest, queue)
+      else setImmediate(go, queue)
     }
   }
-  const go = (queue: Queue) => {
+  const go = (queue: Queue<Who>) => {
     if (queue.works.length) next(queue)
     else queue.isBusy = false
   }
 
-  return (who: unknown, work: () => void): boolean => {
-    const queue = queues.get(who) ?? { who, works: [], isBusy: false, spent: 0, at: 0, rest: 1 }
+  return (who: Who, work: () => void): boolean => {
+    const queue = queues.get(who) ?? { who, works: [], isBusy: false, even: 0 }
     if (queue.works.length >= longest) return false
     queue.works.push(work)
     if (queue.isBusy) return true

@@ -79,7 +79,6 @@ export const whoAsks = (
 ): Asker & { query: Texts } => {
   const token = bearer(request)
   const session = sessionOf(office, request)
-  office.accountLimits.needs(session.userId, 'busy')
   office.knownNetworks.works(session.userId, request.ip)
   const query = textsOf(request.query)
   const header = textsOf({ id: request.headers.id }).id
@@ -111,5 +110,6 @@ export const admit = (office: Office, request: FastifyRequest, role?: string | s
   const { 'content-length': length = 0, 'transfer-encoding': isOpenEnded } = request.headers
   if ((isOpenEnded || Number(length) > mostOfStrangers) && office.files.isStranger(userId))
     refuse('提交的内容过大，请精简或压缩后重试')
+  office.accountLimits.writes(userId, Number(length))
   if (role) whoAsks(office, request, role)
 }

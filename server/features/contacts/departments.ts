@@ -154,7 +154,6 @@ export const serveDepartments = (
       mayRun({ user }, place)
       const here = new Set(office.staff.people(place.organizationId).map(({ userId }) => userId))
       if (body.userIds.some(userId => !here.has(userId))) refuse('邀请的成员不在本组织机构')
-      office.accountLimits.tells(user.id, body.userIds.length)
       invite(nextId(office.store), [...new Set(body.userIds)], { departmentId: place.id, by: user.id })
       return done('邀请发送成功')
     },

@@ -14,7 +14,6 @@ import {
 } from '~/model/rules/devices'
 import { getDate } from '~/model/rules/dates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
-import { allowances } from '../../core/requests/accountLimits'
 import type { Said } from '../../core/notices/notices'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'
@@ -28,7 +27,8 @@ const single = new Set([pressure, waterLevel, meter, singlePhase])
 const patience = 15 * 60_000
 /** Open alarms of one device. */
 const most = 100
-const { alarms: eachSecond } = allowances.device
+/** A second, fires apart; what follows is told together. */
+const eachSecond = 50
 const sides = [
   { ruleType: 1, bound: 'UpperValue', sign: 1 },
   { ruleType: 2, bound: 'LowerValue', sign: -1 },

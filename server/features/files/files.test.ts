@@ -4,7 +4,7 @@ import { dirname } from 'node:path'
 import { text } from 'node:stream/consumers'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { allowances } from '~/server/core/requests/accountLimits'
+import { shares } from '~/server/core/requests/accountLimits'
 import { kind } from '~/server/core/data/records'
 import { drawnAsJpeg } from '~/server/core/data/thumbnails'
 import { openTestOffice } from '~/tests/office'
@@ -217,8 +217,8 @@ test('thousands of empty files end, too, and at work those that nothing shows', 
   let taken = 0
   for (let at = 0; at < 201; at++) if (!(await send('13800000006', formOf(0))).code) taken++
   expect(taken).toBe(200)
-  const { stored } = allowances.employee
-  allowances.employee.stored = 300_000
+  const { stored } = shares.employee
+  shares.employee.stored = 300_000
   const notes = kind<{ text: string }>(office.office.store, 'note')
   const afterFour = async (mobile: string, isShown: boolean) => {
     for (const at of [1, 2, 3, 4]) {
@@ -240,7 +240,7 @@ test('thousands of empty files end, too, and at work those that nothing shows', 
     '上传成功',
     '未提交的附件过多，请先提交或删除',
   ])
-  allowances.employee.stored = stored
+  shares.employee.stored = stored
 })
 
 test('on a full disk people read, hear what is wrong, and go on when there is room', async () => {

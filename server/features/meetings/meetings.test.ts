@@ -8,7 +8,6 @@ import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'
 import { codes } from '../../core/refusal'
-import { allowances } from '../../core/requests/accountLimits'
 import type { Booking } from './storedBookings'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -328,32 +327,6 @@ test('rooms are their organization’s, and its managers’ to change', async ()
   expect((await office.ask(boss, () => meetingApi.createmeet({ ...body, containNumber: '三' }))).msg).toBe(
     '请输入正确的容纳人数',
   )
-})
-
-test('whoever has told thousands a day tells no more of them, and still the few who wait', async () => {
-  const { told } = allowances.employee
-  allowances.employee.told = 30
-  const people = office.office.staff.people(office.office.staff.organizationsOf(id(brand))[0].id)
-  const invite = async (many: number) =>
-    (
-      await office.ask(brand, () =>
-        meetingApi.addInvitation({
-          meetingName: '联排',
-          meetingAddress: '剧场',
-          startTime: `${day} 09:00:00`,
-          endTime: `${day} 10:00:00`,
-          userBaseVos: people.slice(0, many).map(({ userId }) => ({ id: userId })),
-        }),
-      )
-    ).msg
-  expect([await invite(20), await invite(20), await invite(2)]).toEqual([
-    '会议邀请成功',
-    '今日通知的人数过多，请明天再试',
-    '会议邀请成功',
-  ])
-  allowances.employee.told = told
-  const { records } = (await office.ask(brand, () => meetingApi.myInvitation())).data
-  expect(records.filter(({ meetingName }: { meetingName: string }) => meetingName === '联排')).toHaveLength(2)
 })
 
 test('an invitation is answered once, while it holds', async () => {

@@ -3,20 +3,18 @@ import type { OrganizationId } from '~/model/records/ids'
 import * as notices from '~/model/im/groupNotices'
 import { isPortrait, isServant, refusal, type WireGroup } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
-import type { AccountLimits } from '../../core/requests/accountLimits'
 import type { Staff } from '../../core/people/staff'
 import { openRateLimits } from '../../core/requests/rateLimits'
 import { groupChatId } from '../messages/chatIds'
 import type { Messages } from '../messages/messages'
 import type { MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
-import type { ConnectedPhones, Device } from '../phones/connectedPhones'
+import type { ConnectedPhones } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
 import type { RequestHandlers } from '../phones/answerRequests'
 import { allowed, type GroupStore, manager, muted, owner } from './groupStore'
 
 interface Parts {
-  accountLimits: AccountLimits
   staff: Staff
   messageStore: MessageStore
   people: People
@@ -31,16 +29,7 @@ const mostADay = 100
 const longestName = 60
 
 /** What people do with their groups, and how the others hear of it. */
-export const openGroups = ({
-  accountLimits,
-  staff,
-  messageStore,
-  people,
-  groupStore,
-  devices,
-  messages,
-  store,
-}: Parts) => {
+export const openGroups = ({ staff, messageStore, people, groupStore, devices, messages, store }: Parts) => {
   const { atomic, after } = store
   const made = openRateLimits()
   const leads = (id: string, person: string) =>
@@ -77,11 +66,10 @@ export const openGroups = ({
 
   const enterGroup = (
     id: string,
-    { person: operator, userId }: Device,
+    operator: string,
     members: string[],
     { since, extra = '' }: { since: number; extra?: string },
   ) => {
-    if (accountLimits.take(userId, 'invited', members.length) < 0) refuse(refusal.tooMuch)
     const isThere = (person: string) => people.isColleague(person) || people.find(person)
     for (const person of members)
       // Who never reads would count among the readers.
@@ -135,9 +123,8 @@ export const openGroups = ({
     ][field]?.()
 
   const handlers = {
-    createGroup: ({ name, portrait, extra, type, members, notice }, device) =>
+    createGroup: ({ name, portrait, extra, type, members, notice }, { person }) =>
       atomic(() => {
-        const { person } = device
         const id = `g${messageStore.nextUid().toString(36)}`
         const others = [...new Set(members)].filter(member => member !== person)
         if (!others.length || others.length > 500 || !isPortrait(portrait)) refuse(refusal.badRequest)
@@ -160,7 +147,7 @@ export const openGroups = ({
           memberUpdateDt: now,
         }
         const since = messageStore.last()
-        enterGroup(id, device, [person, ...others], { since })
+        enterGroup(id, person, [person, ...others], { since })
         groupStore.change(id, [person], { type: owner, createDt: now - 1 })
         groupStore.save(group)
         tellOf(id)
@@ -172,9 +159,8 @@ export const openGroups = ({
         return { groupId: id }
       }),
 
-    addMembers: ({ groupId, members, extra }, device) =>
+    addMembers: ({ groupId, members, extra }, { person }) =>
       atomic(() => {
-        const { person } = device
         const group = groupStore.groupOf(groupId)
         const { type } = groupStore.memberOf(groupId, person)
         if (group.type === 1 && group.joinType === 2 && ![manager, owner].includes(type)) refuse(refusal.noRight)
@@ -182,7 +168,7 @@ export const openGroups = ({
         const added = members.filter(member => !known.has(member))
         if (known.size + added.length > 500) refuse(refusal.tooLarge)
         if (!added.length) return {}
-        enterGroup(groupId, device, added, { since: messageStore.last(), extra })
+        enterGroup(groupId, person, added, { since: messageStore.last(), extra })
         groupStore.save({ ...group, memberUpdateDt: Date.now() })
         tellOf(groupId)
         announce(groupId, person, new notices.AddGroupMemberNotification(person, added))

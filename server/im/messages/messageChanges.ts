@@ -124,12 +124,11 @@ export const openMessageChanges = ({ messageStore, messageFiles, messages, group
         const { person } = device
         const message = changeable(person, uid)
         const conversation = conversationOf(person, message.chatId)
-        const bytes = messages.sizeOf(content, message.receivers)
+        messages.weigh(device, content, message.receivers)
         messages.checkMayWrite(person, conversation)
         if (message.sender !== person || content.type !== message.content.type) refuse(refusal.noRight)
         // That of a call says in the end how long it was.
         if (content.type !== Type.VOIP_CONTENT_TYPE_START && !isWithin(editableFor, message)) refuse(refusal.tooLate)
-        messages.payFor(device, conversation, content, { bytes })
         replaceContent(message, content, person)
         return {}
       },

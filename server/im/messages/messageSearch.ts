@@ -1,6 +1,5 @@
 import { refusal } from '~/model/im/wire'
 import { largeRead, type ReadThread } from '../../core/jobs/readThread'
-import type { AccountLimits } from '../../core/requests/accountLimits'
 import type { Device } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
 import { type MessageStore, lastOfAll, seenBy } from './messageStore'
@@ -46,18 +45,16 @@ const searchMessages = largeRead(
 )
 
 interface Parts {
-  accountLimits: AccountLimits
   messageStore: MessageStore
   inReadThread: ReadThread
 }
 
 /** One search of a person at a time. */
-export const openMessageSearch = ({ accountLimits, messageStore, inReadThread }: Parts) => {
+export const openMessageSearch = ({ messageStore, inReadThread }: Parts) => {
   const searching = new Set<string>()
 
   return async ({ person, userId }: Device, asked: Omit<Asked, 'person'>) => {
     if (searching.has(person)) refuse(refusal.tooLarge)
-    if (accountLimits.take(userId, 'reading', 0) < 0) refuse(refusal.tooMuch)
     searching.add(person)
     try {
       const uids = await inReadThread(searchMessages, { ...asked, person }, userId)

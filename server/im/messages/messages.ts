@@ -1,4 +1,4 @@
-import { flagOf, MessageContentType as Type, PersistFlag } from '~/model/im/constants'
+import { flagOf, PersistFlag } from '~/model/im/constants'
 import {
   type ConversationKey,
   isServerOnly,
@@ -33,8 +33,6 @@ interface Parts {
 }
 
 const largestPayload = 256 * 1024
-/** Whoever has had their measure must still get out of a call. */
-const longestSignal = 2000
 
 /** Messages: who may write where, how they reach the disk, and who hears of them. */
 export const openMessages = ({
@@ -131,34 +129,12 @@ export const openMessages = ({
     const message = messageStore.find(uid)
     return message && messageStore.sees(person, message) ? message : refuse(refusal.notFound)
   }
-  /** In bytes; what is too large is refused. */
-  const sizeOf = (content: WirePayload, to?: string[]) => {
+  /** Refuses what is too large, or too much for one day. */
+  const weigh = ({ userId }: Device, content: WirePayload, to?: string[]) => {
     const text = JSON.stringify([content, to])
     const most = isFollowed(content.type) ? longestOfCall : largestPayload
     if ((content.searchableContent?.length ?? 0) > longestText || text.length > most) refuse(refusal.tooLarge)
-    return Buffer.byteLength(text)
-  }
-  /** The day's measure: whoever reaches it reads so, once, where they wrote. */
-  const payFor = (
-    { userId, person }: Device,
-    conversation: ConversationKey,
-    { type }: WirePayload,
-    { bytes }: { bytes: number },
-  ) => {
-    const left = accountLimits.take(userId, 'written', bytes)
-    if (left >= 0 || (isSignal(type) && bytes < longestSignal)) return
-    let tip: StoredMessage
-    if (left + bytes >= 0)
-      batchedWrites.soon({
-        person,
-        write() {
-          const content = { type: Type.Tip_Notification, content: accountLimits.text('written') }
-          tip = write(person, conversation, content, { receivers: [person] })
-        },
-        done: () => deliver(tip),
-        failed() {},
-      })
-    refuse(refusal.tooMuch)
+    accountLimits.writes(userId, Buffer.byteLength(text))
   }
 
   return {
@@ -167,8 +143,7 @@ export const openMessages = ({
     deliver,
     receivers,
     checkMayWrite,
-    sizeOf,
-    payFor,
+    weigh,
     visible,
     missed,
 
@@ -177,12 +152,11 @@ export const openMessages = ({
       send({ key, conversation, content, to }: Question<'send'>, device: Device, reply: Reply<'send'>) {
         const { person } = device
         if (isServerOnly(content.type)) refuse(refusal.badRequest)
-        const bytes = sizeOf(content, to)
+        weigh(device, content, to)
         checkMayWrite(person, conversation, content)
         const inChat =
           conversation.type === 1 ? groupStore.members(conversation.target) : new Set([person, conversation.target])
         if (to?.some(receiver => !inChat.has(receiver))) refuse(refusal.notMember)
-        payFor(device, conversation, content, { bytes })
         let known: ReturnType<typeof messageStore.byKey>
         let message: StoredMessage
         batchedWrites.soon({

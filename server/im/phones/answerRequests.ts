@@ -1,10 +1,11 @@
 import { type Answer, type AskName, type Question, refusal } from '~/model/im/wire'
 import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
+import { Refusal } from '../../core/refusal'
 import type { AccountLimits } from '../../core/requests/accountLimits'
 import { openPersonQueues } from '../../core/requests/personQueues'
 import type { BatchedWrites } from '../messages/batchedWrites'
 import type { Device } from './connectedPhones'
-import { refuse, RefusedRequest } from './refusedRequest'
+import { RefusedRequest } from './refusedRequest'
 
 export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
 
@@ -31,21 +32,14 @@ interface Parts {
   changesGroup(ask: AskName): boolean
 }
 
-/** Also for whoever has had the day's measure. */
-const always = new Set<AskName>(['ping', 'device', 'ice'])
 /** Bytes that a change of a group leaves, besides what it says. */
 const eachChange = 1000
 
 export const openAnswers = ({ accountLimits, batchedWrites, handlers, lateHandlers, changesGroup }: Parts) => {
-  const personQueues = openPersonQueues(Infinity, (userId, ms) => accountLimits.pay(userId as number, ms))
+  const personQueues = openPersonQueues(accountLimits.restAfter)
 
   const answerNow = (ask: keyof RequestHandlers, question: unknown, device: Device): object | Promise<object> => {
-    if (!always.has(ask) && accountLimits.take(device.userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
-    if (
-      changesGroup(ask) &&
-      accountLimits.take(device.userId, 'written', eachChange + JSON.stringify(question).length) < 0
-    )
-      refuse(refusal.tooMuch)
+    if (changesGroup(ask)) accountLimits.writes(device.userId, eachChange + JSON.stringify(question).length)
     batchedWrites.settle(device.person)
     return handlers[ask](question as never, device)
   }
@@ -53,8 +47,10 @@ export const openAnswers = ({ accountLimits, batchedWrites, handlers, lateHandle
   return (ask: AskName, question: unknown, device: Device, reply: (answer: object) => void) => {
     const isLate = Object.hasOwn(lateHandlers, ask)
     const fail = (error: unknown) => {
-      if (!(error instanceof RefusedRequest)) console.error('im', ask, error)
-      reply({ error: error instanceof RefusedRequest ? error.code : refusal.serverFault })
+      if (error instanceof RefusedRequest) return reply({ error: error.code })
+      if (error instanceof Refusal) return reply({ error: refusal.tooMuch })
+      console.error('im', ask, error)
+      reply({ error: refusal.serverFault })
     }
     const answer = () => {
       nowWorkingFor(`the message service's "${ask}"`)

@@ -3,7 +3,6 @@ import type { WebSocket } from 'ws'
 import { type AskName, largestFrame, type Question, refusal, type Say, type Welcome } from '~/model/im/wire'
 import { readJson } from '~/model/records/json'
 import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
-import { type AccountLimits, allowances } from '../../core/requests/accountLimits'
 import type { ConnectedPhones, Device } from './connectedPhones'
 import { requestSchemas } from './requestSchemas'
 import { openSendingLimit } from './sendingLimit'
@@ -12,7 +11,6 @@ import type { Welcomes } from './welcome'
 
 interface Parts {
   tokens: Tokens
-  accountLimits: AccountLimits
   devices: ConnectedPhones
   welcomes: Welcomes
   answer(ask: AskName, question: unknown, device: Device, reply: (answer: object) => void): void
@@ -24,6 +22,9 @@ const longestUnknown = 10_000
 const longestHello = 4096
 /** So much of a line may wait for its answers, in bytes and with something for each ask: the next ones are read after them. */
 const [mostUnanswered, eachAsk] = [64_000, 1000]
+
+/** Frames in a row that say nothing: browsers send none unasked. */
+const mostEmpty = 100
 
 /** Nothing more is read from a socket until all who stopped it let it go on. */
 const openBrake = (socket: WebSocket) => {
@@ -43,7 +44,7 @@ const watchForNoise = (socket: WebSocket, line: Duplex, isKnown: () => boolean) 
   let [bytes, empty] = [0, 0]
   const hearNothing = () => {
     empty++
-    if (empty > allowances.line.empty) socket.terminate()
+    if (empty > mostEmpty) socket.terminate()
   }
   line.on('data', (piece: Buffer) => {
     bytes += piece.length
@@ -59,7 +60,7 @@ const watchForNoise = (socket: WebSocket, line: Duplex, isKnown: () => boolean) 
 }
 
 /** The lines of phones: who is there, what they ask, and how much of it is read at once. */
-export const openConnections = ({ tokens, accountLimits, devices, welcomes, answer }: Parts) => {
+export const openConnections = ({ tokens, devices, welcomes, answer }: Parts) => {
   const sendingLimit = openSendingLimit()
 
   /** Once the office opens again all phones come back at the same moment: whoever asks for something isn't kept behind them. */
@@ -82,9 +83,7 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
     const brake = openBrake(socket)
 
     const hello = (asked: Question<'hello'>, reply: (answer: Welcome) => void) => {
-      const begun = performance.now()
       const token = tokens.find(asked.token)
-      if (token && accountLimits.take(token.userId, 'busy', 0) < 0) return socket.close()
       const met = token && token.clientId === asked.clientId ? welcomes.greet(socket, line, token, asked) : -1
       if (typeof met === 'number') {
         socket.send(JSON.stringify({ say: 'bye', status: met } satisfies Say))
@@ -93,7 +92,6 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
       clearTimeout(unknown)
       device = met.device
       reply(met.welcome)
-      accountLimits.pay(device.userId, performance.now() - begun)
       devices.tellInParts(device, welcomes.introduce(device, met.welcome))
     }
     const goodbye = (from: Device, { session }: Question<'goodbye'>) => {
@@ -138,7 +136,7 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
       }
       if (device) {
         device.lastHeard = Date.now()
-        const ahead = sendingLimit(device.person, data.length, accountLimits.of(device.userId).weight)
+        const ahead = sendingLimit(device.person, data.length)
         if (ahead) setTimeout(brake(), ahead)
       }
       if (!Object.hasOwn(requestSchemas, ask)) return reply({ error: refusal.notSupported })

@@ -17,13 +17,13 @@ export const openSendingLimit = () => {
   }, 60_000)
   sweep.unref()
 
-  /** Takes note of a frame, which weighs more for some, and answers how many ms its sender is ahead. */
-  return (person: string, length: number, weight = 1): number => {
+  /** Takes note of a frame, and answers how many ms its sender is ahead. */
+  return (person: string, length: number): number => {
     const now = performance.now()
     const { frames, bytes, at } = flows.get(person) ?? { ...atOnce, at: now }
     const flow = {
-      frames: Math.min(atOnce.frames, frames + (now - at) * perMs.frames) - weight,
-      bytes: Math.min(atOnce.bytes, bytes + (now - at) * perMs.bytes) - length * weight,
+      frames: Math.min(atOnce.frames, frames + (now - at) * perMs.frames) - 1,
+      bytes: Math.min(atOnce.bytes, bytes + (now - at) * perMs.bytes) - length,
       at: now,
     }
     flows.set(person, flow)
