@@ -24,5 +24,5 @@ export const endOfCertificate = (settings: Pick<Settings, 'tls'>) => {
   const end = certificateEnds(settings)
   if (!end) return ''
   const says = end.getTime() < Date.now() ? 'ended' : 'ends'
-  return `\n  The certificate in TLS_CERT ${says} on ${formatDate(end)}: no phone gets in after that. Put the renewed one in its place, see "https" in docs/running.md.\n`
+  return `\n  The certificate in TLS_CERT ${says} on ${formatDate(end)}: no phone gets in after that. Put the renewed one in its place and start again, see "https" in docs/running.md.\n`
 }

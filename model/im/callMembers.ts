@@ -2,6 +2,7 @@ import { mostInCall, ringing } from './callLimits'
 import * as contents from './callContents'
 import { MessageContentType as Type } from './constants'
 import type { MessageContent, MessagePayload } from './content'
+import { writtenAt } from './messageTimeLimits'
 import type { ConversationKey, WireMessage, WirePayload } from './wire'
 
 export interface Call {
@@ -21,7 +22,7 @@ export interface Call {
   last: bigint
 }
 export type Calls = Map<string, Call>
-export type CallMessage = Pick<WireMessage, 'uid' | 'from' | 'conversation' | 'content' | 'time' | 'key'>
+export type CallMessage = Pick<WireMessage, 'uid' | 'from' | 'conversation' | 'content' | 'time' | 'clock' | 'key'>
 
 /** How a call stands on one phone. */
 export const CallState = {
@@ -97,7 +98,8 @@ export const isOver = (call: Call, now: number) =>
  * and come to the same answer. Gives the call that the message has changed.
  */
 export const follow = (calls: Calls, message: CallMessage): Call | undefined => {
-  const { content, from, time, conversation } = message
+  const { content, from, conversation } = message
+  const time = writtenAt(message)
   const uid = BigInt(message.uid)
   const said = readCall<contents.CallStartMessageContent & contents.CallAddParticipantNotification>(message)
   if (!said) return

@@ -4,7 +4,8 @@ import { MessageContent, MessagePayload, NotificationMessageContent } from './co
 import { LinkMessageContent, MediaMessageContent } from './textsAndMedia'
 import { anything, list, number, record, text } from './fields'
 import { _patchToJavaLong, b64_to_utf8, compare, longValue, pack, stringValue, unpack, unpackText } from './long'
-import { Message, writtenAt } from './message'
+import { Message } from './message'
+import { writtenAt } from './messageTimeLimits'
 import { Conversation } from './conversation'
 import { messageContentFromMessagePayload } from './readContent'
 

@@ -36,9 +36,6 @@ export class Message {
   static toMessagePayload = (message: Message) => message.messageContent!.encode()
 }
 
-/** What people read as its time. */
-export const writtenAt = ({ timestamp, clock }: { timestamp: number; clock?: number }) => clock || Number(timestamp)
-
 type Json = Record<string, never>
 
 /** The message of a plugin's JSON; undefined when there is none to show. */

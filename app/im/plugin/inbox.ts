@@ -2,6 +2,7 @@ import type { CallStartMessageContent } from '~/model/im/callContents'
 import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
 import { readCall, withOutcome } from '~/model/im/callMembers'
+import { writtenAt } from '~/model/im/messageTimeLimits'
 import type {
   ConversationKey,
   ReadMark,
@@ -59,11 +60,11 @@ export const createInbox = (local: LocalRecords, emit: (name: string, ...values:
 
   /** The user is out of this group, unless somebody has added them again since. */
   const endsMembership = (message: WireMessage) => {
-    const { content, conversation, time } = message
+    const { content, conversation } = message
     const { type } = content
     if (type !== Type.KickOffGroupMember_Notification && type !== Type.DismissGroup_Notification && !endsChat(message))
       return false
-    if ((local.members.get(conversation.target)?.get(local.userId)?.createDt ?? 0) > time) return false
+    if ((local.members.get(conversation.target)?.get(local.userId)?.createDt ?? 0) > writtenAt(message)) return false
     if (type !== Type.KickOffGroupMember_Notification) return true
     const notice = new KickoffGroupMemberNotification()
     notice.decode(Object.assign(notice.encode(), content))
@@ -76,7 +77,7 @@ export const createInbox = (local: LocalRecords, emit: (name: string, ...values:
       const call =
         kept.content.type === Type.VOIP_CONTENT_TYPE_START ? readCall<CallStartMessageContent>(kept) : undefined
       if (call?.status !== 1) continue
-      local.updateMessage(kept, { content: withOutcome(kept.content, call.connectTime, list.at(-1)!.time) })
+      local.updateMessage(kept, { content: withOutcome(kept.content, call.connectTime, writtenAt(list.at(-1)!)) })
       emit('onMessageUpdate', json(local.messageOf(kept)))
     }
   }

@@ -1,5 +1,6 @@
 import type { Envelope } from '~/model/api/service'
 import { MessageContentMediaType as Media, MessageContentType as Type, MessageStatus } from '~/model/im/constants'
+import { writtenAt } from '~/model/im/messageTimeLimits'
 import { type ConversationKey, refusal, type WirePayload } from '~/model/im/wire'
 import { fetchEncoder } from '~/app/common/mp3'
 import { toast } from '~/app/frame/dialogs'
@@ -98,7 +99,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
     const { before, leave } = queueUp(kept)
     const waiting = createPatience(
       patience,
-      kept.time - connection.serverDelta(),
+      writtenAt(kept) - connection.serverDelta(),
       isStored && !isCall(kept.content.type),
     )
     /** With a connection the time behind others doesn't count. */

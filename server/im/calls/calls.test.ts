@@ -13,8 +13,8 @@ import { openCalls } from './calls'
 beforeEach(() => void vi.useFakeTimers({ now: 1e12 }))
 afterEach(() => void vi.useRealTimers())
 
-/** An office with its letters; it may be opened again over them. */
-const openDesk = () => {
+/** An office with its letters; it may be opened again over them. After a clock that was `ahead` all of them bear that time. */
+const openDesk = (ahead?: number) => {
   const messages: StoredMessage[] = []
   const here = new Set(['a', 'b', 'c'])
   const loggedOut = new Set<string>()
@@ -25,7 +25,8 @@ const openDesk = () => {
   const write = (sender: string, content: WirePayload, clientId?: string) => {
     if (disk.isFull) throw new Error('database or disk is full')
     const uid = Date.now() * 1000 + messages.length
-    messages.push({ uid, chatId: 'g 1', sender, time: Date.now(), content, flag: 0 })
+    const times = ahead ? { time: ahead, clock: Date.now() } : { time: Date.now() }
+    messages.push({ uid, chatId: 'g 1', sender, ...times, content, flag: 0 })
     calls.hear(messages.at(-1)!, clientId)
   }
   const open = () => {
@@ -78,8 +79,11 @@ const answered = (desk: Desk) => {
   vi.advanceTimersByTime(61_500)
 }
 
-test('the record says how a call went, over a restart of the office too', () => {
-  const desk = openDesk()
+test.each([
+  ['', undefined],
+  [', and after a clock that was ahead', 1e12 + 8 * 3_600_000],
+])('the record says how a call went, over a restart of the office too%s', (_, ahead) => {
+  const desk = openDesk(ahead)
   answered(desk)
   expect(desk.outcome()[0]).toBe(1)
   desk.open()
@@ -91,7 +95,7 @@ test('the record says how a call went, over a restart of the office too', () => 
   vi.advanceTimersByTime(90_000)
   expect(desk.outcome()).toEqual([2, 62_000])
 
-  const unheard = openDesk()
+  const unheard = openDesk(ahead)
   unheard.say('a', new CallStartMessageContent(), { targetIds: ['b'] })
   vi.advanceTimersByTime(62_000)
   expect([unheard.outcome(), unheard.running()]).toEqual([[0, undefined], false])

@@ -2,6 +2,7 @@ import { CallByeMessageContent } from '~/model/im/callContents'
 import { MessageContentType as Type } from '~/model/im/constants'
 import { ringing } from '~/model/im/callLimits'
 import { asked, type Call, type Calls, EndReason, follow, inside, isOver, withOutcome } from '~/model/im/callMembers'
+import { writtenAt } from '~/model/im/messageTimeLimits'
 import type { WirePayload } from '~/model/im/wire'
 import { groupIdOf } from '../messages/chatIds'
 import type { StoredMessage } from '../messages/messageStore'
@@ -120,7 +121,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     ringAll(run, over ? [] : asked(call, now), now)
     if (!over) return
     // As a restart finds it too.
-    outcome(call, messages.at(-1)!.time)
+    outcome(call, writtenAt(messages.at(-1)!))
     calls.delete(call.callId)
     running.delete(call.callId)
   }
@@ -142,7 +143,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   }
 
   const followMessage = (message: StoredMessage, clientId?: string): Running | undefined => {
-    const { uid, sender, chatId, content, time } = message
+    const { uid, sender, chatId, content, time, clock } = message
     const type = groupIdOf(chatId) ? 1 : 0
     const wasInside = calls.get(content.content ?? '')?.people.get(sender)?.state === 'in'
     const changed = follow(calls, {
@@ -151,6 +152,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
       conversation: { type, target: chatId, line: 0 },
       content,
       time,
+      clock,
     })
     if (!changed) return
     const run: Running = running.get(changed.callId) ?? {

@@ -1,5 +1,5 @@
 import { MessageContentType as Type } from '~/model/im/constants'
-import { editableFor, recallableFor } from '~/model/im/messageTimeLimits'
+import { editableFor, recallableFor, writtenAt } from '~/model/im/messageTimeLimits'
 import { isServerOnly, refusal, type WireChange, type WirePayload } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import { type GroupStore, manager, owner } from '../groups/groupStore'
@@ -22,7 +22,7 @@ interface Parts {
 
 /** What was tapped at the last moment may take a while to arrive. */
 const onItsWay = 10_000
-const isWithin = (limit: number, { time }: StoredMessage) => Date.now() - time < limit + onItsWay
+const isWithin = (limit: number, message: StoredMessage) => Date.now() - writtenAt(message) < limit + onItsWay
 
 /** What a recalled message leaves in its place; its sender gets the text back. */
 const recallNotice = ({ uid, sender, time, content }: StoredMessage, operator: string): WirePayload => ({

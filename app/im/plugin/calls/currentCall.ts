@@ -19,6 +19,7 @@ import {
   isOver,
   readCall,
 } from '~/model/im/callMembers'
+import { writtenAt } from '~/model/im/messageTimeLimits'
 import { reportFault } from '~/app/frame/appFaults'
 import type { PluginContext } from '../context'
 import type { KnownCalls } from './knownCalls'
@@ -283,7 +284,7 @@ export const createCurrentCall = (
     /** Tells the page what a message has changed. */
     react(message: CallMessage, call: Call, before: string[]) {
       if (isComingBack) return
-      const { from, content, time } = message
+      const { from, content } = message
       if (content.type === Type.VOIP_CONTENT_TYPE_ACCEPT) {
         if (from === me()) {
           if ((session.state === CallState.STATUS_INCOMING || answering) && !inbox.isOwn(message))
@@ -299,7 +300,7 @@ export const createCurrentCall = (
         const reason = readCall<CallByeMessageContent>({ content })?.reason ?? 0
         if (from === me()) return end(reason)
         others.drop(from, reason)
-        if (isOver(call, time)) end(session.multiCall ? Reason.AllLeft : (fromOtherSide[reason] ?? reason))
+        if (isOver(call, writtenAt(message))) end(session.multiCall ? Reason.AllLeft : (fromOtherSide[reason] ?? reason))
       } else if (content.type === Type.VOIP_CONTENT_TYPE_MODIFY && call.audioOnly) toVoice()
       else if (content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT) {
         for (const id of present()) if (!before.includes(id)) tell('didParticipantJoined', id, false)

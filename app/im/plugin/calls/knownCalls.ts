@@ -11,7 +11,7 @@ export type Post = (
   zero: number,
   prepared: undefined,
   progress: undefined,
-  success: (sent: [uid: string, time: number]) => void,
+  success: (sent: [uid: string, time: number, clock?: number]) => void,
   fail: (code: number) => void,
 ) => void
 type Named = Pick<Session, 'conversation' | 'callId'>
@@ -26,8 +26,8 @@ export const createKnownCalls = ({ local }: PluginContext, post: Post) => {
   const send = ({ conversation, callId }: Named, message: MessageContent, fields: object, to: string[] = []) =>
     new Promise<void>((resolve, reject) => {
       const content = Object.assign(message, { callId }, fields).encode()
-      const sent = ([uid, time]: [string, number]) => {
-        follow(calls, { uid, from: local.userId, conversation, content, time })
+      const sent: Parameters<Post>[6] = ([uid, time, clock]) => {
+        follow(calls, { uid, from: local.userId, conversation, content, time, clock })
         resolve()
       }
       post(JSON.stringify(conversation), JSON.stringify(content), to, 0, undefined, undefined, sent, reject)
