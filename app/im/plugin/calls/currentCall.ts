@@ -300,7 +300,8 @@ export const createCurrentCall = (
         const reason = readCall<CallByeMessageContent>({ content })?.reason ?? 0
         if (from === me()) return end(reason)
         others.drop(from, reason)
-        if (isOver(call, writtenAt(message))) end(session.multiCall ? Reason.AllLeft : (fromOtherSide[reason] ?? reason))
+        if (isOver(call, writtenAt(message)))
+          end(session.multiCall ? Reason.AllLeft : (fromOtherSide[reason] ?? reason))
       } else if (content.type === Type.VOIP_CONTENT_TYPE_MODIFY && call.audioOnly) toVoice()
       else if (content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT) {
         for (const id of present()) if (!before.includes(id)) tell('didParticipantJoined', id, false)
