@@ -24,11 +24,15 @@ export const setTheme = (theme: Theme = isOA ? 'themeoa' : 'themeproject') => {
   storage.set('primarytype', theme)
 }
 
-/** The colour variables for a page's root element. The office has one theme, whatever the other edition has left here. */
-export const themeStyle = () => (isOA ? undefined : storage.get('primarycolor')) ?? colours.themeoa
+/** The office has one theme, whatever the other edition has left on this phone. */
+const chosen = <K extends 'primarycolor' | 'primarytype'>(key: K) => (isOA ? undefined : storage.get(key))
+export const themeNow = () => chosen('primarytype') ?? 'themeoa'
+
+/** The colour variables for a page's root element. */
+export const themeStyle = () => chosen('primarycolor') ?? colours.themeoa
 
 /** The bar of a page that follows the theme. */
 export const themeBar = () => ({
-  background: isOA || storage.get('primarytype') !== 'themeproject' ? '#C49D62' : '#454FFF',
+  background: themeNow() === 'themeoa' ? '#C49D62' : '#454FFF',
   light: true,
 })

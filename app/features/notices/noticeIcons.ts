@@ -1,4 +1,5 @@
-import { isOA, pictureUrl } from '~/app/common/buildSettings'
+import { pictureUrl } from '~/app/common/buildSettings'
+import { themeNow } from '~/app/common/theme'
 import { storage } from '~/app/frame/storage'
 
 const icons: Record<string, string> = {
@@ -21,7 +22,7 @@ export const entrance = (name: string) => `${pictureUrl}entranceIcon/${name}.png
 
 /** Approvals of projects wear the colour of the theme. */
 export const projectIcon = () =>
-  !isOA && storage.get('primarytype') === 'themeproject'
+  themeNow() === 'themeproject'
     ? { picture: entrance('projectshenpi'), backdrop: '#4D56E7' }
     : { picture: entrance('tyshenpi'), backdrop: '#C49D62' }
 
