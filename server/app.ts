@@ -154,6 +154,12 @@ export const buildServer = async (office: Office) => {
   app.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
     inTurn(request, () => {
       if (isTooMuch(body as Buffer)) return done(Object.assign(new Error('too much'), { statusCode: 400 }))
+      const { userId } = office.sessions.find(bearer(request)) ?? {}
+      try {
+        if (userId) office.accountLimits.writes(userId, body.length)
+      } catch (error) {
+        return done(error as Error)
+      }
       parse(request, String(body), done)
     })
   })

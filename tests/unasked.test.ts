@@ -81,8 +81,12 @@ test('nobody names people from elsewhere, nor keeps the office busy with a centu
 
 test('an account without a company sends little, whatever the request', async () => {
   const large = { title: '['.repeat(70_000) }
-  const said = async (mobile: string) => (await office.as(mobile)('POST', 'meeting/invitation', large)).msg
-  expect([await said(stranger), await said(tech)]).toEqual(['提交的内容过大，请精简或压缩后重试', '会议室名称不能为空'])
+  const said = async (mobile: string, path = 'meeting/invitation') => (await office.as(mobile)('POST', path, large)).msg
+  expect([await said(stranger, 'real'), await said(stranger), await said(tech)]).toEqual([
+    '提交的内容过大，请精简或压缩后重试',
+    '当前账号没有组织机构',
+    '会议室名称不能为空',
+  ])
 })
 
 test('a signature that is refused leaves nothing on disk', async () => {

@@ -120,7 +120,6 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
     if (flow.left < 0) await sleep(-flow.left / perMs)
   }
 
-  const isStranger = (userId: UserId) => !staff.memberships.first({ userId })
   /** Bytes that are on their way. */
   const underWay = new Map<number, number>()
   const looked = new Map<number, { room: number; at: number }>()
@@ -129,7 +128,7 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
     const known = looked.get(userId)
     // Whoever has sent or deleted some, as they were told, goes on at once.
     if (known && performance.now() < known.at + 3000) return known.room
-    if (!isStranger(userId)) {
+    if (staff.worksHere(userId)) {
       const room = shares.employee.stored - unshownBy(store, attachments.table, { userId, smallest: smallestAtWork })
       looked.set(userId, { room, at: performance.now() })
       return room
@@ -184,12 +183,11 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
       return file.secret
         ? !!files.doors[file.bizCode]?.(file, userId)
         : file.userId === userId ||
-            (!isStranger(userId) && !files.hasLeft(file, userId) && !files.isClosed(file, userId))
+            (staff.worksHere(userId) && !files.hasLeft(file, userId) && !files.isClosed(file, userId))
     },
     arriving: (key: string) => join(arriving, key),
-    isStranger,
     /** Whose turn it is when pictures get small: strangers share one, for anybody has several accounts. */
-    uploader: ({ userId }: Pick<Attachment, 'userId'>) => (isStranger(userId) ? 'strangers' : `${userId}`),
+    uploader: ({ userId }: Pick<Attachment, 'userId'>) => (staff.worksHere(userId) ? `${userId}` : 'strangers'),
 
     freeShare() {
       const { bavail, blocks } = statfsSync(folder)
@@ -217,7 +215,9 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
         const all = (underWay.get(userId) ?? 0) + bytes
         underWay.set(userId, all)
         if (all > room)
-          refuse(isStranger(userId) ? '存储空间不足，加入组织机构后可上传更多文件' : '未提交的附件过多，请先提交或删除')
+          refuse(
+            staff.worksHere(userId) ? '未提交的附件过多，请先提交或删除' : '存储空间不足，加入组织机构后可上传更多文件',
+          )
       }
       try {
         weigh(smallest)

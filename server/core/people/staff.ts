@@ -312,6 +312,8 @@ export const openStaff = (store: Store) => {
     },
 
     membership,
+    /** Anybody can get an account; whoever works nowhere is a stranger. */
+    worksHere: (userId: UserId) => !!memberships.first({ userId }),
     isActive,
     rolesOf,
     holders,

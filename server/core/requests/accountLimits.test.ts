@@ -1,14 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openAccountLimits, shares } from './accountLimits'
-import type { Staff } from '../people/staff'
 
 afterEach(() => void vi.useRealTimers())
 
 const [stranger, employee] = [1, 2]
-const open = () =>
-  openAccountLimits({
-    memberships: { first: ({ userId }: { userId: number }) => userId === employee || undefined },
-  } as unknown as Staff)
+const open = () => openAccountLimits({ worksHere: userId => userId === employee })
 
 test('whoever has written the day’s measure waits for the next day; at work nobody comes there', () => {
   vi.useFakeTimers({ now: new Date(2026, 11, 1, 9) })

@@ -25,8 +25,8 @@ export const shares = {
 }
 const longestRest = 10_000
 
-export const openAccountLimits = ({ memberships }: Staff) => {
-  const kindOf = (userId: UserId) => (memberships.first({ userId }) ? 'employee' : 'stranger')
+export const openAccountLimits = ({ worksHere }: Pick<Staff, 'worksHere'>) => {
+  const kindOf = (userId: UserId) => (worksHere(userId) ? 'employee' : 'stranger')
   let today = ''
   const written = new Map<string, number>()
 

@@ -44,7 +44,8 @@ beforeAll(async () => {
   office = await openTestOffice({
     rooms({ app, office }) {
       rights = [...served()].map(
-        ([door, { open, role }]) => `${door}: ${open ? 'open' : [role ?? 'logged in'].flat().join(' or ')}`,
+        ([door, { open, anybody, role }]) =>
+          `${door}: ${open ? 'open' : [role ?? (anybody ? 'anybody' : 'works here')].flat().join(' or ')}`,
       )
       const notes = kind<{ title: string; owner: number; seen?: boolean }>(office.store, 'note', ['owner'])
       server(app, office).serve(noteApi, bodies, {

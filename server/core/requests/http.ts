@@ -6,7 +6,7 @@ import type { Office } from '../office'
 import { codes, refuse } from '../refusal'
 import { changesBy } from './formChanges'
 import { explain, replyText, sendReply, whenMade } from './replies'
-import { admit, type Asker, mostOfStrangers, type Texts, textsOf, whoAsks } from './whoAsks'
+import { type Asker, type Doorway, type Texts, textsOf, whoAsks } from './whoAsks'
 
 /** What a handler knows of its request. */
 export interface Asked<Body = unknown, Query = Texts> extends Asker {
@@ -24,7 +24,7 @@ export interface Asked<Body = unknown, Query = Texts> extends Asker {
 
 type Run<Body, Query = Texts> = (asked: Asked<Body, Query>) => unknown
 
-interface Ways {
+interface Ways extends Doorway {
   /** Answers without a session. */
   open?: boolean
   /** A GET that changes something. */
@@ -35,8 +35,6 @@ interface Ways {
   sets?: boolean
   /** Answers what must not stay on a phone after its user has left. */
   secret?: boolean
-  /** Only who holds one of these in the organization that the request is for. */
-  role?: string | string[]
 }
 
 interface Handler extends Ways {
@@ -63,6 +61,8 @@ type Handlers<A, Bodies = object> = {
 }
 
 const mostOfBody = 2 * 1024 * 1024
+/** So much strangers send at once. */
+const mostOfStrangers = 65_536
 /** In letters, of what colleagues find in their lists. A body names thousands of people in few of them. */
 const longestForm = 200_000
 const lettersOf = (value: unknown): number => {
@@ -71,7 +71,7 @@ const lettersOf = (value: unknown): number => {
 }
 
 const door = (line: Line) => `${line.method} ${line.path.split('?')[0].replace(/\{[^}]+\}/g, '{}')}`
-interface Door extends Pick<Handler, 'body' | 'open' | 'role'> {
+interface Door extends Pick<Handler, 'body' | 'open' | 'anybody' | 'role'> {
   line: Line
 }
 const doors = new Map<string, Door>()
@@ -135,16 +135,14 @@ export const server = (app: FastifyInstance, office: Office) => ({
           .split('?')[0]
           .replaceAll(':', '::')
           .replace(/\{\.?(\w+)\}/g, ':$1')}`,
-        // Strangers send little, and nothing that is read before they are known.
-        bodyLimit: handler.open ? mostOfStrangers : mostOfBody,
+        bodyLimit: handler.open || handler.anybody ? mostOfStrangers : mostOfBody,
+        // What is large holds everybody up: nothing is read of whoever may not ask.
         onRequest:
           handler.open || line.method === 'GET'
             ? []
-            : (request, _, next) => next(void admit(office, request, handler.role)),
+            : (request, _, next) => next(void whoAsks(office, request, handler)),
         handler(request: FastifyRequest, reply: FastifyReply) {
-          const asked = (
-            handler.open ? { query: textsOf(request.query) } : whoAsks(office, request, handler.role)
-          ) as Asked
+          const asked = (handler.open ? { query: textsOf(request.query) } : whoAsks(office, request, handler)) as Asked
           asked.params = request.params as Record<string, string>
           const { opened: form, ...sent } = (request.body ?? {}) as { opened?: unknown }
           const opened = form instanceof Object && !Array.isArray(form) ? form : undefined

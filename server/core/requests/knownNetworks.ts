@@ -15,7 +15,7 @@ export const networkOf = (address: string) =>
     .join(':')
 
 /** Where people are at home: there others can't use up their codes. */
-export const openKnownNetworks = (store: Store, { memberships, left }: Staff) => {
+export const openKnownNetworks = (store: Store, { memberships, left, worksHere }: Staff) => {
   store.steps([
     {
       name: 'networks of logins',
@@ -62,7 +62,7 @@ export const openKnownNetworks = (store: Store, { memberships, left }: Staff) =>
       const key = `${userId} ${address}`
       if (seen.has(key)) return
       seen.add(key)
-      if (!memberships.first({ userId }) && !left.first({ userId })) return
+      if (!worksHere(userId) && !left.first({ userId })) return
       if (!due.length) setTimeout(write, 1000).unref()
       due.push([userId, networkOf(address), Date.now()])
     },

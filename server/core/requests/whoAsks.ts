@@ -49,9 +49,6 @@ const standing = ({ staff }: Office, session: Session, named: OrganizationId | u
   return found
 }
 
-/** So much strangers send at once. */
-export const mostOfStrangers = 65_536
-
 const sessionOf = (office: Office, request: FastifyRequest) =>
   office.sessions.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
 
@@ -71,11 +68,18 @@ export interface Asker {
   belongs(organizationId: unknown): OrganizationId
 }
 
+export interface Doorway {
+  /** Also who belongs to no company: a newcomer, or somebody who has left. */
+  anybody?: boolean
+  /** Only who holds one of these in the organization that the request is for. */
+  role?: string | string[]
+}
+
 /** Who asks, for what organization, with what rights; refused when the session or the membership has ended. */
 export const whoAsks = (
   office: Office,
   request: FastifyRequest,
-  role?: string | string[],
+  { role, anybody }: Doorway = {},
 ): Asker & { query: Texts } => {
   const token = bearer(request)
   const session = sessionOf(office, request)
@@ -84,6 +88,7 @@ export const whoAsks = (
   const header = textsOf({ id: request.headers.id }).id
   const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined
   const { user, organizationId, roles } = standing(office, session, named)
+  if (!anybody && !office.staff.worksHere(user.id)) refuse('当前账号没有组织机构', codes.noRight)
   const isMember = (id: OrganizationId) =>
     !!office.staff.membership(user.id, id) || office.staff.rolesOf(user.id).includes(superAdmin)
   const belongs = (id: unknown) => (isMember(Number(id)) ? Number(id) : refuse('您不属于该组织机构', codes.noRight))
@@ -102,14 +107,4 @@ export const whoAsks = (
     belongs,
     here: () => (named ? belongs(named) : refuse('请先选择组织机构')),
   }
-}
-
-/** Before its body is read: what is large holds everybody up, and an account without a company is free. */
-export const admit = (office: Office, request: FastifyRequest, role?: string | string[]) => {
-  const { userId } = sessionOf(office, request)
-  const { 'content-length': length = 0, 'transfer-encoding': isOpenEnded } = request.headers
-  if ((isOpenEnded || Number(length) > mostOfStrangers) && office.files.isStranger(userId))
-    refuse('提交的内容过大，请精简或压缩后重试')
-  office.accountLimits.writes(userId, Number(length))
-  if (role) whoAsks(office, request, role)
 }

@@ -364,7 +364,7 @@ test('whoever files without end holds up neither those who follow their days nor
 
   const params = [{ code: 'applicationReason', value: 'x'.repeat(6e5), name: '' }]
   store.atomic(() => {
-    for (let at = 0; at < 21; at++) records.add({ ...own, applicationType: 32, params })
+    for (let at = 0; at < 54; at++) records.add({ ...own, applicationType: 32, params })
   })
   const read = async (query: object) =>
     (await office.ask(planner, () => applicationApi.myApplication({ applicationType: 32, ...query }))).msg

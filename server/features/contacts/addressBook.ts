@@ -130,8 +130,7 @@ export const serveAddressBook = ({ office, serve }: FeatureContext) => {
       pageOf(book.employees(here(), query.name, Number(query.type) || undefined), query),
     getGone: ({ query, user }) => goneFor(user.id, query.people),
     belongList: ({ user }) => organizationsOf(user.id),
-    getPeopleOrganizationIm({ user }) {
-      if (!organizationsOf(user.id).length) return []
+    getPeopleOrganizationIm() {
       const found = new Map<string, { imId: string; organizations: { name: string }[] }>()
       for (const { id, name } of organizations.find())
         for (const { imId } of book.employees(id)) {

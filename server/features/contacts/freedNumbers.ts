@@ -9,7 +9,7 @@ const keptFor = 90 * 86_400_000
 
 /** Whoever has left long ago and doesn't open the app any more needs their number no longer. */
 export const freeNumbersOfLeavers = (office: Office, whoIsExpected: () => (account: Stored<Account>) => boolean) => {
-  const { accounts, left, memberships } = office.staff
+  const { accounts, left, worksHere } = office.staff
   office.scheduledJobs.at('numbers of leavers', {
     ends: true,
     run(span) {
@@ -17,7 +17,7 @@ export const freeNumbersOfLeavers = (office: Office, whoIsExpected: () => (accou
       const [isExpected, until] = [whoIsExpected(), span.to - keptFor]
       const isUnused = (account: Stored<Account>) =>
         !!account.mobile &&
-        !memberships.first({ userId: account.id }) &&
+        !worksHere(account.id) &&
         !left.first({ userId: account.id, time: { from: until + 1 } }) &&
         office.knownNetworks.lastOf(account.id) <= until &&
         !office.settings.locked?.includes(account.mobile) &&

@@ -287,7 +287,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       // Nobody owes them anything.
       for (const { id, undone } of staff.left.find(own)) if (!undone) staff.left.remove(id)
       // The number may be that of the next newcomer.
-      if (!memberships.first({ userId: known.id })) changeNumber(office, known.id)
+      if (!staff.worksHere(known.id)) changeNumber(office, known.id)
     }
   }
 
@@ -343,7 +343,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       if (staff.left.first({ userId, organizationId: application.organizationId ?? 0 }))
         refuse(`该手机号曾属于已离职的${known.name}，请先由系统管理员释放`)
       // Who works elsewhere is asked first.
-      if (!memberships.first({ userId })) {
+      if (!staff.worksHere(userId)) {
         if (staff.left.first({ userId })) refuse('该手机号曾属于离职人员，请先由系统管理员释放')
         if (known.isRealName) refuse('姓名与该手机号的实名认证不符，请核对')
       }

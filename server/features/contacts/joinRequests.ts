@@ -159,7 +159,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       requests.find({ what: 'organization', userId, organizationId, status: pending }).some(({ entryId }) => !entryId),
     /** Whether a company may let somebody in: nobody is taken from another one unasked. */
     isFree: (userId: UserId, organizationId: OrganizationId) =>
-      !!membership(userId, organizationId) || !memberships.first({ userId }) || it.hasAsked(userId, organizationId),
+      !!membership(userId, organizationId) || !staff.worksHere(userId) || it.hasAsked(userId, organizationId),
     /** An entry to which a manager agreed, and one that waits for their own request; both are the work of the feature that keeps entries. */
     enter(_entryId: RecordId) {},
     offers: (_userId: UserId, _organizationId: OrganizationId): (() => void) | undefined => undefined,

@@ -98,7 +98,7 @@ const reads = async (mobile: string) => {
       (it: { userId: number }) => it.userId === userId,
     ),
     slips: code ? undefined : (await own('person/wages/own/list')).data.length,
-    waits: code ? undefined : (await own('application/list/me?status=0')).data.total,
+    waits: code ? undefined : (await own('application/list/me?status=0')).data?.total,
   }
 }
 const payFor = async (mobile: string, title: string) => {
@@ -140,7 +140,7 @@ test('who leaves, stays elsewhere, comes back or is locked: what each side reads
   })
   await leave(brand)
   expect((await session('GET', 'user/person')).msg).toBe('您已离职请重新登录')
-  expect(await reads(brand)).toMatchObject({ ...gone, slips: 1, waits: 0 })
+  expect(await reads(brand)).toMatchObject({ ...gone, slips: 1, waits: undefined })
   expect((await payFor(brand, '12月工资条')).msg, 'the last month is still paid').toBe('发送成功！')
   expect(await reads(brand)).toMatchObject({ ...gone, slips: 2 })
   expect((await sign(brand)).msg, 'whatever they have uploaded at work').toBe('确认成功！')
@@ -149,7 +149,7 @@ test('who leaves, stays elsewhere, comes back or is locked: what each side reads
   expect(await reads(both)).toMatchObject({ ...gone, works: true, slips: 1 })
 
   await enter(brand, '何雨桐')
-  expect(await reads(brand)).toMatchObject({ ...here, slips: 2 })
+  expect(await reads(brand), 'what waited has ended').toMatchObject({ ...here, slips: 2, waits: 0 })
   const [told] = (await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
   expect([told.name, JSON.parse(told.paramsJSON)]).toMatchObject([
     '您已加入海澜演艺有限公司',

@@ -69,20 +69,32 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
   })
 
   serve(userApi, {
-    getOrganization({ user }) {
-      const waiting = office.notices.waiting(user.id)
-      return organizationsOf(user.id).map(it => ({ ...it, waits: waiting.get(it.id) }))
+    getOrganization: {
+      anybody: true,
+      run({ user }) {
+        const waiting = office.notices.waiting(user.id)
+        return organizationsOf(user.id).map(it => ({ ...it, waits: waiting.get(it.id) }))
+      },
     },
-    searchOrganization({ query }) {
-      const where = { name: { like: query.name ?? '' } }
-      const found = organizations.find(where).filter(it => query.unlisted !== '1' || !it.unlisted)
-      return pageOf(found, query)
+    searchOrganization: {
+      anybody: true,
+      run({ query }) {
+        const where = { name: { like: query.name ?? '' } }
+        const found = organizations.find(where).filter(it => query.unlisted !== '1' || !it.unlisted)
+        return pageOf(found, query)
+      },
     },
-    joinOrganization: join(),
-    checkjoinorganization: ({ user }) => requests.count({ what: 'organization', userId: user.id, status: pending }) > 0,
-    getLastJoin({ user }) {
-      const last = requests.first({ what: 'organization', userId: user.id }, '-id')
-      return last ? record(last) : null
+    joinOrganization: { anybody: true, run: join() },
+    checkjoinorganization: {
+      anybody: true,
+      run: ({ user }) => requests.count({ what: 'organization', userId: user.id, status: pending }) > 0,
+    },
+    getLastJoin: {
+      anybody: true,
+      run({ user }) {
+        const last = requests.first({ what: 'organization', userId: user.id }, '-id')
+        return last ? record(last) : null
+      },
     },
 
     queryorganizelist({ query, needs, roles, user }) {
@@ -107,7 +119,7 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
     projectjoinpass: decision(passed),
     projectjoinfail: decision(rejected),
   })
-  serve(pmProjectApi, { joinOrganizingId: join(true) })
+  serve(pmProjectApi, { joinOrganizingId: { anybody: true, run: join(true) } })
 
   serve(organizationAdminApi, organizationBodies, {
     addOrganization: ({ body, user, roles, here }) => {

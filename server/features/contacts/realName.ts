@@ -121,36 +121,45 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
   })
 
   serve(userApi, userBodies, {
-    getReal({ user }) {
-      const latest = submissions.first({ userId: user.id }, '-id')
-      if (!hasName(user) || latest?.status === pending) return latest ? whole(latest) : null
-      const checked = submissions.first({ userId: user.id, status: passed }, '-id')
-      // The demo's staff and the first administrator never handed in a card.
-      const own = checked ? whole(checked) : { id: user.id, idNo: user.idNo ?? '', attachments: [] }
-      // Another name was refused: theirs still holds.
-      return { ...own, name: user.name, status: passed, reason: latest?.status === rejected ? latest.reason : '' }
+    getReal: {
+      anybody: true,
+      run({ user }) {
+        const latest = submissions.first({ userId: user.id }, '-id')
+        if (!hasName(user) || latest?.status === pending) return latest ? whole(latest) : null
+        const checked = submissions.first({ userId: user.id, status: passed }, '-id')
+        // The demo's staff and the first administrator never handed in a card.
+        const own = checked ? whole(checked) : { id: user.id, idNo: user.idNo ?? '', attachments: [] }
+        // Another name was refused: theirs still holds.
+        return { ...own, name: user.name, status: passed, reason: latest?.status === rejected ? latest.reason : '' }
+      },
     },
 
-    addReal: ({ body: { organizationId, ...body }, user }) => {
-      const latest = submissions.first({ userId: user.id }, '-id')
-      if (latest?.status === pending) refuse('信息正在人工审核中请稍后')
-      for (const id of body.ids) {
-        const picture = office.files.attachments.get(id)
-        if (picture?.userId !== user.id || !picture.secret) refuse('请上传身份证正反面照片')
-      }
-      const own = placesOf(user.id)
-      const wanted = organizations.get(organizationId ?? 0)
-      const organizationIds = own.length || !wanted ? own : [wanted.id]
-      checks.ask({ ...body, userId: user.id, organizationIds, status: pending, reason: '' })
-      return done('提交成功')
+    addReal: {
+      anybody: true,
+      run: ({ body: { organizationId, ...body }, user }) => {
+        const latest = submissions.first({ userId: user.id }, '-id')
+        if (latest?.status === pending) refuse('信息正在人工审核中请稍后')
+        for (const id of body.ids) {
+          const picture = office.files.attachments.get(id)
+          if (picture?.userId !== user.id || !picture.secret) refuse('请上传身份证正反面照片')
+        }
+        const own = placesOf(user.id)
+        const wanted = organizations.get(organizationId ?? 0)
+        const organizationIds = own.length || !wanted ? own : [wanted.id]
+        checks.ask({ ...body, userId: user.id, organizationIds, status: pending, reason: '' })
+        return done('提交成功')
+      },
     },
 
-    addprojectuser: ({ body, user }) => {
-      if (!office.settings.statesNames) refuse('请先进行实名')
-      if (isMadeUp(body.name)) refuse('请输入姓名')
-      accounts.change(user.id, { ...body, isRealName: 1 })
-      office.staff.renamed(user.id)
-      return done('提交成功')
+    addprojectuser: {
+      anybody: true,
+      run: ({ body, user }) => {
+        if (!office.settings.statesNames) refuse('请先进行实名')
+        if (isMadeUp(body.name)) refuse('请输入姓名')
+        accounts.change(user.id, { ...body, isRealName: 1 })
+        office.staff.renamed(user.id)
+        return done('提交成功')
+      },
     },
 
     queryreallist(asked) {

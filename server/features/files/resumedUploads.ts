@@ -81,10 +81,10 @@ export const serveRests = ({ uploads, office }: FeatureContext, shown: (saved: S
   }
 
   uploads.post('/api/v1/attachment/rest', async request => {
-    const asked = whoAsks(office, request)
+    const asked = whoAsks(office, request, { anybody: true })
     const userId = asked.user.id
     // They have room for small files only: those come in one piece.
-    if (files.isStranger(userId)) refuse('', codes.notFound)
+    if (!office.staff.worksHere(userId)) refuse('', codes.notFound)
     const read = begun.safeParse(request.body)
     if (!read.success) return refuse(explain(read.error))
     const { mark, fileName, size, bizCode, organizationId } = read.data

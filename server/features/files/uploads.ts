@@ -18,7 +18,7 @@ export const receiveOne = async (
   /** Says what the file is for; when that is refused, nothing of it stays. */
   use?: (saved: Stored<Attachment>) => void,
 ): Promise<Stored<Attachment>> => {
-  const asked = whoAsks(office, request)
+  const asked = whoAsks(office, request, { anybody: true })
   const file = (await request.file()) ?? refuse('请选择文件')
   const fields = Object.fromEntries(
     Object.entries(file.fields).flatMap(([name, field]) =>
@@ -57,18 +57,21 @@ export const serveUploads = (context: FeatureContext) => {
   serveRests(context, shown)
 
   serve(applicationApi, {
-    delAttachment({ params, user }) {
-      const found = office.files.attachments.get(params.id) ?? refuse('文件不存在', codes.notFound)
-      const { userId, organizationId } = found
-      const isOwn =
-        userId === user.id ||
-        (!!organizationId && office.staff.rolesOf(user.id, organizationId).includes('ROLE_ORGANIZATION_MANAGER'))
-      // Those of chats end with their messages.
-      if (!isOwn || (found.secret && !office.files.guarded.has(found.bizCode)) || found.bizCode === 'im')
-        refuse('权限不足', codes.noRight)
-      // Forms delete at once, before they are saved: what a stored record still shows stays on disk.
-      if (!isFileShown(office.store, found.key)) office.files.remove(found.id)
-      return done('删除成功')
+    delAttachment: {
+      anybody: true,
+      run({ params, user }) {
+        const found = office.files.attachments.get(params.id) ?? refuse('文件不存在', codes.notFound)
+        const { userId, organizationId } = found
+        const isOwn =
+          userId === user.id ||
+          (!!organizationId && office.staff.rolesOf(user.id, organizationId).includes('ROLE_ORGANIZATION_MANAGER'))
+        // Those of chats end with their messages.
+        if (!isOwn || (found.secret && !office.files.guarded.has(found.bizCode)) || found.bizCode === 'im')
+          refuse('权限不足', codes.noRight)
+        // Forms delete at once, before they are saved: what a stored record still shows stays on disk.
+        if (!isFileShown(office.store, found.key)) office.files.remove(found.id)
+        return done('删除成功')
+      },
     },
   })
 }

@@ -7,7 +7,7 @@ type Move = NonNullable<Settings['moved']>[number]
 
 /** Gives accounts the numbers that the operator has written down for them: each line once, as long as it stands there. */
 export const moveAccounts = (office: Office, moves: Move[] = []) => {
-  const { accounts, memberships } = office.staff
+  const { accounts, worksHere } = office.staff
   const carriedOut = kind<{ move: string }>(office.store, 'moved account', ['move'])
 
   /** What keeps it from being done. */
@@ -20,7 +20,7 @@ export const moveAccounts = (office: Office, moves: Move[] = []) => {
     if (!others.length) return `no account has the number ${from}`
     if (!meant || more.length)
       return `several people have had ${from}. Let whoever is meant log in with ${to} and verify their identity, then restart`
-    if (taken && memberships.first({ userId: taken.id })) return `${taken.name} works here with the number ${to}`
+    if (taken && worksHere(taken.id)) return `${taken.name} works here with the number ${to}`
     if (taken) changeNumber(office, taken.id)
     changeNumber(office, meant.id, to)
     console.log(

@@ -13,7 +13,7 @@ import type { SmsCodes } from './smsCodes'
 
 /** Logging in by code or password, going on for another company, and logging out. */
 export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: SmsCodes) => {
-  const { accounts, organizationsOf } = office.staff
+  const { accounts } = office.staff
   const { use } = office.rateLimits
   const { knownNetworks } = office
   /** On a full disk people still get in: somebody has to make room. */
@@ -74,7 +74,7 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
           roles: office.staff.rolesOf(account.id),
           userId: account.id,
           isRealName: account.isRealName,
-          ifBelongToEnterprise: organizationsOf(account.id).length > 0,
+          ifBelongToEnterprise: office.staff.worksHere(account.id),
           imLoginResponse: {
             userId: account.imId,
             token: imToken(account.id, body.clientId, body.platform, office.sessions.find(token)!),
@@ -84,6 +84,7 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
     },
 
     refreshToken: {
+      anybody: true,
       slow: true,
       run({ token, user, query, session, belongs }) {
         const organizationId = query.organizationId ? belongs(query.organizationId) : session.organizationId
@@ -112,13 +113,17 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
       },
     },
 
-    quitlogin({ token, session }) {
-      office.sessions.end(token)
-      office.im.end(session.userId, session.clientId ?? '')
-      return done('退出成功')
+    quitlogin: {
+      anybody: true,
+      run({ token, session }) {
+        office.sessions.end(token)
+        office.im.end(session.userId, session.clientId ?? '')
+        return done('退出成功')
+      },
     },
 
     getImtoken: {
+      anybody: true,
       slow: true,
       run({ user, query, token, session }) {
         const clientId = session.clientId ?? query.clientId ?? ''

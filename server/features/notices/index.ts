@@ -18,56 +18,71 @@ export default ({ office, serve }: FeatureContext) => {
   })
 
   serve(noticeApi, {
-    querynotice({ user, query }) {
-      const records = notices.categories(user.id, query.organizationId).map(({ code, latest, unread }) => ({
-        id: notices.rowOf(user.id, query.organizationId, code).id,
-        code,
-        name: categories[code],
-        messageNumber: unread,
-        messageName: notices.title(latest),
-        messageTime: latest.createTime,
-      }))
-      return { records, total: records.length }
+    querynotice: {
+      anybody: true,
+      run({ user, query }) {
+        const records = notices.categories(user.id, query.organizationId).map(({ code, latest, unread }) => ({
+          id: notices.rowOf(user.id, query.organizationId, code).id,
+          code,
+          name: categories[code],
+          messageNumber: unread,
+          messageName: notices.title(latest),
+          messageTime: latest.createTime,
+        }))
+        return { records, total: records.length }
+      },
     },
 
-    querynoticelist({ user, query }) {
-      const { typeCode, organizationId } = query
-      if (!isCategory(typeCode)) return refuse('没有这类通知')
-      const found = notices.page(user.id, organizationId, typeCode, query)
-      // Nothing else tells that they were seen.
-      notices.markRead(
-        user.id,
-        organizationId,
-        typeCode,
-        found.records.map(({ id }) => Number(id)),
-      )
-      return found
+    querynoticelist: {
+      anybody: true,
+      run({ user, query }) {
+        const { typeCode, organizationId } = query
+        if (!isCategory(typeCode)) return refuse('没有这类通知')
+        const found = notices.page(user.id, organizationId, typeCode, query)
+        // Nothing else tells that they were seen.
+        notices.markRead(
+          user.id,
+          organizationId,
+          typeCode,
+          found.records.map(({ id }) => Number(id)),
+        )
+        return found
+      },
     },
 
-    delnotice({ params, user }) {
-      notices.remove(user.id, own(user.id, params.id).id)
-      return done('删除成功')
+    delnotice: {
+      anybody: true,
+      run({ params, user }) {
+        notices.remove(user.id, own(user.id, params.id).id)
+        return done('删除成功')
+      },
     },
 
-    delbatchmessage({ params, user, session }) {
-      const row = notices.row(params.id)
-      if (row?.userId !== user.id) return refuse('通知不存在', codes.notFound)
-      // The user saw only those of one place; another window may have gone on to the next.
-      notices.removeAll(user.id, row.organizationId ?? session.organizationId, row.code)
-      return done('删除成功')
+    delbatchmessage: {
+      anybody: true,
+      run({ params, user, session }) {
+        const row = notices.row(params.id)
+        if (row?.userId !== user.id) return refuse('通知不存在', codes.notFound)
+        // The user saw only those of one place; another window may have gone on to the next.
+        notices.removeAll(user.id, row.organizationId ?? session.organizationId, row.code)
+        return done('删除成功')
+      },
     },
 
-    getUnreadMessage({ user, query }) {
-      const { n, id } = notices.unread(user.id, query.organizationId)
-      const waiting = notices.waiting(user.id)
-      const elsewhere = office.staff
-        .organizationsOf(user.id)
-        .reduce((sum, { id }) => (String(id) === query.organizationId ? sum : sum + (waiting.get(id) ?? 0)), 0)
-      return {
-        unreadCount: n,
-        message: id ? notices.title(notices.get(user.id, id)!) : '',
-        elsewhere: elsewhere || undefined,
-      }
+    getUnreadMessage: {
+      anybody: true,
+      run({ user, query }) {
+        const { n, id } = notices.unread(user.id, query.organizationId)
+        const waiting = notices.waiting(user.id)
+        const elsewhere = office.staff
+          .organizationsOf(user.id)
+          .reduce((sum, { id }) => (String(id) === query.organizationId ? sum : sum + (waiting.get(id) ?? 0)), 0)
+        return {
+          unreadCount: n,
+          message: id ? notices.title(notices.get(user.id, id)!) : '',
+          elsewhere: elsewhere || undefined,
+        }
+      },
     },
   })
 }

@@ -9,35 +9,41 @@ export const serveOwnProfile = ({ office, serve }: FeatureContext) => {
   const { accounts, departments, membership } = office.staff
 
   serve(personnelApi, {
-    queryperson({ user, organizationId }) {
-      const place = organizationId ? membership(user.id, organizationId) : undefined
-      const { id, name, avatar, mobile, isRealName, idNo, imId } = user
-      return {
-        id,
-        userId: id,
-        name,
-        avatar,
-        mobile,
-        isRealName,
-        idNo,
-        imId,
-        departmentId: place?.departmentId ?? null,
-        departmentName: departments.get(place?.departmentId)?.name ?? '',
-        position: place?.position ?? '',
-        employeeType: place?.employeeType,
-        employeeStatus: place?.status,
-      }
+    queryperson: {
+      anybody: true,
+      run({ user, organizationId }) {
+        const place = organizationId ? membership(user.id, organizationId) : undefined
+        const { id, name, avatar, mobile, isRealName, idNo, imId } = user
+        return {
+          id,
+          userId: id,
+          name,
+          avatar,
+          mobile,
+          isRealName,
+          idNo,
+          imId,
+          departmentId: place?.departmentId ?? null,
+          departmentName: departments.get(place?.departmentId)?.name ?? '',
+          position: place?.position ?? '',
+          employeeType: place?.employeeType,
+          employeeStatus: place?.status,
+        }
+      },
     },
   })
 
   serve(userApi, userBodies, {
-    putImage: ({ body, user }) => {
-      const picture = office.files.attachments.first({ key: body.avarter.split('/')[2] })
-      if (picture?.userId !== user.id || picture.secret || !picture.contentType.startsWith('image/'))
-        return refuse('请重新上传图片')
-      accounts.change(user.id, { avatar: office.files.address(picture) })
-      office.staff.renamed(user.id)
-      return done('修改成功')
+    putImage: {
+      anybody: true,
+      run: ({ body, user }) => {
+        const picture = office.files.attachments.first({ key: body.avarter.split('/')[2] })
+        if (picture?.userId !== user.id || picture.secret || !picture.contentType.startsWith('image/'))
+          return refuse('请重新上传图片')
+        accounts.change(user.id, { avatar: office.files.address(picture) })
+        office.staff.renamed(user.id)
+        return done('修改成功')
+      },
     },
   })
 }

@@ -14,6 +14,7 @@ import type { Envelope, Id, Page } from '~/model/api/service'
 import type { PmProgress, PmStage } from '~/model/records/projects'
 import { openTestOffice } from '~/tests/office'
 import type { Category } from '../../core/notices/notices'
+import { codes } from '../../core/refusal'
 
 /** `both` works for two companies, `sister` for the second one alone. */
 const [boss, clerk, tech, brand, both, sister] = [
@@ -548,7 +549,7 @@ test.each([
     expect(cards()).toEqual(readers.map(who => (who === after ? undefined : '审批中')))
     expect(record).toMatchObject({ auditResult: 0, isAuditUser: true })
     const decision = { ...decisionOn(record), riskAssignUserDtos: [{ assignUserId }] }
-    if (before !== after) expect((await office.ask(before, () => agree(decision))).msg).toBe('权限不足')
+    if (before !== after) expect((await office.ask(before, () => agree(decision))).code).toBe(codes.noRight)
     expect((await office.ask(after, () => agree(decision))).msg).toBe('审批通过')
     expect(cards()).toEqual(readers.map(() => '审批通过'))
   }

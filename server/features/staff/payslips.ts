@@ -266,20 +266,26 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
       },
     },
 
-    queryownwageslist: ({ user }) =>
-      slips.find({ userId: user.id }, '-id').map(({ id, title, releaseTime, organizationId, signature }) => ({
-        id,
-        title,
-        releaseTime,
-        organizationName: staff.organizations.get(organizationId)?.name ?? '',
-        ifSigned: signature ? 1 : 0,
-      })),
-    queryownwagesdetail({ params, user }) {
-      const slip = slips.get(params.id) ?? refuse('工资条已撤回', codes.notFound)
-      if (slip.userId !== user.id && !staff.rolesOf(user.id, slip.organizationId).includes(manager))
-        refuse('权限不足', codes.noRight)
-      const { id, title, releaseTime, userName, departmentName, signature, amounts } = slip
-      return { id, title, releaseTime, userName, departmentName, ifSigned: signature ? 1 : 0, ...amounts }
+    queryownwageslist: {
+      anybody: true,
+      run: ({ user }) =>
+        slips.find({ userId: user.id }, '-id').map(({ id, title, releaseTime, organizationId, signature }) => ({
+          id,
+          title,
+          releaseTime,
+          organizationName: staff.organizations.get(organizationId)?.name ?? '',
+          ifSigned: signature ? 1 : 0,
+        })),
+    },
+    queryownwagesdetail: {
+      anybody: true,
+      run({ params, user }) {
+        const slip = slips.get(params.id) ?? refuse('工资条已撤回', codes.notFound)
+        if (slip.userId !== user.id && !staff.rolesOf(user.id, slip.organizationId).includes(manager))
+          refuse('权限不足', codes.noRight)
+        const { id, title, releaseTime, userName, departmentName, signature, amounts } = slip
+        return { id, title, releaseTime, userName, departmentName, ifSigned: signature ? 1 : 0, ...amounts }
+      },
     },
   })
 

@@ -290,7 +290,7 @@ export const openGroups = ({ staff, messageStore, people, groupStore, devices, m
   }
   staff.whenLeaving('chat groups', ({ userId, organizationId }) => {
     const person = staff.accounts.get(userId)!.imId
-    const staysElsewhere = !!staff.memberships.first({ userId })
+    const staysElsewhere = staff.worksHere(userId)
     for (const group of groupStore.of(person))
       if (!staysElsewhere || isOver(group, person, organizationId)) quit(group.target, person)
   })
@@ -300,7 +300,7 @@ export const openGroups = ({ staff, messageStore, people, groupStore, devices, m
       run() {
         for (const { userId, time } of staff.left.find()) {
           const person = staff.accounts.get(userId)?.imId
-          if (!person || staff.memberships.first({ userId })) continue
+          if (!person || staff.worksHere(userId)) continue
           for (const { target } of groupStore.of(person))
             if (groupStore.memberOf(target, person).createDt <= time) quit(target, person)
         }
