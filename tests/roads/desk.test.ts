@@ -132,6 +132,8 @@ test('keys alone write a message, quote another, and choose a span of days', asy
   // Whoever has looked at another page goes on typing, and a name follows the "@".
   await top(page).getByRole('button', { name: '详情' }).click()
   await top(page).getByText('查看全部群成员').waitFor()
+  // Long enough for the chat to be hidden.
+  await page.waitForTimeout(500)
   await page.goBack()
   await expect.poll(() => focused(page)).toBe('消息')
   await page.keyboard.press('@')
