@@ -112,7 +112,7 @@ export const openService = ({
     pushed.message(message, messages.receivers(message.chatId))
   }
 
-  const readMarks = openReadMarks({ messageStore, groupStore, userSettings, devices, batchedWrites })
+  const readMarks = openReadMarks({ store, messageStore, groupStore, userSettings, devices, batchedWrites })
   const lateHandlers: LateHandlers = {
     ...messages.lateHandlers,
     read: readMarks.read,

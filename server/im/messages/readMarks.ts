@@ -1,3 +1,4 @@
+import type { Store } from '../../core/data/database'
 import { type ConversationKey, type ReadMark, refusal, type Say } from '~/model/im/wire'
 import type { GroupStore } from '../groups/groupStore'
 import type { UserSettings } from '../people/userSettings'
@@ -9,6 +10,7 @@ import type { BatchedWrites } from './batchedWrites'
 import type { MessageStore } from './messageStore'
 
 interface Parts {
+  store: Store
   messageStore: MessageStore
   groupStore: GroupStore
   userSettings: UserSettings
@@ -20,9 +22,9 @@ interface Parts {
 const longestWay = 5000
 
 /** Up to when people have read a chat, and who hears of it: whoever looks at a phone, and on their own ones all. */
-export const openReadMarks = ({ messageStore, groupStore, userSettings, devices, batchedWrites }: Parts) => {
+export const openReadMarks = ({ store, messageStore, groupStore, userSettings, devices, batchedWrites }: Parts) => {
   /** Everybody reads a new message within moments: the group hears of all of them at once. */
-  const tellGroup = tellTogether(all => {
+  const tellGroup = tellTogether(store, all => {
     const readersOf = new Map<string, string[]>()
     for (const [groupId, reader] of [...all].map(it => it.split(' ')))
       readersOf.set(groupId, [...(readersOf.get(groupId) ?? []), reader])

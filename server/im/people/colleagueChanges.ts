@@ -30,7 +30,7 @@ export const openColleagueNews = ({ store, staff, people, devices }: Parts) => {
   const later = new Set<string>()
 
   let friendsTold = ''
-  const tellChanged = tellTogether(changed => {
+  const tellChanged = tellTogether(store, changed => {
     const users = [...changed].flatMap(person => people.find(person) ?? [])
     const toldUsers = new Written({ say: 'users', users })
     const toldFriends = new Written({ say: 'friends', friends: people.friends() })

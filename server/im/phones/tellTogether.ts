@@ -1,7 +1,8 @@
+import type { Store } from '~/server/core/data/database'
 import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
 
 /** Collects what happens within a second, so that many changes at once are told together. */
-export const tellTogether = (tell: (all: Set<string>) => void) => {
+export const tellTogether = ({ sql }: Store, tell: (all: Set<string>) => void) => {
   let all = new Set<string>()
   return (one: string) => {
     all.add(one)
@@ -9,6 +10,8 @@ export const tellTogether = (tell: (all: Set<string>) => void) => {
     setTimeout(() => {
       const told = all
       all = new Set()
+      // The office has closed within that second.
+      if (!sql.open) return
       nowWorkingFor('what phones are told together')
       tell(told)
     }, 1000).unref()
