@@ -45,8 +45,13 @@ export const lostIn = ({ store: { sql }, staff }: Office) => {
         )
         .get(it),
     )
-  // Forms and trainings name whom they ask: who isn't among them any more misses nothing.
-  const readers = sql.prepare('SELECT userId FROM asked WHERE recordId = @linkId').pluck()
+  // Forms, trainings and meetings name whom they ask: who isn't among them any more misses nothing.
+  const readers = sql
+    .prepare(
+      `SELECT userId FROM asked WHERE recordId = @linkId
+       UNION SELECT it.value ->> 'userId' FROM "meeting invitation" m, json_each(m.data, '$.invitees') it WHERE m.id = @linkId`,
+    )
+    .pluck()
   const isLeftOut = (it: Lost) => {
     const named = readers.all(it)
     return named.length > 0 && !named.includes(it.userId)
