@@ -1,6 +1,6 @@
 import { computed, ref, watch } from 'vue'
 import type { Envelope, Id } from '~/model/api/service'
-import type { PmProject } from '~/model/records/projects'
+import type { PmProject, ProjectEntry } from '~/model/records/projects'
 import type { Check, Values } from '~/model/rules/formFields'
 import { ask as question, toast } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
@@ -13,6 +13,12 @@ export const projectIn = (values: Values) =>
   computed({
     get: () => values.project as PmProject | undefined,
     set: chosen => void (values.project = chosen),
+  })
+/** Chosen before a project is. */
+export const typeIn = (values: Values) =>
+  computed({
+    get: () => values.projectType as ProjectEntry | undefined,
+    set: chosen => void (values.projectType = chosen),
   })
 
 /** A new record belongs to a project. */
