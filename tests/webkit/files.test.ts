@@ -100,9 +100,11 @@ test('what was made after the phone had let go of its databases is there at the 
     points: [{ ...point, pointId: point.id }],
   })
   const [route] = await records<{ id: number }>('py/routes/admin?page=1')
+  // Tapped by its name, also should all this have to be tried again.
+  const round = `地下夜巡${Math.floor(Math.random() * 1000)}`
   const today = getFormattedDate()
   await askAs(other, 'POST', 'py/inspect-tasks/admin', {
-    name: '地下夜巡',
+    name: round,
     routeId: route.id,
     patrolman: [
       { memberId: await iphone.js(`return JSON.parse(localStorage['office.userId'])`) },
@@ -119,7 +121,7 @@ test('what was made after the phone had let go of its databases is there at the 
     endTime: '00:00',
   })
   const toTask = async () => {
-    for (const text of ['工作台', '巡检', '地下夜巡']) await iphone.tap(text)
+    for (const text of ['工作台', '巡检', round]) await iphone.tap(text)
     await iphone.sees('后门')
   }
   await toTask()
@@ -130,7 +132,8 @@ test('what was made after the phone had let go of its databases is there at the 
   )
   await chatWith(other, '周子昂')
   await say(other, '地下室怎么样？')
-  await iphone.go(line.address)
+  // WebKit may lead back past the first page of the app to what the window showed before.
+  await iphone.restart(line.address)
   await iphone.tap('地下室怎么样？')
   await iphone.until('the chat', `document.querySelector('[aria-label="消息"]')`)
 
