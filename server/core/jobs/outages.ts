@@ -27,3 +27,28 @@ export const openOutages = (store: Store) => {
     },
   }
 }
+
+/** Writes them down as a scheduled task, which learns from when to when nobody has heard of it. */
+export const noteOutages = (store: Store) => {
+  const outages = openOutages(store)
+  /** Since when the office is open again, until the task has heard of it. */
+  let reopened: number | undefined = Date.now()
+  return {
+    between: outages.between,
+    opens: () => void (reopened = Date.now()),
+    /** The time made a leap, as after a sleep of the machine. */
+    wakes: (time: number) => void (reopened ??= time),
+    task: {
+      // Whoever clocks in as soon as they can isn't late: this waits for nothing.
+      isFirst: true,
+      sinceClosing: true,
+      run({ from, to }: Outage) {
+        const until = Math.min(reopened ?? from, to)
+        reopened = undefined
+        // A start takes some seconds of two minutes.
+        if (until - from > 2 * 60_000) outages.add({ from, to: until })
+      },
+      back: outages.endBy,
+    },
+  }
+}

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { openScheduledJobs, daysAt, openLeaps, type Span } from './scheduledJobs'
+import { openScheduledJobs, daysAt, type Span } from './scheduledJobs'
 import { openStore } from '../data/database'
 
 const at = (text: string) => new Date(text).getTime()
@@ -121,28 +121,6 @@ test('others have their turns between the parts; only the last one ends a task',
   await clock.tick(Date.now() + 120_000)
   expect(seen).toEqual(['first', false, 'somebody else', 'last', false])
   expect(clock.doneUntil('long')).toBeGreaterThan(Date.now())
-})
-
-test('a clock that is ahead for some minutes is waited for, one that stays there is believed', () => {
-  const [minute, day] = [60_000, 86_400_000]
-  let [passed, ahead] = [0, 0]
-  const { isLeap, now } = openLeaps(
-    0,
-    () => passed + ahead,
-    () => passed,
-  )
-  const minutes = (count: number) =>
-    Array.from({ length: count }, () => ((passed += minute), isLeap() ? 'waits' : 'goes on'))
-  const [goesOn, waits] = ['goes on', 'waits'].map(said => (count: number) => Array<string>(count).fill(said))
-  expect(minutes(3)).toEqual(goesOn(3))
-  ahead = 10 * day
-  expect(minutes(5)).toEqual(waits(5))
-  ahead = 0
-  expect(minutes(30)).toEqual(goesOn(30))
-  ahead = 45 * day
-  expect(now(), 'logins that last 30 days go on').toBe(passed)
-  expect(minutes(12)).toEqual([...waits(10), ...goesOn(2)])
-  expect(now()).toBe(passed + ahead)
 })
 
 test('it knows when nobody could reach it: closed for a night or asleep, not while it was updated', async () => {

@@ -2,6 +2,7 @@ import { createHmac, hash as digest, randomBytes } from 'node:crypto'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
 import { codes, refuse } from '../refusal'
+import { laterOf } from '../time'
 
 export interface Session {
   userId: UserId
@@ -23,9 +24,6 @@ const day = 86_400_000
 const lasts = 30 * day
 /** Requests under way with a token that was just refreshed must still pass. */
 const afterRefresh = 5 * 60_000
-
-/** From here a login lasts: after weeks without the office it would end as soon as the machine's hour is believed. */
-export const laterOf = (time: () => number) => Math.max(time(), Date.now())
 
 const hashes = new Map<string, string>()
 /** Each request asks several times for the same. */

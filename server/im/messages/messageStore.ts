@@ -2,6 +2,7 @@ import { flagOf, PersistFlag, UserSettingScope } from '~/model/im/constants'
 import type { Rest, WireChange, WireConversation, WireMessage, WirePayload, WireRead } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import { showsFiles } from '../../core/data/whatShowsFiles'
+import { openDelayWarning } from '../../core/time'
 import { conversationOf } from './chatIds'
 
 /**
@@ -131,19 +132,8 @@ export const openMessageStore = (store: Store) => {
     return s === person || !Object.keys(text).length ? content : { ...content, extra: JSON.stringify({ s, t, ts }) }
   }
 
-  let isLate = false
-  /** A clock that was ahead leaves messages of times to come: the next ones stand behind them, with a time of their own to read. */
-  const checkClock = (now: number) => {
-    const ahead = lastUid / 1000 - now
-    if (ahead > 60_000 === isLate) return
-    isLate = !isLate
-    console.warn(
-      isLate
-        ? `The clock is ${Math.round(ahead / 60_000)} minutes behind the newest message: it was ahead when that was written, or is slow now. Check it (timedatectl).`
-        : 'The clock has caught up with the newest message.',
-    )
-  }
-  checkClock(Date.now())
+  const warnOfDelay = openDelayWarning()
+  warnOfDelay(lastUid / 1000, Date.now())
 
   const stays = (person: string, chatId: string) =>
     query<Stay>('SELECT since, until FROM im_stay WHERE person = ? AND talk = ? ORDER BY since DESC').all(
@@ -159,10 +149,13 @@ export const openMessageStore = (store: Store) => {
   }
 
   const messageStore = {
-    /** Rises with time, over restarts too, and stays a safe integer. */
+    /**
+     * Rises with time, over restarts too, and stays a safe integer. A clock that was ahead leaves messages of times to
+     * come: the next ones stand behind them, with a time of their own to read.
+     */
     nextUid() {
       const now = Date.now()
-      checkClock(now)
+      warnOfDelay(lastUid / 1000, now)
       return (lastUid = Math.max(lastUid + 1, now * 1000))
     },
     /** Never before that of an earlier message, or it would count as read. */

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import type { UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Push } from '../../core/notices/pushDelivery'
-import { laterOf } from '../../core/requests/sessions'
+import { laterOf } from '../../core/time'
 
 export interface ImToken {
   userId: UserId
