@@ -23,7 +23,11 @@ const starts = async (...settings: string[]) => {
   for (const names of settings) {
     const [rename, to] = names.split(' is renamed ')
     if (to) organizations.change(organizations.first({ name: rename })!.id, { name: to })
-    else told = await foundCompanies({ ...office, settings: { ...office.settings, companies: names.split('; ') } })
+    else
+      told = await foundCompanies({
+        ...office,
+        settings: { ...office.settings, companies: names.split('; ').filter(Boolean) },
+      })
   }
   const tree = organizations.find().map(({ name, parentId }) => `${name} < ${organizations.get(parentId ?? 0)?.name}`)
   return { told, tree: tree.sort() }
@@ -66,6 +70,22 @@ test.each([
     it: 'a name that was taken out long ago is in nobody’s way',
     settings: ['集团; 酒店', '集团', '集团; 剧院'],
     tree: ['集团 < undefined', '剧院 < 集团', '酒店 < 集团'],
+  },
+  {
+    it: 'a company that was renamed is the holding once it is named first, also by its old name',
+    settings: ['集团; 剧院', '剧院 is renamed 大剧院', '剧院; 集团'],
+    tree: ['大剧院 < undefined', '集团 < 大剧院'],
+  },
+  {
+    it: 'a name that is back again isn’t free for a slip, nor one of a setting that was missing once',
+    settings: ['集团; 酒店', '集团', '集团; 酒店', '', '集团; 大酒店'],
+    tree: ['集团 < undefined', '酒店 < 集团'],
+    told: '大酒店 from COMPANY_NAME is no company here',
+  },
+  {
+    it: 'a company that is named twice is founded once',
+    settings: ['集团', '集团; 剧院; 剧院'],
+    tree: ['集团 < undefined', '剧院 < 集团'],
   },
 ])('$it', async ({ settings, tree, told = '' }) => {
   const done = await starts(...settings)

@@ -5,24 +5,34 @@ import { hashPassword } from './core/people/passwords'
 import { nameless } from './core/people/staff'
 
 /** The first name is the holding's, also where it came later than the companies below. */
-const putOnTop = ({ organizations }: Office['staff'], id: OrganizationId, named: string[]) => {
+const putOnTop = ({ organizations }: Office['staff'], id: OrganizationId, named: Set<OrganizationId | undefined>) => {
   const before = organizations.first({ parentId: null })
   if (!before || before.id === id) return
   organizations.change(id, { parentId: null })
-  const below = organizations.find({ parentId: before.id }).filter(({ name }) => named.includes(name))
+  const below = organizations.find({ parentId: before.id }).filter(company => named.has(company.id))
   for (const company of [before, ...below]) organizations.change(company.id, { parentId: id })
+}
+
+/** A name that stands in COMPANY_NAME, or stood there. */
+interface Founded {
+  name: string
+  /** Earlier versions didn't say whose it was. */
+  organizationId?: OrganizationId
+  isHolding?: boolean
+  isDropped?: boolean
 }
 
 /** The companies of an office without demo. A later start adds those that are new; answers what the operator must know. */
 export const foundCompanies = async ({ staff, settings, store }: Office): Promise<string> => {
   const { adminMobile: mobile, adminName, demoPassword, companies = [] } = settings
   const { organizations } = staff
-  // Managers rename companies: the name of the setting is no new one then.
-  const founded = kind<{ name: string; isHolding?: boolean; isDropped?: boolean }>(store, 'founded company', ['name'])
+  const founded = kind<Founded>(store, 'founded company', ['name'])
   const earlier = founded.find()
   const isFirst = !organizations.count()
-  const wanted = isFirst && !companies.length ? ['我的公司'] : companies
-  const names = wanted.filter(name => !founded.first({ name }) && !organizations.first({ name }))
+  const wanted = isFirst && !companies.length ? ['我的公司'] : [...new Set(companies)]
+  // Managers rename companies: the name of the setting is no new one then.
+  const idOf = (name: string) => organizations.first({ name })?.id ?? founded.first({ name })?.organizationId
+  const names = wanted.filter(name => !idOf(name) && !founded.first({ name }))
   // Whom the operator locks out for some days stays manager.
   const isThere = (userId: UserId) => staff.isActive(userId) || !!staff.accounts.get(userId)?.isLocked
   const managed = (organizationId?: OrganizationId) =>
@@ -43,28 +53,25 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
   if (!known && !isFirst && !lost.length)
     return `\n  ${settings.data} already holds an office in which ${mobile} has no account. To start a new office, set DATA_DIR to an empty folder.\n`
   // A slip that is put right in the setting must not become a second company.
-  const dropped = earlier.filter(({ name, isDropped }) => !isDropped && !wanted.includes(name))
-  // Whoever names a company as it is called by now has renamed it before, as they should.
-  const renamed = wanted.filter(name => !founded.first({ name }) && organizations.first({ name }))
-  if (!isFirst && names.length && (dropped.length > renamed.length || companies.length < 2))
+  const named = new Set(wanted.map(idOf))
+  const isGone = ({ name, isDropped }: Founded) => !isDropped && !!idOf(name) && !named.has(idOf(name))
+  if (!isFirst && names.length && (earlier.some(isGone) || wanted.length < 2))
     return `\n  ${names.join(', ')} from COMPANY_NAME is no company here. To rename one, do so in the address book; to add one, name the others, too.\n`
   const password = known ? undefined : await hashPassword(demoPassword)
   const isNew = !!lost.length || isFirst || !!names.length
   store.atomic(() => {
-    for (const { id } of dropped) founded.change(id, { isDropped: true })
-    for (const name of renamed) founded.add({ name })
-    for (const name of names) {
+    for (const name of names)
       lost.push(organizations.add({ name, parentId: organizations.first({ parentId: null })?.id ?? null }))
-      founded.add({ name })
-    }
-    const before = earlier.find(({ isHolding }) => isHolding) ?? founded.first({})
-    const first = founded.first({ name: wanted[0] ?? '' })
-    const holding = first && organizations.first({ name: first.name })
-    if (holding && first.id !== before?.id) {
-      putOnTop(staff, holding.id, wanted)
-      founded.change(before!.id, { isHolding: false })
-      founded.change(first.id, { isHolding: true })
-    }
+    const before = earlier.find(({ isHolding }) => isHolding) ?? earlier[0]
+    const holding = idOf(wanted[0] ?? '')
+    if (holding && before && holding !== idOf(before.name)) putOnTop(staff, holding, new Set(wanted.map(idOf)))
+    for (const name of wanted) if (!founded.first({ name })) founded.add({ name })
+    for (const { id, name } of wanted.length ? founded.find() : [])
+      founded.change(id, {
+        organizationId: idOf(name),
+        isHolding: name === wanted[0],
+        isDropped: !wanted.includes(name),
+      })
     if (!isNew) return
     const { id } = known ?? staff.addAccount({ mobile, name: adminName || nameless, password, isRealName: 1 })
     staff.manage(
