@@ -79,7 +79,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
   let isCut = false
   const open = async () => {
     const office = openOffice(given)
-    await furnish(office)
+    const said = await furnish(office)
     office.demo.isFresh = false
     const { store } = office
     office.atomic = work =>
@@ -91,7 +91,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     // Who is locked out is so from the start, not from the first request.
     await app.ready()
     watchLost(store)
-    return { office, app }
+    return { office, app, said }
   }
   const key = `${begin} ${JSON.stringify(settings)}`
   const firstDay = firstDays.get(key)
@@ -186,6 +186,10 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
       return now.app
     },
     settings: given,
+    /** What its last start told the operator. */
+    get said() {
+      return now.said
+    },
     today: () => formatDate(new Date()),
 
     /** Asks as the pages do: `ask(who, company, home, () => diskApi.…)`. */
