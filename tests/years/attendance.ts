@@ -271,8 +271,9 @@ export const attendance: Life<Book> = {
     const company = town.companies.find(({ name }) => name === '海澜演艺有限公司')!
     const people = town
       .staff()
-      .filter(place => place.company === company && town.companiesOf(place.person).length === 1)
-    for (const [at, place] of people.slice(0, 12).entries()) {
+      .filter(place => place.company === company)
+      .slice(0, 12)
+    for (const [at, place] of people.entries()) {
       const { shifts, ...kind } = rules[at % rules.length]
       const way = (kind.clockType === 4 ? 1 : (Math.floor(at / rules.length) % 3) + 1) as Day['overtime']
       const hasHolidays = kind.clockType !== 3 && at % 3 > 0
@@ -300,6 +301,15 @@ export const attendance: Life<Book> = {
         hasHolidays,
         closures: [],
       })
+    }
+    // Some work elsewhere, too, and are asked to come there at the usual hours.
+    for (const other of town.companies.filter(it => it !== company)) {
+      const guests = people.filter(({ person }) => town.placeOf(person, other))
+      const rule = clockRule(
+        '两边跑',
+        guests.map(({ person }) => ({ objectType: 4, objectId: person.id })),
+      )
+      await town.need(other.boss, () => attendanceApi.addRule(rule as never), other)
     }
     town.world.hourly.push(() => clock(book))
     town.stays = place => {
@@ -576,6 +586,19 @@ export const attendance: Life<Book> = {
       `leave in the sheet of ${person.name}`,
     ).toEqual(promised(leaveOf))
     if (!isThere(book, clocker)) return
+
+    const busy = new Set([
+      ...[...days].flatMap(([date, { clocked = [] }]) => (clocked.length ? date : [])),
+      ...away(clocker).map(dateOf),
+    ])
+    for (const other of town.companiesOf(person).filter(it => it !== company)) {
+      const asked = { ...range, userId: person.id }
+      const rows = await town.need(other.boss, () => attendanceApi.getStatisticStaff(asked as never), other)
+      expect(
+        rows.filter(({ clockDate, detail }) => busy.has(clockDate) && say(detail).includes('absent')),
+        `${person.name}, at work or on leave in ${company.name}, isn't missed in ${other.name}`,
+      ).toEqual([])
+    }
 
     const ask = <T>(request: () => unknown) => town.need(company.boss, request as never, company) as Promise<T>
     const rows = await ask<CommutingDayRecord[]>(() =>

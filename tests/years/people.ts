@@ -2,6 +2,7 @@ import { expect } from 'vitest'
 import { addressBookApi, applicationApi, userApi } from '~/model/api'
 import { dayAfter } from './hours'
 import type { Life } from './life'
+import { readAfterLeaving } from './told'
 import type { Application, Place, Town } from './town'
 import type { Person } from './world'
 
@@ -278,6 +279,8 @@ export const people: Life<Town> = {
           (await town.ask(who, () => addressBookApi.getPeopleAll({ pageSize: 500 }), company)).code,
           `${who.name} reads the people of ${company.name}`,
         ).not.toBe(0)
+
+    expect(readAfterLeaving(town.world.office), 'who has left reads nothing new').toEqual([])
 
     for (const reader of town.people.filter(it => town.isHere(it) && town.companiesOf(it).length > 1)) {
       const theirs = town.waiting().filter(({ decider }) => decider === reader)

@@ -1,5 +1,6 @@
 import type { Store } from '~/server/core/data/database'
 import type { Office } from '~/server/core/office'
+import { groupIdOf } from '~/server/im/messages/chatIds'
 
 interface Lost {
   userId: number
@@ -67,12 +68,29 @@ export const lostIn = ({ store: { sql }, staff }: Office) => {
     .map(({ userId, said }) => `${staff.nameOf(userId)}: ${said}`)
 }
 
+/** What people still read of companies that they have left: notices, and messages of groups that they are no members of. */
+export const readAfterLeaving = ({ store: { sql }, staff, im }: Office) => {
+  const left = staff.left.find().filter(({ userId, organizationId }) => !staff.membership(userId, organizationId))
+  const notices = sql.prepare(
+    `SELECT t.said ->> 'name' FROM notice n JOIN notice_text t ON t.id = n.text WHERE n.userId = ? AND n.organizationId = ?`,
+  )
+  const chats = sql.prepare('SELECT talk FROM im_stay WHERE person = ? AND until IS NULL')
+  return left.flatMap(({ userId, organizationId }) => {
+    const person = staff.accounts.get(userId)!.imId
+    const groups = (chats.pluck().all(person) as string[]).flatMap(chat => groupIdOf(chat) ?? [])
+    return [
+      ...notices.pluck().all(userId, organizationId),
+      ...groups.filter(group => !im.groupStore.members(group).has(person)),
+    ].map(what => `${staff.nameOf(userId)}: ${String(what)}`)
+  })
+}
+
 /** What somebody was told last of this, or of anything in such words. */
 export const lastTold = ({ store }: Office, { id }: { id: number }, about: number | string) =>
-  store.sql
+  (store.sql
     .prepare(
       `SELECT t.said ->> 'name' FROM notice n JOIN notice_text t ON t.id = n.text
        WHERE n.userId = ? AND ${typeof about === 'number' ? 't.linkId = ?' : `instr(t.said ->> 'name', ?)`} ORDER BY n.id DESC LIMIT 1`,
     )
     .pluck()
-    .get(id, about) as string | undefined
+    .get(id, about) as string | undefined) ?? ''

@@ -6,7 +6,7 @@ import { getDate } from '~/model/rules/dates'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import type { Settings } from '~/server/core/settings'
-import { openWorld, type Person } from './world'
+import { openWorld, type Person, type World } from './world'
 
 export interface Company {
   id: number
@@ -58,10 +58,27 @@ const bosses = ['13900000001', '13800000001', '13900000022']
 /** These end with the applicant's last day there; what is owed to them still gets decided. */
 const endsWithPlace = [21, 22, 25, 28, 29, 41, 42, 43, 44]
 
+/** As in any group: a third of the people work for a second company, and one for all. */
+const share = ({ staff, store }: World['office']) =>
+  store.atomic(() => {
+    const [companies, places] = [staff.organizations.ids({}), staff.memberships.find()]
+    for (const [at, { id: _, heads, ...place }] of places.entries()) {
+      const { mobile, state } = staff.accounts.get(place.userId)!
+      const isForAll = mobile === '13800000005'
+      if (state !== 'active' || bosses.includes(mobile) || place.roles.length || (at % 3 && !isForAll)) continue
+      const others = companies.filter(id => !staff.membership(place.userId, id))
+      for (const organizationId of isForAll ? others : [others[at % others.length]]) {
+        const departments = staff.departments.ids({ organizationId })
+        staff.memberships.add({ ...place, organizationId, departmentId: departments[at % departments.length] })
+      }
+    }
+  })
+
 /** Who works where, as the people of the demo's companies know it: the ground of all other books. */
 export const openTown = async (firstDay?: string, settings?: Partial<Settings>) => {
   const world = await openWorld(firstDay, settings)
   const { staff } = world.office
+  if (world.settings.demo) share(world.office)
   const people: Person[] = staff.accounts
     .find({ state: 'active' })
     .map(({ id, mobile, name }) => ({ id, mobile, name }))
