@@ -37,13 +37,22 @@ const placeOf = ({ path, departmentName = path, organizationName }: Person) =>
 /** For a question that names nobody else. */
 export const whoIs = (person: Person) => placedName(personOf(person).name, placeOf(person))
 
-/** For where there is little more room than for names: of somebody who shares theirs it says where they work. */
+/** Of these texts, those that occur more than once. */
+const twiceIn = (texts: string[]) => {
+  const seen = new Set<string>()
+  return new Set(texts.filter(text => seen.has(text) || !seen.add(text)))
+}
+
+/**
+ * For where there is little more room than for names: of somebody who shares theirs it says where they work, and of two
+ * whose departments are called alike for which company.
+ */
 export const toldApart = <T extends Person>(people: readonly T[]) => {
-  const [once, twice] = [new Set<string>(), new Set<string>()]
-  for (const { name } of people.map(personOf)) (once.has(name) ? twice : once).add(name)
+  const [names, places] = [twiceIn(people.map(it => personOf(it).name)), twiceIn(people.map(whoIs))]
   return people.map(entry => {
     const person = personOf(entry)
-    return { entry, ...person, place: entry.isNamesake || twice.has(person.name) ? placeOf(entry) : undefined }
+    const place = (places.has(whoIs(entry)) && entry.organizationName) || placeOf(entry)
+    return { entry, ...person, place: entry.isNamesake || names.has(person.name) ? place : undefined }
   })
 }
 

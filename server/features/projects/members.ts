@@ -76,7 +76,7 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
       userIds,
       by,
       known.flatMap(({ members }) => members),
-      { companies: projects.companies(project) },
+      projects.companies(project),
     )
     const seen = new Set<number>()
     const repeated = userIds

@@ -493,7 +493,7 @@ test('a project goes on after its leader has left, and names nobody from outside
     { projectManagers: [{ managerUserId: stranger.id, managerType: 1 }] },
   ]) {
     const { msg } = await office.ask(tech, () => pmProjectApi.addProject({ ...form, ...people }))
-    expect(msg).toBe('所选人员已离职，请重新选择')
+    expect(msg).toBe('所选人员不在参与项目的组织机构中，请重新选择')
   }
   expect((await office.ask(tech, () => pmProjectApi.addProject(form))).code).toBe(0)
   const [made] = (await office.ask(tech, () => pmProjectApi.getProjectListAll({ pmProjectName: '节目册' }))).data
@@ -521,7 +521,7 @@ test('a project goes on after its leader has left, and names nobody from outside
   ).toBe(0)
 
   expect((await office.ask(tech, () => pmProjectApi.projectChange(made.id, { ...form, status: 1 }))).msg).toBe(
-    `何雨桐、${office.account('13900000005').name}已离职，请重新选择`,
+    `何雨桐、${office.account('13900000005').name}不在参与项目的组织机构中，请重新选择`,
   )
   const [clerk, handed] = [
     '13800000002',
@@ -650,7 +650,7 @@ test('whoever answers for the people of a project names those of all companies t
     ],
   })
   const declare = (...userIds: number[]) => office.ask(tech, () => pmMemberApi.personnelCreate(groupOf(...userIds)))
-  expect((await declare(host, stranger)).msg).toBe('所选人员已离职，请重新选择')
+  expect((await declare(host, stranger)).msg).toBe('所选人员不在参与项目的组织机构中，请重新选择')
   expect((await declare(host, porter, id(second), id(tech))).msg).toBe('提交成功')
   const found = await office.ask('13700000002', () => pmProjectApi.getProjectListAll({}))
   expect(found.data.records.map(({ name }) => name)).toEqual(['集团年会'])

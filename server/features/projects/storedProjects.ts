@@ -325,23 +325,19 @@ export const openProjects = (office: Office) => {
       const places = [...leaders, ...managers].filter(isThere).map(person => person.organizationId)
       return [...new Set([organizationId, ...places])].filter(id => id !== null)
     },
-    /** Names all who have left at once. Whoever changes a record may not know those whom its filer chose from a sister company. */
-    needsThere(
-      userIds: UserId[],
-      by: UserId,
-      standing: Somebody[],
-      { companies = [] }: { companies?: OrganizationId[] } = {},
-    ) {
+    /** Names all at once who take part for none of these companies. Whoever changes a record may not know those whom its filer chose from a sister company. */
+    needsThere(userIds: UserId[], by: UserId, standing: Somebody[], companies: OrganizationId[] = []) {
       const isColleague = staff.colleagues(by)
       const guests = new Set(companies.flatMap(id => staff.people(id).map(({ userId }) => userId)))
       const others = new Set(userIds.filter(userId => !guests.has(userId) && !isColleague(userId)))
       const known = standing.filter(({ userId }) => others.has(userId))
       for (const row of known) if (isThere(row)) others.delete(row.userId)
       if (!others.size) return
-      const gone = new Set(known.flatMap(({ userId }) => (others.has(userId) ? userId : [])))
-      const names = [...gone].map(staff.nameOf)
+      const own = staff.organizationsOf(by).map(({ id }) => id)
+      const places = [...new Set([...companies, ...own, ...known.flatMap(row => row.organizationId ?? [])])]
+      const names = [...new Set([...others].map(userId => staff.nameIn(userId, ...places)))]
       const rest = names.length > 10 ? `等${names.length}人` : ''
-      refuse(`${names.slice(0, 10).join('、') || '所选人员'}${rest}已离职，请重新选择`)
+      refuse(`${names.slice(0, 10).join('、')}${rest}不在参与项目的组织机构中，请重新选择`)
     },
     mayChange: (project: KeptProject, userId: UserId) =>
       (isThere(project) ? [project] : heirs(project)).some(person => person.userId === userId),
