@@ -90,3 +90,19 @@ test('a leave that one company grants holds in the other, also for days gone by'
   expect(await ask(managers[0], 0, () => applicationApi.auditPass({ applicationId }))).toMatchObject({ code: 0 })
   expect(await told('2031-03-05')).toEqual(['7,7 0 1', '7,7 0 0'])
 })
+
+test('whoever joins a sister company for its rooms lacks no clock rule there', async () => {
+  const { staff } = office.office
+  const company = loginOf(both, 1).company
+  const [guest, newcomer] = ['13800000003', '13800000009'].map(mobile => office.account(mobile))
+  const { id: _, ...place } = staff.membership(office.account(both).id, company)!
+  for (const { id: userId } of [guest, newcomer])
+    staff.memberships.add({ ...place, userId, departmentId: null, heads: [], roles: [] })
+  const lacking = async () =>
+    (await ask(managers[1], 1, () => attendanceApi.getUnruled())).data.records.map(({ userId }) => userId)
+  expect(await lacking()).toEqual(expect.arrayContaining([guest.id, newcomer.id]))
+  const rule = clockRule('技术', [{ objectType: 4, objectId: guest.id }])
+  await ask(managers[0], 0, () => attendanceApi.addRule(rule))
+  expect(await lacking()).toContain(newcomer.id)
+  expect(await lacking()).not.toContain(guest.id)
+})

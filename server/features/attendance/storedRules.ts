@@ -386,11 +386,17 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
             known.id,
         )
     },
-    /** Who works here and has no rule; undefined where nobody has one. */
+    /** Who works here and has no rule; undefined where nobody has one. Guests of a sister company, who come for its rooms, clock there. */
     alone(organizationId: OrganizationId) {
       if (!of(organizationId).some(({ clockType }) => clockType !== outOfOffice)) return
-      const now = everybody(organizationId)
-      return staff.people(organizationId).filter(({ userId }) => !now.get(userId)?.commute)
+      const others = staff.organizations.find({ id: { but: [organizationId] } })
+      const clocksAt = (id: OrganizationId, userId: UserId) => !!everybody(id).get(userId)?.commute
+      return staff
+        .people(organizationId)
+        .filter(
+          ({ userId, departmentId }) =>
+            !clocksAt(organizationId, userId) && (!!departmentId || !others.some(({ id }) => clocksAt(id, userId))),
+        )
     },
     /** Whoever was unticked in a department's rule and has moved away may come back to it. */
     forgetMoved(organizationId: OrganizationId) {
