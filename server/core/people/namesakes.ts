@@ -81,18 +81,25 @@ export const openNamesakes = ({ store, accounts, organizations, departments, mem
     return account && placeOf(account, at)
   }
 
+  /** The same for lists of all companies: who bears the name of somebody elsewhere is told apart by their company. */
+  const placeAmongAll = (account: Stored<Account>) => {
+    const told = placeOf(account)
+    const [place] = (!told && placesOf(account)) || []
+    if (!place) return told
+    const areOthers = [...bearersOf(account.name)].some(([id, { places }]) => id !== account.id && places.length)
+    return areOthers ? organizations.get(place.organizationId)?.name : undefined
+  }
+
   return {
     placeNames,
     placeOfNamesake,
-    /** The same for lists of all companies: who bears the name of somebody elsewhere is told apart by their company. */
-    placeAmongAll(account: Stored<Account>) {
-      const told = placeOf(account)
-      const [place] = (!told && placesOf(account)) || []
-      if (!place) return told
-      const areOthers = [...bearersOf(account.name)].some(([id, { places }]) => id !== account.id && places.length)
-      return areOthers ? organizations.get(place.organizationId)?.name : undefined
-    },
+    placeAmongAll,
     /** For where a name stands alone. */
     nameOf: (userId: UserId) => placedName(accounts.get(userId)?.name ?? '', placeOfNamesake(userId)),
+    /** The same for readers who don't work with them. */
+    nameAmongAll(userId: UserId) {
+      const account = accounts.get(userId)
+      return account ? placedName(account.name, placeAmongAll(account)) : ''
+    },
   }
 }

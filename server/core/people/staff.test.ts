@@ -124,6 +124,7 @@ test('people of one name are told apart by where they work, by their number wher
     '酒店',
     '尾号0006',
   ])
+  expect(staff.nameAmongAll(people[4])).toBe('李雷（酒店）')
   staff.memberships.remove(staff.membership(people[0], here)!.id)
   expect(names(), 'their records stay').toEqual(told)
   staff.accounts.change(people[2], { name: '张玮' })

@@ -265,13 +265,13 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
           // Of no organization: whoever manages several mustn't be at work in the right one to hear of it.
           says: {
             typeCode: it.isProject ? 'SYSTEMNOTICE' : 'APPLICATION',
-            name: `${nameOf(it.userId)}申请加入${it.nowName}`,
+            name: `${staff.nameAmongAll(it.userId)}申请加入${it.nowName}`,
             params: {
               request: true,
               audits: true,
               applicationNoticeType: requestTypes.company,
               ifJoinApply: 1,
-              name: nameOf(it.userId),
+              name: staff.nameAmongAll(it.userId),
               createTime: it.created,
             },
           },

@@ -14,7 +14,8 @@ const none = -1
 
 export const serveOrganizations = ({ office, serve }: FeatureContext, asked: JoinRequests) => {
   const { requests, joins } = asked
-  const { organizations, organizationsOf, membership, nameOf, people, deciders, leads, manage, changed } = office.staff
+  const { organizations, organizationsOf, membership, nameAmongAll, people, deciders, leads, manage, changed } =
+    office.staff
 
   /** The organization above; never the organization itself or one below it. */
   const above = (parentId: number | null | undefined, id?: number) => {
@@ -63,7 +64,7 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
 
   const record = ({ id, userId, nowName, status }: Stored<JoinRequest>) => ({
     organizationUserId: id,
-    userName: nameOf(userId),
+    userName: nameAmongAll(userId),
     organizationName: nowName,
     status,
   })
