@@ -50,7 +50,7 @@ export const lostIn = ({ store: { sql }, staff }: Office) => {
   const readers = sql
     .prepare(
       `SELECT userId FROM asked WHERE recordId = @linkId
-       UNION SELECT it.value ->> 'userId' FROM "meeting invitation" m, json_each(m.data, '$.invitees') it WHERE m.id = @linkId`,
+       UNION SELECT it.value ->> 'userId' FROM "meeting invitation records" m, json_each(m.data, '$.invitees') it WHERE m.id = @linkId`,
     )
     .pluck()
   const isLeftOut = (it: Lost) => {
