@@ -1,4 +1,10 @@
 // What takes minutes over every page.
 process.env.EVERY_PAGE = '1'
-process.argv.push('tests/roads/ownWork', 'tests/roads/covered', 'tests/roads/dayOfData')
+process.argv.push(
+  'tests/roads/everyPage',
+  'tests/roads/lateAnswers',
+  'tests/roads/ownWork',
+  'tests/roads/covered',
+  'tests/roads/dayOfData',
+)
 await import('./test.mjs')

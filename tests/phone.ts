@@ -348,6 +348,12 @@ export const openingsFor = async (page: Page, isOther = false) => {
   return openingsOf({ get, organization, isOther })
 }
 
+/** All pages take minutes: `npm run pages`. Otherwise every so many of them tell, or those whose path `PAGES` names. */
+export const someOf = <Page extends [path: string, ...rest: unknown[]]>(pages: Iterable<Page>, every: number) => {
+  const { PAGES = '', EVERY_PAGE } = process.env
+  return [...pages].filter(([path], at) => new RegExp(PAGES).test(path) && (PAGES || EVERY_PAGE || at % every === 0))
+}
+
 /** Lets a request wait: whoever closes the page meanwhile hears of no error. */
 export const late = (ms: number) => async (route: Route) => {
   await new Promise(resolve => setTimeout(resolve, ms))

@@ -10,7 +10,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { askByFetch, type OfficeToRead, onlyRead } from '../askByFetch'
 import { openingsOf } from '../pages'
-import { phones } from '../phone'
+import { phones, someOf } from '../phone'
 
 /** How the office answers: nothing at all yet, that a record is gone, or a proxy in its place that it is away. */
 type Line = 'open' | 'held' | 'gone' | 'away'
@@ -395,8 +395,7 @@ test('each page reads the same in another time zone, says why it lacks something
   const theirs = await stateOf(newcomer)
   const openings = openingsOf({ get, organization })
   expect(Object.keys(routes).filter(path => !openings.has(path))).toEqual([])
-  const only = process.env.PAGES ?? ''
-  const waiting = [...openings].filter(([path]) => new RegExp(only).test(path))
+  const waiting = someOf(openings, 3)
 
   const missing = (lines: string[], from: Reading) =>
     lines

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { tabs } from '~/app/routes'
 import { askByFetch } from '../askByFetch'
 import { openingsOf } from '../pages'
-import { askAs, phones, stored } from '../phone'
+import { askAs, phones, someOf, stored } from '../phone'
 
 /** Waits by what happens, never by time: all of it runs in the page's own thread, whose timers keep their order on a busy machine, too. */
 const equip = () => {
@@ -181,8 +181,7 @@ test('whoever taps, goes back, and only then is answered stays where they are, o
     const asked = { projectId: '1', organizationId: organization, pageNumber: '1', page: '1', pageSize: '10', ...query }
     return askAs(page, 'GET', `${path}?${new URLSearchParams(asked)}`)
   }
-  const only = new RegExp(process.env.PAGES ?? '')
-  const waiting = [...openingsOf({ get, organization })].filter(([path]) => only.test(path))
+  const waiting = someOf(openingsOf({ get, organization }), 3)
   const found: string[] = []
   let waits = 0
   const walk = async () => {

@@ -2,13 +2,11 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { askByFetch, onlyRead } from '../askByFetch'
 import { equip, type Maker } from '../fillIn'
-import { openingsFor, phones } from '../phone'
+import { openingsFor, phones, someOf } from '../phone'
 
 const { as } = phones()
 const home = '/pages/my/my'
 const count = 4
-/** All pages take minutes: `npm run pages`. Otherwise an eighth of them tells. */
-const parts = 8
 
 const windowOf = async (page: Page) => {
   const start = async () => {
@@ -59,13 +57,8 @@ interface Opening {
 const openAll = async () => {
   const first = await as('13800000001')
   const context = first.context()
-  const only = new RegExp(process.env.PAGES ?? '')
-  const isEach = !!(process.env.EVERY_PAGE || process.env.PAGES)
   const all = async (isOther: boolean) => {
-    const found = [...(await openingsFor(first, isOther))].filter(
-      ([path], at) => only.test(path) && (isEach || at % parts === 0),
-    )
-    const pages = found.map(async ([path, opening]) =>
+    const pages = someOf(await openingsFor(first, isOther), 8).map(async ([path, opening]) =>
       typeof opening === 'string' ? [] : [{ path, query: await opening() }],
     )
     return (await Promise.all(pages)).flat()
