@@ -119,6 +119,7 @@ test('a list is asked whom it has, in step with every change, also of records ol
   expect(ids({ members: { has: [7, 8] }, organizationId: 1 })).toEqual([])
   expect(ids({ copies: { has: 7 } })).toEqual([second.id])
   expect(() => patrols.find({ hours: { has: 1 } })).toThrow('no list')
+  expect(() => old.changeAll({ organizationId: 1 }, { copies: [] }), 'its links would be wrong').toThrow('is a list')
 })
 
 test('a file counts as shown while a record names it', () => {

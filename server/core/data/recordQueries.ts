@@ -1,0 +1,161 @@
+import { linked } from './recordLinks'
+
+type Id = string | number
+/**
+ * A value for equality, a list for "one of" (null among them: or absent), a range, or what a list in the record
+ * has or lacks. Absent values don't filter.
+ */
+type Wanted =
+  | Id
+  | boolean
+  | null
+  | undefined
+  | (Id | null)[]
+  | { from?: Id; to?: Id; but?: Id[] }
+  | { like: string }
+  | { has: Id | Id[] }
+  | { lacks: Id }
+export type Where<T> = { [Key in keyof T]?: Wanted } & { id?: Wanted }
+
+const isHas = (wanted: Wanted): wanted is { has: Id | Id[] } =>
+  !!wanted && typeof wanted === 'object' && 'has' in wanted
+const isLike = (wanted: Wanted) => !!wanted && typeof wanted === 'object' && 'like' in wanted && !!wanted.like
+const isOne = (wanted: Wanted) => wanted !== undefined && wanted !== null && typeof wanted !== 'object'
+
+const columns = new Map([['id', 'r.id']])
+export const columnOf = (field: string) => {
+  const known = columns.get(field)
+  if (known) return known
+  if (!/^\w+$/.test(field)) throw new Error(`no field name: ${field}`)
+  const column = `data ->> '${field}'`
+  columns.set(field, column)
+  return column
+}
+
+type Condition = [text: string, ...values: unknown[]]
+
+/** Of a field that is no list. */
+const conditionsOf = (column: string, wanted: Exclude<Wanted, undefined | { has: unknown } | { lacks: unknown }>) => {
+  const found: Condition[] = []
+  if (wanted === null) found.push([`${column} IS NULL`])
+  else if (Array.isArray(wanted)) {
+    const orAbsent = wanted.includes(null) ? ` OR ${column} IS NULL` : ''
+    found.push([`(${column} IN (SELECT value FROM json_each(?))${orAbsent})`, JSON.stringify(wanted)])
+  } else if (typeof wanted !== 'object')
+    found.push([`${column} = ?`, typeof wanted === 'boolean' ? Number(wanted) : wanted])
+  else if ('like' in wanted) {
+    const { like } = wanted
+    // Most words have no capitals, and thousands of texts needn't be made small for them.
+    const hasCase = like.toLowerCase() !== like.toUpperCase()
+    if (like) found.push([hasCase ? `instr(lower(${column}), lower(?)) > 0` : `instr(${column}, ?) > 0`, like])
+  } else {
+    const { from, to, but } = wanted
+    if (from !== undefined) found.push([`${column} >= ?`, from])
+    if (to !== undefined) found.push([`${column} <= ?`, to])
+    if (but?.length) found.push([`${column} NOT IN (SELECT value FROM json_each(?))`, JSON.stringify(but)])
+  }
+  return found
+}
+
+interface Asked {
+  table: string
+  /** The fields of each index. */
+  indexes: string[][]
+  /** The number of a list's links. */
+  numberOf(list: string): number
+}
+
+/** What the database is asked for the records of a kind, and with which values. */
+export const recordQueries = <T>({ table, indexes, numberOf }: Asked) => {
+  /** The tables and conditions; `id` is the column whose order costs nothing. */
+  const found = (where: Where<T> = {}) => {
+    const all = Object.entries(where).filter(([, wanted]) => wanted !== undefined) as [string, Wanted][]
+    const lists = all.flatMap(([field, wanted]) =>
+      isHas(wanted) ? [{ number: numberOf(field), has: wanted.has }] : [],
+    )
+    // One list with one value is walked in the order of the ids.
+    const walked = lists.find(({ has }) => !Array.isArray(has))
+    const conditions = lists.map((list): Condition =>
+      list === walked
+        ? ['l.list = ? AND l.value = ?', list.number, linked(list.has)]
+        : [
+            'r.id IN (SELECT id FROM link WHERE list = ? AND value IN (SELECT value FROM json_each(?)))',
+            list.number,
+            JSON.stringify([list.has].flat().map(linked)),
+          ],
+    )
+    const id = walked ? 'l.id' : 'r.id'
+    // Few records are on a list: no index of another field may lead away from them.
+    const free = lists.length ? '+' : ''
+    for (const [field, wanted] of all) {
+      if (isHas(wanted)) continue
+      if (wanted && typeof wanted === 'object' && 'lacks' in wanted)
+        conditions.push([
+          'r.id NOT IN (SELECT id FROM link WHERE list = ? AND value = ?)',
+          numberOf(field),
+          linked(wanted.lacks),
+        ])
+      else conditions.push(...conditionsOf(field === 'id' && walked ? id : free + columnOf(field), wanted!))
+    }
+    const from = walked ? `link l CROSS JOIN ${table} r ON r.id = l.id` : `${table} r`
+    return {
+      text: `FROM ${from}${conditions.length ? ` WHERE ${conditions.map(([text]) => text).join(' AND ')}` : ''}`,
+      values: conditions.flatMap(([, ...values]) => values),
+      id,
+      isListed: !!lists.length,
+    }
+  }
+
+  /**
+   * May the database follow the order of the ids? Where an index names only some of the records' fields it would
+   * otherwise walk through the whole kind to spare itself the sorting of a few.
+   */
+  const isSorted = (where: Where<T> = {}) => {
+    const isBound = (key: string) => isOne(where[key as keyof T])
+    const isSearched = (key: string) => isLike(where[key as keyof T])
+    // An index that holds the words spares reading each record for them.
+    if (indexes.some(fields => fields.some(isSearched) && fields.every(key => isBound(key) || isSearched(key))))
+      return false
+    const bound = indexes.map(fields => [...fields, ''].findIndex(key => !isBound(key)))
+    const most = Math.max(0, ...bound)
+    return !most || indexes.some(({ length }, at) => length === most && bound[at] === most)
+  }
+
+  return {
+    /** A part of them in an order: a field, with a `-` before it for the highest first. */
+    select(where: Where<T> | undefined, order: string, { limit, offset }: { limit: number; offset: number }) {
+      const { text, id, isListed, ...given } = found(where)
+      const values = [...given.values, limit, offset]
+      const way = order.startsWith('-') ? 'DESC' : 'ASC'
+      const field = order.replace('-', '')
+      const isById = field === 'id'
+      const followsIds = isById && (isListed || isSorted(where))
+      const orderBy = (id: string) => (isById ? `${id} ${way}` : `${columnOf(field)} ${way}, ${id} ${way}`)
+      const by = `${text} ORDER BY ${isById && !followsIds ? '+' : ''}${orderBy(id)} LIMIT ? OFFSET ?`
+      if (limit < 0 || (limit === 1 && followsIds)) return { text: `SELECT r.id, r.data ${by}`, values }
+      // Only what is shown is read whole: the others are told apart by an index that holds what is asked of them.
+      return {
+        text: `SELECT r.id, r.data FROM ${table} r WHERE r.id IN (SELECT r.id ${by}) ORDER BY ${orderBy('r.id')}`,
+        values,
+      }
+    },
+    ids(where: Where<T>) {
+      const { text, values } = found(where)
+      return { text: `SELECT r.id ${text}`, values }
+    },
+    count(where?: Where<T>) {
+      const { text, values } = found(where)
+      return { text: `SELECT count(*) n ${text}`, values }
+    },
+    sums(by: string[], add: string[], where?: Where<T>) {
+      const { text, values } = found(where)
+      const fields = [...by, ...add].map(name => `${columnOf(name)} "${name}"`)
+      const columns = [...by.map(name => `"${name}"`), 'count(*) count', ...add.map(name => `sum("${name}") "${name}"`)]
+      // In two steps the first needs no more than an index that holds the fields.
+      return {
+        text: `WITH found AS MATERIALIZED (SELECT ${fields.join(', ')} ${text}) SELECT ${columns.join(', ')} FROM found GROUP BY ${by.map((_, at) => at + 1).join(', ')}`,
+        values,
+      }
+    },
+  }
+}
