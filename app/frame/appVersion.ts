@@ -1,6 +1,6 @@
 import { reload } from './history'
 import { reportFault } from './appFaults'
-import { insist } from './http'
+import { insist } from './deadLines'
 
 const script = /<script[^>]+src="([^"]+)"/
 

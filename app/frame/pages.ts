@@ -4,7 +4,7 @@ import { isOutdated, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './lineToOpener'
 import { failureText } from './appFaults'
 import { dropWork, type ForPage } from './pageWork'
-import { insist } from './http'
+import { insist } from './deadLines'
 import * as browser from './history'
 import { toast } from './dialogs'
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { cutOff, sendBody } from './http'
+import { cutOff } from './deadLines'
+import { sendBody } from './http'
 
 const sent: string[] = []
 /** Answers what is sent a second time. */
@@ -53,10 +54,9 @@ test('the office answers beside it: what stays silent goes out once more, unless
 test('an office that is too busy for everybody is asked again less and less often', async () => {
   vi.useFakeTimers()
   vi.resetModules()
-  const http = await import('./http')
-  const line = { check: (patience: number) => !!setTimeout(http.cutOff, patience), alive() {} }
-  http.watchLine(line)
-  void http.sendBody('stuck', {})
+  const [{ sendBody }, { cutOff, watchLine }] = [await import('./http'), await import('./deadLines')]
+  watchLine({ check: patience => !!setTimeout(cutOff, patience), alive() {} })
+  void sendBody('stuck', {})
   const after = async (seconds: number) => {
     await vi.advanceTimersByTimeAsync(seconds * 1000)
     return sent.length
