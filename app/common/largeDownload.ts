@@ -1,22 +1,15 @@
 import { download } from './request'
-import { insist } from './upload/sendAttachment'
+import { type How, untilAnswered } from './upload/sendAttachment'
 
 /** What a tunnel cuts goes on with the piece that it broke. */
 const piece = 4 * 1024 * 1024
 const silence = 20_000
 
-interface How {
-  onProgress: (percent: number) => void
-  /** The network is gone. */
-  onWait: () => void
-  signal: AbortSignal
-}
-
 /** Comes piece by piece, however often its line breaks. */
 export const downloadLarge = async ({ url, size = Infinity }: { url: string; size?: number }, how: How) => {
   const pieces: Blob[] = []
   for (let from = 0; ;) {
-    const reply = await insist(how, async () => {
+    const reply = await untilAnswered(how, async () => {
       const found = await download(url, {
         range: `bytes=${from}-${from + piece - 1}`,
         signal: how.signal,

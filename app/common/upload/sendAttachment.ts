@@ -1,9 +1,8 @@
-import { watch } from 'vue'
 import type { Envelope, Id } from '~/model/api/service'
 import { part, upload } from '~/app/common/request'
 import { fileOf } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
-import { networkReturns } from '~/app/frame/pictures'
+import { untilItWorks } from '~/app/frame/untilItWorks'
 
 export interface Sent {
   id: Id
@@ -13,7 +12,7 @@ export interface Sent {
 }
 type Half = { key: string; from: number }
 
-interface How {
+export interface How {
   onProgress: (percent: number) => void
   /** The network is gone. */
   onWait: () => void
@@ -41,21 +40,6 @@ const markOf = ({ name, size, lastModified }: File) => {
   return mark
 }
 
-/** Until then, or until there is a way to the office again: in a cellar phones mostly believe that they are online. */
-const pause = (ms: number, signal: AbortSignal) =>
-  new Promise<void>(resolve => {
-    const heard = new AbortController()
-    const end = () => {
-      clearTimeout(timer)
-      stop()
-      heard.abort()
-      resolve()
-    }
-    const timer = setTimeout(end, ms)
-    const stop = watch(networkReturns, end, { flush: 'sync' })
-    signal.addEventListener('abort', end, { signal: heard.signal })
-  })
-
 /** Phones open few lines to one address: some stay free for everything else. */
 const lanes: Promise<unknown>[] = [Promise.resolve(), Promise.resolve(), Promise.resolve()]
 let turn = 0
@@ -71,22 +55,24 @@ const inLane = <T>(work: () => Promise<T>): Promise<T> => {
 const attachment = 'api/v1/attachment/'
 
 /** Again and again until the office has answered, however long that takes. */
-export const insist = async <T extends { code: number } | undefined>(
+export const untilAnswered = <T extends { code: number } | undefined>(
   { onWait, signal }: Pick<How, 'onWait' | 'signal'>,
   send: (moved: () => void) => Promise<T>,
-): Promise<T> => {
-  for (let wait = 1000; ; wait = Math.min(wait * 2, longest)) {
-    signal.throwIfAborted()
-    try {
-      const reply = await send(() => (wait = 1000))
-      if (!reply || !away.includes(reply.code)) return reply
-    } catch (error) {
-      if (!(error instanceof TransferError) || error.reason === 'cancelled') throw error
-    }
-    onWait()
-    await pause(wait, signal)
-  }
-}
+): Promise<T> =>
+  untilItWorks(
+    async moved => {
+      signal.throwIfAborted()
+      const reply = await send(moved)
+      if (reply && away.includes(reply.code)) throw new TransferError('network')
+      return reply
+    },
+    {
+      mayPass: error => error instanceof TransferError && error.reason !== 'cancelled',
+      longest,
+      onWait,
+      signal,
+    },
+  )
 /** Goes on after each cut where the office says that it broke off. */
 const sendOn = (
   path: string,
@@ -98,7 +84,7 @@ const sendOn = (
   const { onProgress, signal } = how
   const begun = JSON.stringify({ ...fields, mark, size, fileName })
   let reached = -1
-  return insist(how, async moved => {
+  return untilAnswered(how, async moved => {
     let reply = await part<Half | Sent>('POST', `${attachment}rest`, 'application/json', begun, {
       silence: shortSilence,
       signal,
@@ -133,7 +119,7 @@ export const sendAttachment = async (
   how: How,
 ): Promise<Envelope<Sent>> => {
   const whole = () =>
-    insist(how, async () =>
+    untilAnswered(how, async () =>
       upload<Sent>(`${attachment}upload`, await fileOf(path), fields, { ...how, waits: true, silence: longSilence }),
     )
   const file = await fileOf(path)

@@ -7,6 +7,7 @@ import { toast } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
 import { dropFile, FileGone, fileOf, isLocal } from '~/app/frame/files'
 import { sendFile, TransferError } from '~/app/frame/http'
+import { untilItWorks } from '~/app/frame/untilItWorks'
 import { otherWindow } from './activeWindow'
 import { createConcurrencyLimit } from './concurrencyLimit'
 import type { Done, PluginContext } from './context'
@@ -22,7 +23,6 @@ const grace = 10_000
 const isLost = (error: unknown) =>
   error instanceof TransferError ||
   (error instanceof LineError && (error.code === refusal.notConnected || error.code === refusal.timeout))
-const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
 interface Callbacks {
   progress?: Done
@@ -107,19 +107,17 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       if (connection.status() === 1) waiting.renew()
     }
 
-    const insist = async <T>(step: () => Promise<T>): Promise<T> => {
-      for (let wait = 1000; ; wait = Math.min(wait * 2, 8000)) {
-        await connection.connected(waiting.isOver)
-        // Deleted meanwhile, or another user has come: nothing may leave under their name.
-        if (isStored ? !isHere() : local.userId !== userId) throw new LineError(refusal.notConnected)
-        try {
-          return await step()
-        } catch (error) {
-          if (!isLost(error) || waiting.isOver()) throw error
-        }
-        await pause(wait)
-      }
-    }
+    /** Not deleted meanwhile, and no other user has come: nothing may leave under their name. */
+    const isWanted = () => (isStored ? isHere() : local.userId === userId)
+    const insist = <T>(step: () => Promise<T>): Promise<T> =>
+      untilItWorks(
+        async () => {
+          await connection.connected(waiting.isOver)
+          if (!isWanted()) throw new LineError(refusal.notConnected)
+          return step()
+        },
+        { mayPass: error => isLost(error) && isWanted() && !waiting.isOver(), longest: 8000 },
+      )
     const bringFile = async () => {
       if (kept.content.mediaType === Media.Voice) await insist(fetchEncoder)
       // A reload may have come in between.
