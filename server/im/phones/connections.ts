@@ -26,16 +26,30 @@ const [mostUnanswered, eachAsk] = [64_000, 1000]
 /** Frames in a row that say nothing: browsers send none unasked. */
 const mostEmpty = 100
 
-/** Nothing more is read from a socket until all who stopped it let it go on. */
-const openBrake = (socket: WebSocket) => {
-  let held = 0
-  return () => {
-    if (!held) socket.pause()
-    held++
-    return () => {
-      held--
-      if (!held) socket.resume()
-    }
+/** A phone waits for its greeting or reads no answers, or its person is ahead of what they may send. */
+type Reason = 'greeting' | 'answers' | 'pace'
+
+/** Hands on a line's frames one by one. Held for any reason, no more is read of it, and what has arrived waits. */
+const openReader = (socket: WebSocket, isKnown: () => boolean, hear: (data: Buffer) => void) => {
+  const reasons = new Set<Reason>()
+  const unread: Buffer[] = []
+  const take = (data: Buffer) => {
+    if (reasons.size) unread.push(data)
+    else hear(data)
+  }
+  return {
+    take,
+    hold(reason: Reason) {
+      reasons.add(reason)
+      // Only while a line is read it shows that its phone has gone again; a stranger's ends before much has come.
+      if (isKnown()) socket.pause()
+    },
+    goOn(reason: Reason) {
+      if (!reasons.delete(reason) || reasons.size) return
+      socket.resume()
+      for (const data of unread.splice(0)) take(data)
+    },
+    forget: () => void (unread.length = 0),
   }
 }
 
@@ -79,8 +93,9 @@ export const openConnections = ({ tokens, devices, welcomes, answer }: Parts) =>
     const unknown = setTimeout(() => {
       if (!device) socket.close()
     }, longestUnknown)
-    const noise = watchForNoise(socket, line, () => !!device)
-    const brake = openBrake(socket)
+    const isKnown = () => !!device
+    const noise = watchForNoise(socket, line, isKnown)
+    const reader = openReader(socket, isKnown, data => guarded(() => hear(data)))
 
     const hello = (asked: Question<'hello'>, reply: (answer: Welcome) => void) => {
       const token = tokens.find(asked.token)
@@ -100,15 +115,9 @@ export const openConnections = ({ tokens, devices, welcomes, answer }: Parts) =>
     }
 
     let unanswered = 0
-    let readOn: (() => void) | undefined
-    /** What had arrived by then. */
-    const unread: Buffer[] = []
     const isAnswered = (weight: number) => {
       unanswered -= weight
-      if (unanswered) return
-      readOn?.()
-      readOn = undefined
-      for (const data of unread.splice(0)) take(data)
+      if (!unanswered) reader.goOn('answers')
     }
 
     /** A full disk, say: that ends one line, not the office. */
@@ -126,7 +135,7 @@ export const openConnections = ({ tokens, devices, welcomes, answer }: Parts) =>
       const { n, ask } = frame
       const weight = data.length + eachAsk
       unanswered += weight
-      if (unanswered > mostUnanswered) readOn ??= brake()
+      if (unanswered > mostUnanswered) reader.hold('answers')
       const reply = (answer: object) => {
         const text = JSON.stringify({ re: n, ...answer })
         // What was wrong is answered at once, but has cost its time, too. Whoever doesn't read the answers asks no more.
@@ -137,7 +146,10 @@ export const openConnections = ({ tokens, devices, welcomes, answer }: Parts) =>
       if (device) {
         device.lastHeard = Date.now()
         const ahead = sendingLimit(device.person, data.length)
-        if (ahead) setTimeout(brake(), ahead)
+        if (ahead) {
+          reader.hold('pace')
+          setTimeout(reader.goOn, ahead, 'pace')
+        }
       }
       if (!Object.hasOwn(requestSchemas, ask)) return reply({ error: refusal.notSupported })
       nowWorkingFor(`the message service's "${ask}"`)
@@ -147,28 +159,22 @@ export const openConnections = ({ tokens, devices, welcomes, answer }: Parts) =>
         const greet = () => hello(question.data as Question<'hello'>, reply)
         if (device) return greet()
         clearTimeout(unknown)
-        // What little comes behind it waits until they are known.
-        readOn ??= () => {}
+        reader.hold('greeting')
         return greetInTurn(() => {
           if (socket.readyState === 1) guarded(greet)
-          // Nor is more read of whoever doesn't read their welcome.
-          if (device) readOn = brake()
+          reader.goOn('greeting')
         })
       }
       if (!device) return socket.close()
       if (ask === 'goodbye') return goodbye(device, question.data as Question<'goodbye'>)
       answer(ask, question.data, device, reply)
     }
-    const take = (data: Buffer) => {
-      if (readOn) unread.push(data)
-      else guarded(() => hear(data))
-    }
     socket.on('message', (data: Buffer) => {
       if (device) noise.heardSomething()
-      take(data)
+      reader.take(data)
     })
     socket.on('close', () => {
-      unread.length = 0
+      reader.forget()
       clearTimeout(unknown)
       if (device) devices.close(device)
     })
