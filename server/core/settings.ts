@@ -4,6 +4,7 @@ import { isIP } from 'node:net'
 import { join } from 'node:path'
 import { createSecureContext } from 'node:tls'
 import { generateVAPIDKeys } from 'web-push'
+import { isMobile, withoutCountry } from '~/model/rules/mobileNumbers'
 import { explainingErrors, StartError, withoutSecrets } from './startErrors'
 import type { PushSettings } from './notices/pushDelivery'
 
@@ -142,8 +143,8 @@ export const certificateEnds = ({ tls }: Pick<Settings, 'tls'>) => {
 
 /** As it stands in the contacts: with blanks and the country's code. */
 const readMobile = (name: string, text: string | undefined) => {
-  const mobile = text?.replace(/[\s-]/g, '').replace(/^(\+|00)86/, '')
-  return !mobile || /^1\d{10}$/.test(mobile)
+  const mobile = text && withoutCountry(text.replace(/[\s-]/g, ''))
+  return !mobile || isMobile(mobile)
     ? mobile || undefined
     : wrong(`${name} must be a mobile number of 11 digits, not "${text}".`)
 }

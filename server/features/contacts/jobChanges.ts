@@ -4,6 +4,7 @@ import { departure, entry, regular, transfer } from '~/model/rules/applicationTy
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { noDepartment } from '~/model/rules/departmentTree'
+import { isMobile } from '~/model/rules/mobileNumbers'
 import { isName, plainName } from '~/model/rules/nameSearch'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { fullTime, permanent } from '~/model/rules/personnelFileFields'
@@ -365,7 +366,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
           refuse('所选人员或部门已变更，请重新选择')
         if (type !== entry) return
         const mobile = paramOf(application, 'mobile')
-        if (!/^1\d{10}$/.test(mobile)) refuse('请输入正确的手机号')
+        if (!isMobile(mobile)) refuse('请输入正确的手机号')
         if (!isName(paramOf(application, 'employeeName'))) refuse('请输入姓名')
         refuseOthersNumber(application, mobile)
       },

@@ -1,6 +1,7 @@
 import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto'
 import { loginApi } from '~/model/api'
 import { loginBodies } from '~/model/bodies/login'
+import { isMobile } from '~/model/rules/mobileNumbers'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { RateLimit } from '../../core/requests/rateLimits'
@@ -10,7 +11,6 @@ import { codesOfItsOwn, codesToNewcomers, loginTries, triesPerCode } from './log
 
 const minute = 60_000
 const day = 24 * 60 * minute
-const mobilePhone = /^1\d{10}$/
 
 interface Ticket {
   mobile: string
@@ -79,7 +79,7 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
       slow: true,
       async run({ query, address }) {
         const mobile = query.mobile ?? ''
-        if (!mobilePhone.test(mobile)) refuse('手机号码格式错误')
+        if (!isMobile(mobile)) refuse('手机号码格式错误')
         const from = networkOf(address)
         const account = accounts.first({ mobile })
         const isKnown = knownNetworks.isKnown(account?.id, from)

@@ -1,0 +1,9 @@
+/** As accounts have it: 11 digits, without the country's code. */
+export const isMobile = (number: string) => /^1\d{10}$/.test(number)
+
+/** Contacts name the country, too. */
+export const withoutCountry = (number: string) => {
+  const rest = number.replace(/^(\+|00)86/, '')
+  const unmarked = rest.replace(/^86/, '')
+  return isMobile(unmarked) ? unmarked : rest
+}
