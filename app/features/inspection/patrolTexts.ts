@@ -2,10 +2,6 @@ import type { AttachmentRecord } from '~/model/records/files'
 
 export const path = '/subpkg1/pages/inspection/'
 
-/** One name, or the first one and how many others. */
-export const namesOf = (people: readonly { name: string }[] = []) =>
-  people.length > 1 ? `${people[0].name}等${people.length - 1}人` : (people[0]?.name ?? '')
-
 /** When somebody was there, and when the office heard of it, if their phone had no network. */
 export const saidTime = (time: string, arrived?: string) =>
   arrived ? `${time} 补传 ${arrived.slice(arrived.startsWith(time.slice(0, 10)) ? 11 : 5, 16)}` : time
