@@ -24,7 +24,12 @@ const details: Record<number, object> = {
       { name: '纸', quantity: 2 },
     ],
   },
-  28: { itemDetails: [{ name: '水', quantity: '3个' }] },
+  28: {
+    itemDetails: [
+      { name: '水', quantity: '两箱' },
+      { name: '纸', quantity: '3' },
+    ],
+  },
   29: { carAccessDetails: [{}] },
   31: { reimbursementDetails: [{ expenseAmount: '3' }, { expenseAmount: '4.00' }] },
   35: { purchaseDetails: [{ itemName: '灯' }] },
@@ -65,8 +70,8 @@ test('what the cards of lists and notices say of each kind', () => {
     [26, '文件名 文件 | 印章类型 合同章 | 文件份数 7份', '='],
     [
       28,
-      '领取物品数量 3 | 用途 用途 | 申请时间 2026-12-23 17:08:26',
-      '领取物品数量 3 | 用途 用途 | 申请时间 2026-12-23',
+      '领取物品数量 两箱、3 | 用途 用途 | 申请时间 2026-12-23 17:08:26',
+      '领取物品数量 两箱、3 | 用途 用途 | 申请时间 2026-12-23',
     ],
     [
       29,

@@ -334,9 +334,12 @@ const shownAs = (field: Field, value: string, seconds = false) => {
   return textOf(field, held) || (field.kind === 'choice' && !/^\d+$/.test(value) ? value : '')
 }
 
-/** How many pieces are asked for, "3" and "3个" alike; where one says no number, how many kinds. */
-const piecesOf = (items: Values[]) =>
-  Number(items.reduce((sum, { quantity }) => sum + parseFloat(ungrouped(quantity)), 0).toFixed(2)) || items.length
+/** How many pieces are asked for; where somebody wrote "两箱", their own words: boxes are no pieces. */
+const piecesOf = (items: Values[]) => {
+  const typed = items.map(({ quantity }) => ungrouped(quantity ?? ''))
+  const sum = typed.reduce((sum, quantity) => sum + (quantity ? Number(quantity) : NaN), 0)
+  return Number.isNaN(sum) ? typed.filter(Boolean).join('、').slice(0, 200) || items.length : Number(sum.toFixed(2))
+}
 
 /** The three lines of the list's card, by the places of the params: templates of other servers have other codes. */
 export const linesOf = (record: Summed): Line[] => {
