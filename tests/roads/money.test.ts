@@ -105,6 +105,7 @@ test('money is planned along the stages of a project, changed, compared and repo
   await press(other, '基准填报')
   await choose(other, '所属项目', project)
   await told(other, '您并非当前项目的财务负责人,无法上报该项目的财务基准！')
+  await top(other).getByText('项目资金').waitFor({ state: 'detached' })
 
   // By now it has its stages, and is chosen once more.
   await choose(planner, '所属项目', project)
