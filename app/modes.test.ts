@@ -1,10 +1,13 @@
 import { type Component, createSSRApp } from 'vue'
 import { renderToString } from 'vue/server-renderer'
 import { expect, test, vi } from 'vitest'
+import type { DeviceRow } from '~/model/records/equipment'
+import { columnsOf, kinds, modes } from '~/model/rules/devices'
 import type { Field } from '~/model/rules/formFields'
 import { added, changed } from '~/model/rules/questionnaireDesign'
 import { fieldTypes } from '~/model/rules/templateFields'
 import FieldControl from './common/form/FieldControl.vue'
+import { factOf } from './features/equipment/live/readingTexts'
 import QuestionAnswer from './features/party/questionnaires/QuestionAnswer.vue'
 import QuestionDesign from './features/party/questionnaires/QuestionDesign.vue'
 
@@ -52,8 +55,24 @@ test.each<[string, Partial<Field>, unknown, string]>([
   ['a choice', { kind: 'choice', options: [{ code: 2, name: '事假' }] }, 2, '事假'],
   ['several choices', { kind: 'several', options: [{ code: 2, name: '事假' }] }, [2], '事假'],
   ['a day', { kind: 'day' }, '2020-03-02', '2020-03-02'],
+  ['days', { kind: 'days' }, ['2020-03-02', '2020-03-04'], '2020-03-02 至 2020-03-04'],
+  ['a moment', { kind: 'moment' }, '2020-03-02 09:30:00', '周一 2020-03-02 09:30'],
+  ['a figure', { kind: 'digits', unit: '小时' }, '7.5', '7.5小时'],
 ])('a field for %s says the same while it is filled in and read', async (_, field, value, said) => {
   const shown = (still: boolean) =>
     read(FieldControl, { field: { key: 'it', label: '内容', ...field, still }, values: { it: value } })
   expect([await shown(false), await shown(true)]).toEqual([`内容${said}`, `内容${said}`])
 })
+
+test.each(Object.keys(kinds).map(Number))(
+  'a device of kind %i says the same on its card and in its sheet',
+  deviceType => {
+    const cooler = { condMode: modes.heat, coolCondTemp: 25, hotCondTemp: 30, getCondTemp: 21 }
+    const state: object = { ...cooler, temperature: 22, humidity: 46, waterLevelValue: 180, accessStatus: 1 }
+    const device = { deviceType, status: 1, ...state } as DeviceRow
+    const said = (place: 'popup' | 'card') => columnsOf(deviceType, place).map(column => factOf(column, device))
+    const onCard = new Map(said('card'))
+    const both = said('popup').filter(([title]) => onCard.has(title))
+    expect(both).toEqual(both.map(([title]) => [title, onCard.get(title)]))
+  },
+)
