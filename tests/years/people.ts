@@ -213,7 +213,7 @@ export const people: Life<Town> = {
         )
         const daysSince = (...times: number[]) => (Date.now() - Math.max(...times)) / 86_400_000
         const { mobile } = old
-        const [{ company }, name] = [dice.pick(ownPlaces(town, who)), `新人${town.people.length}`]
+        const [{ company }, name] = [dice.pick(ownPlaces(town, who)), `新人${town.applications.length}`]
         const values = {
           employeeName: name,
           gender: '1',

@@ -366,7 +366,7 @@ export const spaces: Life<Book> = {
     const { town, spaces, entries, shares } = settle(book)
     without(shares, ({ entry }) => !entries.includes(entry))
     const day = Math.floor(Date.now() / 86_400_000)
-    const some = town.people.filter(town.isHere)
+    const some = town.people.filter(who => town.isHere(who) && town.companiesOf(who).length)
     for (const who of [0, 1, 2, 3].map(at => some[(day * 4 + at) % some.length])) {
       const own = spaces.filter(({ members }) => members.includes(who))
       const { records } = await town.need(who, () =>
