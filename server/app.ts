@@ -204,8 +204,12 @@ export const buildServer = async (office: Office) => {
     office.scheduledJobs.at('certificate', {
       run(span) {
         if (!daysAt('03:00', span).length) return
-        office.settings.tls = readTls()!
-        ;(app.server as unknown as TlsServer).setSecureContext(office.settings.tls)
+        try {
+          office.settings.tls = readTls()!
+          ;(app.server as unknown as TlsServer).setSecureContext(office.settings.tls)
+        } catch (error) {
+          console.error(`The office goes on with the certificate that it has: ${(error as Error).message}`)
+        }
       },
     })
   app.setErrorHandler((error, request, reply) => reply.code(200).send(failure(error, request)))

@@ -30,7 +30,7 @@ DqipBg==
 
 afterEach(() => vi.unstubAllEnvs())
 
-test('a renewed certificate counts from the next night on', async () => {
+test('a renewed certificate counts from the next night on, once it is whole', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'certificate-'))
   const put = (name: string, text: string) => writeFileSync(join(folder, name), text)
   vi.stubEnv('TLS_CERT', join(folder, 'cert'))
@@ -58,8 +58,14 @@ test('a renewed certificate counts from the next night on', async () => {
     })
   const before = await shown()
   put('cert', renewed.cert)
-  put('key', renewed.key)
+  put('key', key)
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
   await office.scheduledJobs.tick(Date.now() + 86_400_000)
+  expect(await shown()).toBe(before)
+  expect(told.mock.calls).toEqual([[expect.stringMatching(/certificate that it has: .+cert and .+key must hold/)]])
+  told.mockRestore()
+  put('key', renewed.key)
+  await office.scheduledJobs.tick(Date.now() + 2 * 86_400_000)
   expect([before, await shown()]).toEqual([cert, renewed.cert].map(text => new X509Certificate(text).fingerprint256))
   await app.close()
   rmSync(folder, { recursive: true })
