@@ -76,7 +76,11 @@ test('a head who chooses all of the company gets the sheets of their own people'
 
   const sheet = await download(`attendance/export?userIds=${all.join()}`)
   expect(new Set(linesOf(sheet.rawPayload).map(line => line.姓名))).toEqual(new Set(own))
-  expect((await download(`attendance/export?userIds=${id(clerk)}`)).json()).toMatchObject({ code: 403 })
+  for (const path of ['attendance/export?userIds', 'report/export?reportUserIds'])
+    expect((await download(`${path}=${id(clerk)}`)).json()).toMatchObject({
+      code: 403,
+      msg: '所选成员不在您管理的部门',
+    })
 
   const archive = await download(`report/export?reportType=1&reportUserIds=${all.join()}`)
   const authors = Object.keys(unzipSync(new Uint8Array(archive.rawPayload))).map(name => name.split('-')[0])

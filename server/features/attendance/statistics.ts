@@ -179,7 +179,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
         if (!asked.query.userIds.length) refuse('请选择导出人员')
         // "All" of the picker is the whole company.
         const userIds = asked.query.userIds.filter(has)
-        if (!userIds.length) refuse('权限不足', codes.noRight)
+        if (!userIds.length) refuse('所选成员不在您管理的部门', codes.noRight)
         return sheet(asked.user.id, organizationId, { ...asked.query, userIds }, followed)
       },
       own(asked) {

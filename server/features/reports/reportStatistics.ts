@@ -10,7 +10,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { file } from '../../core/requests/replies'
 import { peopleAt } from '../../core/people/whoWorksWhere'
-import { refuse } from '../../core/refusal'
+import { codes, refuse } from '../../core/refusal'
 import { inTurns } from '../../core/jobs/inTurns'
 import { reportArchive } from './exportedSheets'
 import type { Template } from './reportTemplates'
@@ -106,6 +106,8 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
       async reports(asked: Asked<unknown, output<typeof archiveQuery>>) {
         const follows = teamOf(asked)
         const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
+        const userIds = reportUserIds.filter(follows)
+        if (!userIds.length) refuse('所选成员不在您管理的部门', codes.noRight)
         const { name } = reportKindOf(reportType)!
         const template = templates.ofType(asked.here(), reportType)
         const bytes = await office.inReadThread(
@@ -114,7 +116,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
             organizationId: asked.here(),
             reportTemplateId: template.id,
             reportType,
-            userIds: reportUserIds.filter(follows),
+            userIds,
             from: firstOf(template, startDate),
             to: endDate ?? getDate(),
           },
