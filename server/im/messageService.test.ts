@@ -334,6 +334,8 @@ test('colleagues know of each other; a stranger learns no number and sees nobody
     (await device('13800000003', { position: records * 1000, records, keepsFriends: true })).welcome.friends
   expect(await friendsSince(a.welcome.serverTime)).toContain(imId)
   expect(await friendsSince(Date.now())).toBeUndefined()
+  const ahead = await device('13800000003', { position: Date.now() * 1000, records: Date.now() + 8 * 3_600_000 })
+  await expect.poll(() => heard(ahead)).toContain(imId)
 })
 
 test('a phone that was away learns that a later login has replaced it', async () => {

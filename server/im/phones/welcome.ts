@@ -32,6 +32,8 @@ interface Parts {
 
 /** Of so many members of changed groups the welcome itself tells; the others follow, group by group. */
 const mostAtOnce = 2000
+/** By so much a right clock may be set back. */
+const clockSteps = 60_000
 
 /** What a phone is told when it connects: the welcome says what has changed since it was last here, the rest follows frame by frame. */
 export const openWelcomes = ({
@@ -60,8 +62,10 @@ export const openWelcomes = ({
     }
   }
 
-  const welcomeOf = (device: Device, asked: Question<'hello'>): Welcome => {
+  const welcomeOf = (device: Device, said: Question<'hello'>): Welcome => {
     const { person } = device
+    // Told by a clock that was ahead: nobody knows what has changed since.
+    const asked = said.records > Date.now() + clockSteps ? { ...said, records: 0 } : said
     const anew = !asked.position || messageStore.missedTooMuch(person, asked.position)
     // What a device was told of before its records were all there is as old as its first conversations.
     const since = asked.records || (asked.rest ? messageStore.timeOf(asked.rest.upTo) : 0)
