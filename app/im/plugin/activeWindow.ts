@@ -16,8 +16,12 @@ interface Events {
   isBusy(): boolean
 }
 
-/** What a window says of the messages: why it wants them, what becomes of that, and that nobody looks at it any more. */
-type Word = 'look' | 'write' | 'tap' | 'given' | 'kept' | 'free'
+/** Why a window wants the messages: somebody looks at it, writes or calls there, or has tapped for them. */
+type Why = 'look' | 'write' | 'tap'
+/** What windows say to each other: that one wants them, what becomes of that, and that nobody looks at one any more. */
+type Word = Why | 'given' | 'kept' | 'free'
+/** Where the messages are. A window without them may have asked, and why, or be just taking them; before a login and after it they are in none. */
+type State = 'nowhere' | 'here' | 'elsewhere' | Why | 'taking'
 
 const name = 'im'
 const patience = 2000
@@ -29,53 +33,81 @@ export const createActiveWindow = ({ back, letGo, isBusy }: Events) => {
     return { claim: () => Promise.resolve(), bringHere() {}, offerToOthers() {}, release() {} }
   const channel = new BroadcastChannel(name)
   const ownId = Math.random()
-  let claimed: Promise<void> | undefined
-  let isWaiting = false
-  /** Whoever takes twice takes it from themselves. */
-  let isSeizing = false
-  let free = () => {}
-  /** Why this window has asked, while it waits for an answer. */
-  let asked: Word | undefined
-  /** Whoever asks while the messages are on their way here. */
-  let next: [id: number, why: Word] | undefined
-  let timer: ReturnType<typeof setTimeout> | undefined
+  const say = (word: Word, to = ownId, why?: Why) => channel.postMessage([word, to, why])
 
-  const say = (word: Word, to = ownId, why?: Word) => channel.postMessage([word, to, why])
-  const ask = (why: Word) => {
-    if (!otherWindow.isActive) return
-    asked = why
-    next = undefined
-    say(why)
+  /** When the messages stay here, though another window wants them. */
+  const isNeededHere: Record<Why, () => boolean> = {
+    look: () => !document.hidden || isBusy(),
+    write: isBusy,
+    tap: () => false,
+  }
+
+  let state: State = 'nowhere'
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const become = (now: State) => {
+    state = now
+    otherWindow.isActive = now !== 'here' && now !== 'nowhere'
     clearTimeout(timer)
+  }
+
+  // ——— They come here
+
+  const ask = (why: Why) => {
+    if (!otherWindow.isActive || state === 'taking') return
+    become(why)
+    say(why)
     // A window that the browser has put to sleep doesn't answer.
-    timer = setTimeout(seize, patience)
+    timer = setTimeout(take, patience)
   }
   const askIfSeen = () => {
     if (!document.hidden) ask('look')
+  }
+  /** Locks need a secure address; without them the newest window has the messages. */
+  const take = () => {
+    // Whoever takes twice takes it from themselves.
+    if (!otherWindow.isActive || state === 'taking') return
+    become('taking')
+    if (navigator.locks) request({ steal: true }, hold)
+    else arrive()
+  }
+  const arrive = () => {
+    const isBack = otherWindow.isActive
+    become('here')
+    if (isBack) back()
+    if (next) void giveTo(...next)
+    next = undefined
+  }
+
+  // ——— They leave
+
+  /** Whoever asks while the messages are on their way here. */
+  let next: [id: number, why: Why] | undefined
+  const giveTo = async (id: number, why: Why) => {
+    if (state === 'nowhere' || state === 'elsewhere') return
+    if (state !== 'here') {
+      next = [id, why]
+      return
+    }
+    if (isNeededHere[why]()) return say('kept', id, why)
+    const saved = letGo()
+    // What somebody types from now on isn't among what is saved.
+    become('elsewhere')
+    await saved
+    say('given', id)
   }
   const offerToOthers = () => {
     if (document.hidden && !otherWindow.isActive) say('free')
   }
 
-  const giveTo = async (id: number, why: Word) => {
-    if (asked) next = [id, why]
-    if (otherWindow.isActive || !claimed) return
-    const isNeededHere = (why === 'look' && !document.hidden) || (why !== 'tap' && isBusy())
-    if (isNeededHere) return say('kept', id, why)
-    const saved = letGo()
-    // What somebody types from now on isn't among what is saved.
-    otherWindow.isActive = true
-    await saved
-    say('given', id)
-  }
-  channel.onmessage = ({ data: [word, id, why] }: MessageEvent<[Word, number, Word?]>) => {
+  channel.onmessage = ({ data: [word, id, why] }: MessageEvent<[Word, number, Why?]>) => {
     if (word === 'free') askIfSeen()
     else if (word !== 'given' && word !== 'kept') void giveTo(id, word)
+    else if (id !== ownId) return
+    else if (word === 'given') take()
     // Whoever looked, and then wrote, hears twice.
-    else if (id === ownId && (word === 'given' || why === asked)) {
-      clearTimeout(timer)
-      if (word === 'given') seize()
-      else asked = next = undefined
+    else if (why === state) {
+      next = undefined
+      become('elsewhere')
     }
   }
   document.addEventListener('visibilitychange', () => {
@@ -83,33 +115,25 @@ export const createActiveWindow = ({ back, letGo, isBusy }: Events) => {
     else askIfSeen()
   })
 
-  const become = () => {
-    const isBack = otherWindow.isActive
-    otherWindow.isActive = isSeizing = false
-    asked = undefined
-    if (isBack) back()
-    if (next) void giveTo(...next)
-    next = undefined
-  }
-  const hold = () => {
-    if (!claimed) {
-      isSeizing = false
-      return
-    }
-    become()
-    // Somebody may look at a third one.
-    offerToOthers()
-    return new Promise<void>(resolve => (free = resolve))
-  }
+  // ——— The browser's lock: whoever has the messages holds it, so that they are free however a window ends
+
   const request = (options: LockOptions, granted: LockGrantedCallback<void>) => {
     navigator.locks.request(name, options, granted).catch(() => {
       // Taken away.
-      otherWindow.isActive = true
+      if (state === 'here') become('elsewhere')
       void letGo()
       wait()
     })
   }
-  /** However the other window ends, this one goes on. */
+  let letLockGo = () => {}
+  const hold = () => {
+    if (state === 'nowhere') return
+    arrive()
+    // Somebody may look at a third one.
+    offerToOthers()
+    return new Promise<void>(resolve => (letLockGo = resolve))
+  }
+  let isWaiting = false
   const wait = () => {
     if (isWaiting) return
     isWaiting = true
@@ -118,26 +142,21 @@ export const createActiveWindow = ({ back, letGo, isBusy }: Events) => {
       return hold()
     })
   }
-  /** Locks need a secure address; without them the newest window has the messages. */
-  const seize = () => {
-    if (!otherWindow.isActive || isSeizing) return
-    isSeizing = true
-    if (navigator.locks) request({ steal: true }, hold)
-    else become()
-  }
 
   otherWindow.takeOver = () => ask('tap')
 
+  let claimed: Promise<void> | undefined
   return {
     /** Resolves once it is known whether this window has the messages. */
     claim: () =>
       (claimed ??= new Promise(resolve => {
+        become('here')
         if (!navigator.locks) {
           say('tap')
           return resolve()
         }
         request({ ifAvailable: true }, lock => {
-          otherWindow.isActive = !lock
+          if (!lock && state === 'here') become('elsewhere')
           resolve()
           if (lock) return hold()
           wait()
@@ -149,9 +168,9 @@ export const createActiveWindow = ({ back, letGo, isBusy }: Events) => {
     /** Another window may have waited for what ended here. */
     offerToOthers,
     release() {
-      claimed = undefined
-      otherWindow.isActive = false
-      free()
+      claimed = next = undefined
+      become('nowhere')
+      letLockGo()
     },
   }
 }
