@@ -1,9 +1,9 @@
 import { type Change, type Database, hasDatabases, openDatabase } from '~/app/frame/databases'
 import { reportFault } from '~/app/frame/appFaults'
 import { loadFiles } from '~/app/frame/files'
-import { otherWindow } from './activeWindow'
+import { createGuestWindow } from './guestWindow'
 import { type KeptChat, type KeptMessage, type LocalRecords, order, type Shelf } from './localRecords'
-import { packMessages, unpackMessages } from './messageColumns'
+import { packMessages, together, unpackMessages } from './messageColumns'
 import { createUnsentNotes } from './unsentNotes'
 
 const shelves: Shelf[] = ['messages', 'talks', 'users', 'groups', 'members', 'settings', 'reads', 'state']
@@ -12,7 +12,6 @@ type Key = string | number
 /** A start reads a few hundred blocks, not thousands of records: messages lie together by local id, the others by the last letter of their key. */
 const blockOf = (shelf: Shelf, key: Key): Key =>
   shelf === 'messages' ? Math.floor(Number(key) / together) : shelf === 'state' ? key : String(key).slice(-1)
-const together = 128
 
 const databaseOf = (userId: string) => openDatabase(`messages ${userId}`, shelves)
 
@@ -30,19 +29,8 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
   let timer: ReturnType<typeof setTimeout> | undefined
   let opened = Promise.resolve()
   let openings = 0
-  /** Everything that the database holds is in memory. */
-  let isWhole = false
   const notes = createUnsentNotes(local)
-  /** Until then, and while another window writes the database, what is written here has ids and blocks far from those there. */
-  const isGuest = () => otherWindow.isActive || !isWhole
-  let [ownFrom, ownNext] = [0, 0]
-  const isOwn = (id: number) => id >= ownFrom && id < ownNext
-  local.newId = () => {
-    if (!isGuest()) return local.place.nextId++
-    // Ids have 31 bits.
-    if (!ownNext) ownFrom = ownNext = together * Math.floor(2 ** 23 * (1 + Math.random()))
-    return ownNext++
-  }
+  const guest = createGuestWindow(local)
 
   const mark = (shelf: Shelf, key: Key) => {
     const keys = dirty.get(shelf)
@@ -72,13 +60,13 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
   const write = async () => {
     clearTimeout(timer)
     timer = undefined
-    if (dirty.has('messages')) notes.write(({ id }) => !isGuest() || isOwn(id))
-    if (isGuest()) {
-      const own = [...(dirty.get('messages') ?? [])].filter(block => isOwn(Number(block) * together))
+    if (dirty.has('messages')) notes.write(({ id }) => guest.mayWrite(id))
+    if (guest.isGuest()) {
+      const own = [...(dirty.get('messages') ?? [])].filter(block => guest.mayWrite(Number(block) * together))
       dirty = new Map(own.length ? [['messages', new Set(own)]] : [])
     }
     if (!database || !dirty.size) return
-    if (!isGuest()) mark('state', 'place')
+    if (!guest.isGuest()) mark('state', 'place')
     const round = dirty
     dirty = new Map()
     try {
@@ -92,33 +80,6 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     }
   }
 
-  /** What the user wrote, read and deleted as a guest, to be done again with the records that come. */
-  const takeWritten = () => {
-    const { gone } = local
-    const read = [...local.chats.values()].filter(({ untold }) => untold)
-    const settings = [...local.settings.values()].filter(({ untold }) => untold)
-    const unsent = [...local.unsent.values()].filter(({ id }) => isOwn(id))
-    return () => {
-      settings.forEach(local.putSetting)
-      for (const kept of unsent)
-        if (!local.messages.has(kept.id)) {
-          local.chatOf(kept.chatId)
-          local.addMessage({ ...kept })
-        }
-      for (const uid of gone.uids) {
-        const kept = local.gone.uids.has(uid) ? undefined : local.uids().get(uid)
-        if (kept) local.deleteHere(kept)
-      }
-      for (const [id, until] of gone.talks)
-        if (until > (local.gone.talks.get(id) ?? 0)) local.clearChat(local.chatOf(id), until)
-      for (const { id, readTime, hidden } of read) {
-        const chat = local.chatOf(id)
-        if (readTime > chat.readTime) local.updateChat(chat, { readTime, beyond: undefined, untold: true })
-        if (hidden > chat.hidden) local.updateChat(chat, { hidden, timestamp: 0 })
-      }
-    }
-  }
-
   const fill = async (from: Database, isWanted: () => boolean, addWritten: () => void) => {
     let messages: KeptMessage[] = []
     const [, chats, users, groups, members, settings, reads, state] = await from.read(shelves, (blocks, shelf) => {
@@ -127,7 +88,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       return blocks
     })
     if (!isWanted()) return
-    const addLatest = takeWritten()
+    const addLatest = guest.takeWritten()
     local.clear(local.userId)
     const map = (blocks: unknown[]) => new Map(blocks.flat() as [string, never][])
     const records = {
@@ -149,9 +110,8 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     trim()
     addWritten()
     addLatest()
-    isWhole = true
-    if (!otherWindow.isActive) {
-      ownFrom = ownNext = 0
+    guest.settle()
+    if (!guest.isGuest()) {
       for (const kept of notes.missing()) {
         local.chatOf(kept.chatId)
         local.addMessage({ ...kept, id: local.newId() })
@@ -181,10 +141,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     opened: () => opened,
 
     /** Goes on from what the other window has written; only what the user wrote here meanwhile comes along. */
-    reopen() {
-      isWhole = false
-      return localDatabase.open(local.userId, takeWritten(), loadFiles)
-    },
+    reopen: (): Promise<void> => localDatabase.open(local.userId, guest.takeWritten(), loadFiles),
 
     /** Empties the records in memory at once, and fills it from this user's database. */
     open(userId: string, addWritten = () => {}, bringFiles?: () => Promise<void>) {
@@ -192,8 +149,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       notes.leave()
       database?.close()
       database = undefined
-      isWhole = false
-      ownFrom = ownNext = 0
+      guest.beginAnew()
       dirty = new Map()
       local.clear(userId)
       const own = ++openings

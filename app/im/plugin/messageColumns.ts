@@ -21,6 +21,9 @@ const fromStored = ({ talk, ...rest }: ReturnType<typeof toStored>): KeptMessage
 
 const width = 6
 
+/** The database keeps so many messages in one block, by their ids. */
+export const together = 128
+
 /** Messages as columns: a start reads them in half the time of whole records. */
 export const packMessages = (messages: KeptMessage[]) => {
   const names = [...new Set(messages.flatMap(({ chatId, from }) => [chatId, from]))]
