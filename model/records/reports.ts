@@ -20,6 +20,8 @@ export interface ReportTemplate {
   code: string
   name: string
   reportType: number
+  /** For which company it is written, where that isn't plain. */
+  organizationName?: string
   templateParams: TemplateField[]
   templateRules: ReportRule[]
   members: ReportMember[]
@@ -78,6 +80,8 @@ export interface ReportRecord extends ReportListItem {
     updateTime: string
     auditOpinion?: string
   }[]
+  /** Where its reader couldn't tell. */
+  organizationName?: string
   /** Its reader may put it right. */
   isCorrectable?: boolean
   /** Who did, in place of its author. */

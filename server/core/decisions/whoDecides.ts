@@ -78,8 +78,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     return others.length ? others : found
   }
   /** It stays its company's matter, wherever those who decide on it work. */
-  const officeOf = (step: Step, { organizationId }: Filer) =>
-    isOffices ? organizationId : (organizationId ?? step.organizationId)
+  const officeOf = (step: Step, { organizationId }: Filer) => organizationId ?? step.organizationId
 
   const stepOf = (
     { id, organizationId: home }: Person,

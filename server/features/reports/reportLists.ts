@@ -105,6 +105,7 @@ export const serveLists = (
         refuse('权限不足', codes.noRight)
       return {
         ...itemOf(report),
+        organizationName: staff.companyFor(user.id, report.organizationId),
         reportAttachments: report.reportAttachments,
         // Its form belongs to the company that is open.
         ...(report.organizationId === organizationId && mayCorrect(report, user.id) ? { isCorrectable: true } : {}),

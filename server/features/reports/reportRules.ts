@@ -15,7 +15,7 @@ import { type Report, editors, type Reports } from './storedReports'
 
 /** Which kinds of reports there are, who writes them, by which rules, and for which periods. */
 export const serveReportRules = (
-  { office: { calendar }, serve }: FeatureContext,
+  { office: { calendar, staff }, serve }: FeatureContext,
   { templates, reports, shownTemplate, openTemplate, writtenFor, onLeave, mayCorrect, isOn }: Reports,
 ) => {
   /**
@@ -83,6 +83,7 @@ export const serveReportRules = (
       if (corrected && !mayCorrect(corrected, asked.user.id)) refuse('该汇报已被替换')
       return {
         ...shownTemplate(template, !asked.query.brief && asked.roles.some(role => editors.includes(role))),
+        organizationName: staff.companyFor(asked.user.id, template.organizationId),
         periods: corrected
           ? [
               {

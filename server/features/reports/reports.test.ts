@@ -160,6 +160,12 @@ test('who works elsewhere finds what was written to them there', async () => {
   expect((await office.as(elsewhere)('GET', 'report/recipient/list/me?')).data.records).toMatchObject([
     { reports: [{ id: data.id }] },
   ])
+  const company = office.office.staff.organizationsOf(idOf(both))[0].name
+  const shown = async (mobile: string, path: string) =>
+    (await office.as(mobile)('GET', path)).data.organizationName as string | undefined
+  const form = `report/template/${(await templateOf(4)).id}`
+  expect(await shown(elsewhere, `report/${data.id}/detail`)).toBe(company)
+  expect([await shown(both, form), await shown(boss, form)], 'who works for one knows').toEqual([company, undefined])
   expect((await office.as(elsewhere)('GET', `report/template/${(await templateOf(4)).id}`)).data).toMatchObject({
     members: [],
     templateParams: [{ code: 'content' }, { code: 'pictures' }],
