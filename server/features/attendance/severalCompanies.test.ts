@@ -89,6 +89,11 @@ test('a leave that one company grants holds in the other, also for days gone by'
   const [{ id: applicationId }] = (await ask(managers[0], 0, () => applicationApi.audit(query))).data.records
   expect(await ask(managers[0], 0, () => applicationApi.auditPass({ applicationId }))).toMatchObject({ code: 0 })
   expect(await told('2031-03-05')).toEqual(['7,7 0 1', '7,7 0 0'])
+
+  const [from, to] = ['2031-03-05', '2031-03-06'].map(date => Date.parse(`${date}T00:00:00+08:00`))
+  const { onLeave } = office.office.staff
+  const owesNoReport = managers.map((_, place) => onLeave(loginOf(both, place).company, { from, to }))
+  expect(owesNoReport.map(people => [...people])).toEqual([[office.account(both).id], [office.account(both).id]])
 })
 
 test('whoever joins a sister company for its rooms lacks no clock rule there', async () => {

@@ -13,27 +13,29 @@ const datesBetween = (from: number, to: number) => {
   return dates
 }
 
-/** Whose agreed leave leaves no work between two moments. */
+/** Whose agreed leave leaves no work between two moments; that of another company for which they work holds, too. */
 export const openWholeLeave =
-  ({ calendar }: Pick<Office, 'calendar'>, days: Days) =>
-  (organizationId: OrganizationId, { from, to }: { from: number; to: number }): Set<UserId> => {
+  ({ calendar, staff }: Pick<Office, 'calendar' | 'staff'>, days: Days) =>
+  (here: OrganizationId, { from, to }: { from: number; to: number }): Set<UserId> => {
     const dates = datesBetween(from, to)
-    const parts = new Map<UserId, { from: number; to: number }[]>()
-    for (const { type, userId, ...it } of days.excusesIn(organizationId, { from: dates[0], to: dates.at(-1)! })) {
-      const part = { from: Math.max(from, it.from), to: Math.min(to, it.to) }
-      if (type === leave && part.from < part.to) parts.set(userId, [...(parts.get(userId) ?? []), part])
-    }
     // In a month many are away for a day or two: their work isn't worth counting.
     const workdays = dates.filter(date => isWorkday(date, calendar(date))).length
     const isLong = (all: { from: number; to: number }[]) =>
       new Set(all.flatMap(part => datesBetween(part.from, part.to))).size >= workdays / 2
-    const hoursIn = (userId: UserId, part: { from: number; to: number }) =>
-      days.leaveHours({ userId, organizationId, ...part })
-    return new Set(
-      [...parts].flatMap(([userId, all]) =>
+    const grantedBy = (organizationId: OrganizationId) => {
+      const parts = new Map<UserId, { from: number; to: number }[]>()
+      for (const { type, userId, ...it } of days.excusesIn(organizationId, { from: dates[0], to: dates.at(-1)! })) {
+        const part = { from: Math.max(from, it.from), to: Math.min(to, it.to) }
+        const worksHere = organizationId === here || staff.membership(userId, here)
+        if (type === leave && part.from < part.to && worksHere) parts.set(userId, [...(parts.get(userId) ?? []), part])
+      }
+      const hoursIn = (userId: UserId, part: { from: number; to: number }) =>
+        days.leaveHours({ userId, organizationId, ...part })
+      return [...parts].flatMap(([userId, all]) =>
         isLong(all) && all.reduce((sum, part) => sum + hoursIn(userId, part), 0) >= hoursIn(userId, { from, to })
           ? [userId]
           : [],
-      ),
-    )
+      )
+    }
+    return new Set(staff.organizations.find().flatMap(({ id }) => grantedBy(id)))
   }
