@@ -293,7 +293,7 @@ test('a phone that nobody looks at hears who came and who has read once somebody
   expect(reads().filter(([chat]) => chat === groupId)).toEqual([[groupId, [writer.id, time]]])
 })
 
-test('colleagues know of each other; a stranger learns no number and sees nobody come', async () => {
+test('colleagues know of each other; whoever works nowhere hears only that they were let in, and nobody writes to them', async () => {
   const [a, stranger] = [await device('13800000003'), await device('13800000009')]
   const heard = (it: typeof a) => it.said.flatMap(say => (say.say === 'friends' ? [say.friends] : [])).at(-1)
   const states = (it: typeof a) =>
@@ -311,24 +311,29 @@ test('colleagues know of each other; a stranger learns no number and sees nobody
   expect(a.said.flatMap(it => (it.say === 'users' ? it.users : [])).find(({ uid }) => uid === late.id)?.mobile).toBe(
     '13800000005',
   )
-  expect(stranger.welcome.friends).toEqual([])
-  const numbers = [
-    ...stranger.welcome.users.filter(({ uid }) => uid !== stranger.id),
-    ...(await stranger.ask('users', { ids: [a.id] })).users,
-    ...(await stranger.ask('searchUsers', { word: '13800000003', type: 0, page: 0 })).users,
-  ].map(({ mobile }) => mobile)
-  expect(numbers.join('')).toBe('')
-  office.office.staff.addAccount({ mobile: '', name: '号码已释放' })
-  for (const word of ['1380', ''])
-    expect((await stranger.ask('searchUsers', { word, type: 0, page: 0 })).users, word).toEqual([])
-  expect((await stranger.ask('watch', { users: [a.id], groups: [], seconds: 9 })).states).toEqual([])
+  expect(stranger.welcome).toMatchObject({ groups: [], calls: [], more: false })
+  expect(stranger.welcome.users.filter(({ type }) => !type).map(({ uid }) => uid)).toEqual([stranger.id])
+  const conversation = { type: 0, target: a.id, line: 0 }
+  for (const asked of [
+    stranger.ask('users', { ids: [a.id] }),
+    stranger.ask('searchUsers', { word: '13800000003', type: 0, page: 0 }),
+    stranger.ask('watch', { users: [a.id], groups: [], seconds: 9 }),
+    stranger.ask('send', { key: 'hello', conversation, content: words('您好') }),
+  ])
+    expect(await refused(asked)).toBe(refusal.notConnected)
+  await stranger.ask('ping', {})
+  const answer = { key: 'answer', conversation: { ...conversation, target: stranger.id }, content: words('您好') }
+  expect(await refused(a.ask('send', answer))).toBe(refusal.notFound)
 
   const { staff } = office.office
   const { id, imId } = office.account('13800000009')
   staff.memberships.add({ ...staff.memberships.first({ userId: office.account('13800000003').id })!, userId: id })
   staff.changed(id)
   await expect.poll(() => heard(a)).toContain(imId)
-  expect(heard(stranger)).toContain(a.id)
+  await stranger.closed
+  const newcomer = await device('13800000009')
+  await expect.poll(() => heard(newcomer)).toContain(a.id)
+  await a.ask('send', answer)
 
   const friendsSince = async (records: number) =>
     (await device('13800000003', { position: records * 1000, records, keepsFriends: true })).welcome.friends
@@ -558,7 +563,7 @@ test('a refused addition leaves nobody behind who would hear the group', async (
     portrait: '',
     extra: '',
     type: 0,
-    members: [office.account('13900000031').imId],
+    members: [office.account('13900000032').imId],
   })
   expect(await refused(a.ask('addMembers', { groupId, members: [b.id, 'nobody'] }))).toBe(refusal.notFound)
   await a.ask('send', { key: 'inside', conversation: { type: 1, target: groupId, line: 0 }, content: words('内部') })
@@ -586,12 +591,11 @@ test('a group is told who has changed, not everybody', async () => {
   ])
 })
 
-test('colleagues of one name are told apart, for colleagues alone, as long as there are two', async () => {
+test('colleagues of one name are told apart, as long as there are two', async () => {
   const { staff } = office.office
   const [one, other] = [office.account('13900000015'), office.account('13900000016')]
-  const [a, stranger] = [await device('13800000001'), await device('13800000006')]
-  const places = async (asker = a) =>
-    (await asker.ask('users', { ids: [one.imId, other.imId] })).users.map(({ extra }) => extra)
+  const a = await device('13800000001')
+  const places = async () => (await a.ask('users', { ids: [one.imId, other.imId] })).users.map(({ extra }) => extra)
   const rename = (name: string) => {
     staff.accounts.change(other.id, { name })
     staff.changed(other.id)
@@ -606,8 +610,6 @@ test('colleagues of one name are told apart, for colleagues alone, as long as th
       () => a.said.flatMap(it => (it.say === 'users' ? it.users : [])).findLast(({ uid }) => uid === one.imId)?.extra,
     )
     .toBe(first)
-  await stranger.ask('searchUsers', { word: one.mobile, type: 0, page: 0 })
-  expect(await places(stranger)).toEqual([''])
   rename(other.name)
   expect(await places()).toEqual(['', ''])
 })
@@ -630,29 +632,6 @@ test('a group has no picture outside the office, and nobody in it who never read
     refusal.badRequest,
   )
   expect(await refused(a.ask('addMembers', { groupId, members: [fileTransferId] }))).toBe(refusal.notFound)
-})
-
-test('without a company one reaches only people of one’s chats, and those whose number one knows', async () => {
-  const [stranger, a] = [await device('13800000006'), await device('13900000002')]
-  const other = office.account('13900000003').imId
-  const write = (target: string) =>
-    refused(
-      stranger.ask('send', { key: `to ${target}`, conversation: { type: 0, target, line: 0 }, content: words('您好') }),
-    )
-  const seen = async () => (await stranger.ask('users', { ids: [a.id, other] })).users.map(({ uid }) => uid)
-  expect([await write(a.id), await seen()]).toEqual([refusal.notFound, []])
-  expect(
-    await refused(
-      stranger.ask('createGroup', { name: '群', portrait: '', extra: '', type: 0, members: [a.id, other] }),
-    ),
-  ).toBe(refusal.notFound)
-  await stranger.ask('searchUsers', { word: '13900000002', type: 0, page: 0 })
-  expect([await write(a.id), await write(other), await seen()]).toEqual([0, refusal.notFound, [a.id]])
-  // Nor do they find everybody by counting up.
-  for (let at = 0; at < 50; at++)
-    await stranger.ask('searchUsers', { word: String(13_700_000_000 + at), type: 0, page: 0 })
-  await stranger.ask('searchUsers', { word: '13900000003', type: 0, page: 0 })
-  expect(await seen()).toEqual([a.id])
 })
 
 test('a frame before the login may be no larger than a login; receivers must belong to the chat', async () => {

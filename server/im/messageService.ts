@@ -60,7 +60,7 @@ export const openService = ({
   const userSettings = openUserSettings(store)
   const messageStore = openMessageStore(store)
   const messageFiles = openMessageFiles({ store, staff, files, resumableWork })
-  const people = openPeople({ store, staff, messageStore })
+  const people = openPeople({ store, staff })
   const groupStore = openGroupStore(store)
   const devices = openConnectedPhones(people.friends)
   const batchedWrites = openBatchedWrites({ store, together: devices.together })
@@ -99,7 +99,7 @@ export const openService = ({
     isHere: (person, clientId) => devices.of(person).some(device => !clientId || device.clientId === clientId),
     belongs(person, chatId) {
       const groupId = groupIdOf(chatId)
-      return people.isActive(person) && (!groupId || groupStore.members(groupId).has(person))
+      return people.isColleague(person) && (!groupId || groupStore.members(groupId).has(person))
     },
     hasLeft: (person, clientId) => !tokens.isGood(staff.accounts.first({ imId: person })?.id ?? 0, clientId),
     record: messageChanges.rewrite,

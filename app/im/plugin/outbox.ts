@@ -153,6 +153,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       const code = codeOf(error)
       if (error instanceof FileGone) toast('文件已丢失，请重新选择')
       if (code === refusal.notMember) void renewMembers(conversation.target)
+      if (code === refusal.notFound) toast('对方已离职，无法接收消息')
       // Behind what was written earlier, too.
       await before
       if (isHere()) {

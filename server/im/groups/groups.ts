@@ -64,16 +64,10 @@ export const openGroups = ({ staff, messageStore, people, groupStore, devices, m
       })
     })
 
-  const enterGroup = (
-    id: string,
-    operator: string,
-    members: string[],
-    { since, extra = '' }: { since: number; extra?: string },
-  ) => {
-    const isThere = (person: string) => people.isColleague(person) || people.find(person)
+  const enterGroup = (id: string, members: string[], { since, extra = '' }: { since: number; extra?: string }) => {
     for (const person of members)
       // Who never reads would count among the readers.
-      if (isServant(person) || !people.reaches(operator, person) || !isThere(person)) refuse(refusal.notFound)
+      if (isServant(person) || !people.takesMessages(person)) refuse(refusal.notFound)
     groupStore.enter(id, members, extra)
     messageStore.enter(members, groupChatId(id), since)
     tellMembers(id, members)
@@ -104,7 +98,7 @@ export const openGroups = ({ staff, messageStore, people, groupStore, devices, m
     if (type !== owner) return
     const all = [...groupStore.members(id).values()]
     const inOrder = [...all.filter(it => it.type === manager), ...all.filter(it => it.type !== manager)]
-    const heir = inOrder.find(it => people.isActive(it.memberId)) ?? inOrder[0]
+    const heir = inOrder.find(it => people.isColleague(it.memberId)) ?? inOrder[0]
     if (!heir) return groupStore.end(id)
     groupStore.change(id, [heir.memberId], { type: owner })
     groupStore.save({ ...groupStore.groupOf(id), owner: heir.memberId })
@@ -147,7 +141,7 @@ export const openGroups = ({ staff, messageStore, people, groupStore, devices, m
           memberUpdateDt: now,
         }
         const since = messageStore.last()
-        enterGroup(id, person, [person, ...others], { since })
+        enterGroup(id, [person, ...others], { since })
         groupStore.change(id, [person], { type: owner, createDt: now - 1 })
         groupStore.save(group)
         tellOf(id)
@@ -168,7 +162,7 @@ export const openGroups = ({ staff, messageStore, people, groupStore, devices, m
         const added = members.filter(member => !known.has(member))
         if (known.size + added.length > 500) refuse(refusal.tooLarge)
         if (!added.length) return {}
-        enterGroup(groupId, person, added, { since: messageStore.last(), extra })
+        enterGroup(groupId, added, { since: messageStore.last(), extra })
         groupStore.save({ ...group, memberUpdateDt: Date.now() })
         tellOf(groupId)
         announce(groupId, person, new notices.AddGroupMemberNotification(person, added))

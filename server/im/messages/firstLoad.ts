@@ -44,7 +44,7 @@ export const openFirstLoad = ({ messageStore, people, groupStore }: Parts) => ({
           if (known.has(uid) || isTold(uid)) continue
           known.add(uid)
           const user = people.find(uid)
-          if (user) users.push(people.shownTo(person, user))
+          if (user) users.push(user)
         }
         chats.push(chat)
         length += JSON.stringify(chat).length

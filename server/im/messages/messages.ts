@@ -108,20 +108,16 @@ export const openMessages = ({
     }
   }
 
-  /** Refuses those whom the group has muted, and strangers. */
+  /** Refuses those whom the group has muted, and what nobody would read; whoever hangs up is always heard. */
   const checkMayWrite = (person: string, conversation: ConversationKey, content?: WirePayload) => {
+    const hangsUp = content && isSignal(content.type)
     if (conversation.type === 1) {
       const { type } = groupStore.memberOf(conversation.target, person)
       const isMuted =
         type === muted || (groupStore.groupOf(conversation.target).mute && ![manager, owner, allowed].includes(type))
-      // They couldn't even hang up.
-      if (isMuted && !(content && isSignal(content.type))) refuse(refusal.muted)
+      if (isMuted && !hangsUp) refuse(refusal.muted)
     } else if (conversation.type !== 0) refuse(refusal.notSupported)
-    else if (
-      !people.reaches(person, conversation.target) ||
-      (!people.isColleague(conversation.target) && !people.find(conversation.target))
-    )
-      refuse(refusal.notFound)
+    else if (!hangsUp && !people.takesMessages(conversation.target)) refuse(refusal.notFound)
   }
 
   /** A message that somebody asks for by its uid. */

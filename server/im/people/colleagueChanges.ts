@@ -31,20 +31,11 @@ export const openColleagueNews = ({ store, staff, people, devices }: Parts) => {
 
   let friendsTold = ''
   const tellChanged = tellTogether(store, changed => {
-    const users = [...changed].flatMap(person => people.find(person) ?? [])
-    const toldUsers = new Written({ say: 'users', users })
-    const toldFriends = new Written({ say: 'friends', friends: people.friends() })
-    const areOthers = String(toldFriends.text) !== friendsTold
-    friendsTold = String(toldFriends.text)
-    for (const [person, connected] of devices.all)
-      for (const device of connected)
-        if (people.isColleague(person)) {
-          devices.tellInTurn(device, toldUsers)
-          if (areOthers) devices.tellInTurn(device, toldFriends)
-        } else if (changed.has(person)) {
-          devices.tell(device, { say: 'users', users: users.filter(({ uid }) => uid === person) })
-          devices.tell(device, { say: 'friends', friends: [] })
-        }
+    const friends = people.friends()
+    devices.tellEach(friends, { say: 'users', users: [...changed].flatMap(person => people.find(person) ?? []) })
+    if (friendsTold === String(friends)) return
+    friendsTold = String(friends)
+    devices.tellEach(friends, { say: 'friends', friends })
   })
 
   staff.onChange(userId => {
@@ -52,7 +43,13 @@ export const openColleagueNews = ({ store, staff, people, devices }: Parts) => {
     for (const person of changed) later.add(person)
     const { imId, state } = staff.accounts.get(userId) ?? {}
     store.after(() => {
-      if (imId && state !== 'active') for (const device of devices.of(imId)) devices.close(device, -3)
+      for (const device of devices.of(imId ?? ''))
+        if (state !== 'active') devices.close(device, -3)
+        else if (device.isStranger === staff.worksHere(userId)) {
+          devices.tell(device, { say: 'changed', what: ['me'] })
+          // It comes again, and gets the messages that are theirs now.
+          devices.close(device)
+        }
       changed.forEach(tellChanged)
     })
   })

@@ -1,13 +1,10 @@
-import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire'
+import { adminId, fileTransferId, isServant, robotId, type WireUser } from '~/model/im/wire'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { isFound } from '~/model/rules/nameSearch'
 import type { Store } from '../../core/data/database'
 import { derivedCache } from '../../core/data/derivedCache'
 import type { Stored } from '../../core/data/records'
 import type { Account, Staff } from '../../core/people/staff'
-import { openRateLimits } from '../../core/requests/rateLimits'
-import { chatIdOf } from '../messages/chatIds'
-import type { MessageStore } from '../messages/messageStore'
 
 const fixed = (uid: string, displayName: string, portrait: string): WireUser => ({
   uid,
@@ -32,11 +29,10 @@ const servants = [
 interface Parts {
   store: Store
   staff: Staff
-  messageStore: MessageStore
 }
 
 /** Whom the message service knows: the office's accounts and a few of its own. */
-export const openPeople = ({ store, staff, messageStore }: Parts) => {
+export const openPeople = ({ store, staff }: Parts) => {
   store.steps([
     {
       name: 'im people',
@@ -78,11 +74,11 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
 
   const { accounts, memberships, left } = staff
   const placed = `${memberships.table} m JOIN ${accounts.table} a ON a.id = m.data ->> 'userId'`
-  const isColleague = (uid: string) =>
-    !!query(
-      `SELECT 1 FROM ${accounts.table} a WHERE data ->> 'imId' = ? AND data ->> 'state' = 'active'
-       AND EXISTS (SELECT 1 FROM ${memberships.table} WHERE data ->> 'userId' = +a.id)`,
-    ).get(uid)
+  const worksHere = (account: Stored<Account> | undefined) => !!account && staff.worksHere(account.id)
+  const isColleague = (uid: string) => {
+    const account = accountOf(uid)
+    return account?.state === 'active' && worksHere(account)
+  }
   /** Worked out anew with each call in a transaction that changes staff: there, `isColleague` is quicker. */
   const keep = derivedCache(accounts, memberships)
   const friends = () =>
@@ -91,12 +87,6 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
         .pluck()
         .all(),
     ) as readonly string[]
-
-  /** Whom people without a company have found by their number. */
-  const found = new Map<string, Set<string>>()
-  /** Numbers can be counted up, too. */
-  const searches = openRateLimits()
-  const searchesADay = 50
 
   const people = {
     /** Answers whose records are others now: theirs, and those of colleagues who bear the same name, or did so before. */
@@ -126,12 +116,11 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
       )
     },
 
-    isActive: (uid: string) => accountOf(uid)?.state === 'active',
-
     isColleague,
+    /** Also whoever is locked out for a while, and reads it later. */
+    takesMessages: (uid: string) => isServant(uid) || worksHere(accountOf(uid)),
     /** All colleagues, so that all get the same list. */
     friends,
-    friendsOf: (uid: string) => (isColleague(uid) ? friends() : []),
     /** Each of them with the companies that they work for. */
     companiesOf(uids: string[]) {
       const found = new Map(uids.map(uid => [uid, new Set<OrganizationId>()]))
@@ -144,33 +133,17 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
       return found
     },
 
-    /** Ids are easily guessed: who belongs to no company reaches only people of their chats, and those whose number they know. */
-    reaches: (person: string, other: string): boolean =>
-      isColleague(person) ||
-      person === other ||
-      servants.some(({ uid }) => uid === other) ||
-      !!found.get(person)?.has(other) ||
-      messageStore.hasChat(person, chatIdOf(person, { type: 0, target: other, line: 0 })) ||
-      !!query(
-        'SELECT 1 FROM im_member mine JOIN im_member theirs ON theirs.groupId = mine.groupId WHERE mine.person = ? AND theirs.person = ?',
-      ).get(person, other),
-
-    /** Anybody can get an account, but numbers and places are for colleagues. */
-    shownTo: (person: string, user: WireUser): WireUser =>
-      isColleague(person) || person === user.uid ? user : { ...user, name: '', mobile: '', extra: '' },
-
     /** Whether anybody came, left, or bears another name since then. */
     haveChanged: (time: number): boolean => !!query('SELECT 1 FROM im_person WHERE changed > ? LIMIT 1').get(time),
 
     /** A new device knows nobody, nor does who has just come to the office. Of many changes the same list for everybody is quicker told. */
     isNew: (person: string, time: number): boolean =>
-      isColleague(person) &&
-      (!time ||
-        (query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(person)?.changed ?? 0) > time ||
-        query<{ many: number }>('SELECT count(*) > 300 many FROM im_person WHERE changed > ?').get(time)!.many > 0),
+      !time ||
+      (query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(person)?.changed ?? 0) > time ||
+      query<{ many: number }>('SELECT count(*) > 300 many FROM im_person WHERE changed > ?').get(time)!.many > 0,
     /** Records that changed since then. */
     since(person: string, time: number): WireUser[] {
-      if (!isColleague(person) || people.isNew(person, time)) return [...servants, people.find(person)!]
+      if (people.isNew(person, time)) return [...servants, people.find(person)!]
       return query<{ uid: string }>('SELECT uid FROM im_person WHERE changed > ?')
         .all(time)
         .flatMap(({ uid }) => people.find(uid) ?? [])
@@ -182,18 +155,13 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
         .flatMap(account => (all.has(account.imId) ? show(account, changed.get(account.imId) ?? 1) : []))
     },
 
-    /** Who is no colleague finds only those whose number they know. */
-    search(person: string, word: string, page: number): WireUser[] {
-      const isStranger = !isColleague(person)
-      // Who has no number any more is found by nobody.
-      if (isStranger && (!word || searches.isReached(person, searchesADay))) return []
-      if (isStranger) searches.count(86_400_000, person)
-      const accounts = staff.accounts
-        .find(isStranger ? { mobile: word } : {})
-        .filter(account => account.state === 'active' && (isFound(account.name, word) || account.mobile.includes(word)))
+    search(word: string, page: number): WireUser[] {
+      const all = new Set(friends())
+      return accounts
+        .find()
+        .filter(({ imId, name, mobile }) => all.has(imId) && (isFound(name, word) || mobile.includes(word)))
         .slice(page * 20, page * 20 + 20)
-      if (isStranger) found.set(person, new Set([...(found.get(person) ?? []), ...accounts.map(({ imId }) => imId)]))
-      return accounts.map(account => people.shownTo(person, show(account, 1)))
+        .map(account => show(account, 1))
     },
   }
   return people

@@ -1,6 +1,6 @@
 import { refusal } from '~/model/im/wire'
 import type { GroupStore } from '../groups/groupStore'
-import { chatIdOf, groupChatId } from '../messages/chatIds'
+import { groupChatId } from '../messages/chatIds'
 import type { MessageStore } from '../messages/messageStore'
 import type { ConnectedPhones } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
@@ -20,12 +20,7 @@ const mostWatched = 1000
 /** What phones ask about people and groups. */
 export const openPeopleRequests = ({ people, groupStore, messageStore, devices }: Parts) =>
   ({
-    users: ({ ids }, { person }) => ({
-      users: ids
-        .slice(0, mostRecords)
-        .flatMap(id => (people.reaches(person, id) ? (people.find(id) ?? []) : []))
-        .map(user => people.shownTo(person, user)),
-    }),
+    users: ({ ids }) => ({ users: ids.slice(0, mostRecords).flatMap(id => people.find(id) ?? []) }),
     /** Also those that the asker has left: the conversation still bears the name. */
     groups: ({ ids }, { person }) => ({
       groups: ids
@@ -36,30 +31,13 @@ export const openPeopleRequests = ({ people, groupStore, messageStore, devices }
       groupStore.memberOf(groupId, person)
       return { members: [...groupStore.members(groupId).values()] }
     },
-    searchUsers: ({ word, page }, { person }) => ({
-      users: word.trim() ? people.search(person, word.trim(), page) : [],
-    }),
+    searchUsers: ({ word, page }) => ({ users: word.trim() ? people.search(word.trim(), page) : [] }),
     modifyMe: () => refuse(refusal.notSupported),
 
-    watch({ users, groups: ids, seconds }, { person, watched }) {
-      const isKnown = (user: string) =>
-        people.isColleague(person)
-          ? people.isActive(user)
-          : messageStore.hasChat(person, chatIdOf(person, { type: 0, target: user, line: 0 }))
-      const wanted = new Set(users.slice(0, mostWatched).filter(isKnown))
-      for (const id of ids) {
-        if (wanted.size >= mostWatched) break
-        if (groupStore.has(id, person)) for (const mate of groupStore.members(id).keys()) wanted.add(mate)
-      }
-      for (const user of wanted) {
-        watched.delete(user)
-        if (seconds) watched.set(user, Date.now() + seconds * 1000)
-      }
-      // Whom somebody looks at now matters more than whom they looked at before.
-      for (const user of watched.keys()) {
-        if (watched.size <= mostWatched) break
-        watched.delete(user)
-      }
+    /** Once: colleagues hear of each other unasked. */
+    watch({ users, groups, seconds }, { person }) {
+      const mates = groups.flatMap(id => (groupStore.has(id, person) ? [...groupStore.members(id).keys()] : []))
+      const wanted = new Set([...users, ...mates].slice(0, mostWatched).filter(people.isColleague))
       return { states: seconds ? [...wanted].map(devices.state) : [] }
     },
   }) satisfies Partial<RequestHandlers>

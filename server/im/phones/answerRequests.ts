@@ -45,6 +45,8 @@ export const openAnswers = ({ accountLimits, batchedWrites, handlers, lateHandle
   }
 
   return (ask: AskName, question: unknown, device: Device, reply: (answer: object) => void) => {
+    // What they have begun waits until they work here again.
+    if (device.isStranger && ask !== 'ping' && ask !== 'device') return reply({ error: refusal.notConnected })
     const isLate = Object.hasOwn(lateHandlers, ask)
     const fail = (error: unknown) => {
       if (error instanceof RefusedRequest) return reply({ error: error.code })

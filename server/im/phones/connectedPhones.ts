@@ -19,7 +19,8 @@ export interface Device {
   lastHeard: number
   /** Still being told what it missed: live messages wait. */
   isCatchingUp: boolean
-  watched: Map<string, number>
+  /** Of somebody without a company: it only hears when that changes. */
+  isStranger: boolean
   /** Since when nobody looks at it: a locked phone stays connected for a while. */
   hidden?: number
   unpacks: boolean
@@ -99,7 +100,6 @@ export const openConnectedPhones = (friends: () => readonly string[]) => {
   const presence = openPresence({ devices: all, friends, tell: tellInTurn, write: frame => new Written(frame) })
 
   const devices = {
-    all,
     tell,
     /** One of many who hear the same: nobody else waits for that. */
     tellInTurn,

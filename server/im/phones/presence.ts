@@ -3,8 +3,6 @@ import type { Say, WireOnline } from '~/model/im/wire'
 interface Present {
   person: string
   platform: number
-  /** Strangers and others whose state this device wants, until then. */
-  watched: Map<string, number>
   hidden?: number
 }
 
@@ -21,8 +19,8 @@ const [most, eachOwn] = [200_000, 20]
 const justGone = 60 * 60_000
 
 /**
- * Who is here: colleagues hear of each other, once a second; anybody else of those whom they watch. A device that nobody
- * looks at sleeps on, and hears what it has missed when somebody does.
+ * Who is here: colleagues hear of each other, once a second. A device that nobody looks at sleeps on, and hears what it
+ * has missed when somebody does.
  */
 export const openPresence = <Device extends Present, Written>({
   devices,
@@ -54,8 +52,9 @@ export const openPresence = <Device extends Present, Written>({
     timer = undefined
     const everybody = new Set(friends())
     const isColleague = (person: string) => everybody.has(person)
-    const all = [...devices.values()].flatMap(own => [...own]).filter(device => !device.hidden && !behind.has(device))
-    const colleagues = all.filter(({ person }) => isColleague(person))
+    const colleagues = [...devices].flatMap(([person, own]) =>
+      isColleague(person) ? [...own].filter(device => !device.hidden && !behind.has(device)) : [],
+    )
     const now = [...moved].slice(0, Math.ceil(most / (colleagues.length + 1)))
     for (const person of now) {
       moved.delete(person)
@@ -67,13 +66,6 @@ export const openPresence = <Device extends Present, Written>({
     if (ofColleagues.length) {
       const text = frame(ofColleagues)
       for (const device of colleagues) tell(device, text)
-    }
-    /** A device watches them, and wouldn't hear of them otherwise. */
-    const watches = ({ person: own, watched }: Device, person: string) =>
-      watched.get(person)! > Date.now() && !(isColleague(person) && isColleague(own))
-    for (const device of all) {
-      const seen = device.watched.size ? now.filter(person => watches(device, person)) : []
-      if (seen.length) tell(device, frame(seen))
     }
 
     const late = [...behind].filter(([{ hidden }]) => !hidden)
@@ -87,16 +79,16 @@ export const openPresence = <Device extends Present, Written>({
         if (room <= 0) break
         room--
         behind.delete(device)
-        const isOne = isColleague(device.person)
-        if (isOne && !since) {
+        if (!isColleague(device.person)) continue
+        if (!since) {
           tell(device, (ofAll ??= frame(known)))
           room -= known.length
+          continue
         }
-        if (!since && !device.watched.size) continue
         const end = latest.findIndex(([, at]) => at < since)
         const missed = latest
           .slice(0, end < 0 ? undefined : end)
-          .flatMap(([person]) => ((since && isOne && isColleague(person)) || watches(device, person) ? person : []))
+          .flatMap(([person]) => (isColleague(person) ? person : []))
         if (missed.length) tell(device, frame(missed))
         room -= missed.length * eachOwn
       }

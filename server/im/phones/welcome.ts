@@ -62,6 +62,25 @@ export const openWelcomes = ({
     }
   }
 
+  /** Whatever a stranger has missed waits for the day on which they work here. */
+  const nothingFor = ({ person, clientId }: Device, { position, records, rest }: Question<'hello'>): Welcome => ({
+    userId: person,
+    serverTime: Date.now(),
+    records,
+    position,
+    receipts: true,
+    ice: [],
+    users: people.since(person, 0),
+    groups: [],
+    members: {},
+    settings: userSettings.of(person),
+    reads: [],
+    rest,
+    calls: [],
+    pushKey: push.keyFor(clientId),
+    more: false,
+  })
+
   const welcomeOf = (device: Device, said: Question<'hello'>): Welcome => {
     const { person } = device
     // Told by a clock that was ahead: nobody knows what has changed since.
@@ -91,11 +110,7 @@ export const openWelcomes = ({
       groups: changed,
       members,
       // Thousands of ids, and each phone connects many times a day.
-      friends: isNew
-        ? []
-        : asked.keepsFriends && !people.haveChanged(asked.records)
-          ? undefined
-          : people.friendsOf(person),
+      friends: isNew ? [] : asked.keepsFriends && !people.haveChanged(asked.records) ? undefined : people.friends(),
       settings: userSettings.of(person),
       reads: anew && !since ? [] : messageStore.reads(person, since),
       rest: anew ? firstLoad.all() : asked.rest,
@@ -127,32 +142,32 @@ export const openWelcomes = ({
         token: asked.token,
         lastHeard: Date.now(),
         isCatchingUp: true,
-        watched: new Map(),
+        isStranger: !staff.worksHere(account.id),
         unpacks: !!asked.unpacks,
       }
       devices.add(device)
       push.came(pushOwnerOf(device))
       if (asked.deviceToken) push.put(pushOwnerOf(device), asked.deviceToken)
-      return { device, welcome: welcomeOf(device, asked) }
+      return { device, welcome: device.isStranger ? nothingFor(device, asked) : welcomeOf(device, asked) }
     },
 
     /** What follows the welcome: first what the user looks at, then all the rest. */
     *introduce(device: Device, welcome: Welcome): Generator<Say | Written, void> {
+      if (device.isStranger) return
       const { person } = device
       const { position, records, rest, serverTime } = welcome
       const late = welcome.groups.filter(({ target }) => !welcome.members[target])
       for (const { target } of late)
         yield { say: 'members', groupId: target, members: [...groupStore.members(target).values()] }
-      if (late.length && records) yield { say: 'friends', friends: people.friendsOf(person), records: serverTime }
+      if (late.length && records) yield { say: 'friends', friends: people.friends(), records: serverTime }
       if (device.isCatchingUp) yield* messages.missed(device, position)
       let hasFriends = false
-      const pages =
-        rest && firstLoad.tell(person, rest, uid => hasFriends && people.isColleague(person) && people.isColleague(uid))
+      const pages = rest && firstLoad.tell(person, rest, uid => hasFriends && people.isColleague(uid))
       const first = pages?.next()
       if (first?.value) yield first.value
       if (!records) {
         yield* colleagues()
-        yield { say: 'friends', friends: people.friendsOf(person), records: serverTime }
+        yield { say: 'friends', friends: people.friends(), records: serverTime }
       }
       hasFriends = true
       if (pages) yield* pages
