@@ -60,11 +60,11 @@ export const createInbox = (local: LocalRecords, emit: (name: string, ...values:
 
   /** The user is out of this group, unless somebody has added them again since. */
   const endsMembership = (message: WireMessage) => {
-    const { content, conversation } = message
+    const { content, conversation, time } = message
     const { type } = content
     if (type !== Type.KickOffGroupMember_Notification && type !== Type.DismissGroup_Notification && !endsChat(message))
       return false
-    if ((local.members.get(conversation.target)?.get(local.userId)?.createDt ?? 0) > writtenAt(message)) return false
+    if ((local.members.get(conversation.target)?.get(local.userId)?.createDt ?? 0) > time) return false
     if (type !== Type.KickOffGroupMember_Notification) return true
     const notice = new KickoffGroupMemberNotification()
     notice.decode(Object.assign(notice.encode(), content))
