@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { openStore } from '../data/database'
+import { kind } from '../data/records'
 import { openResumableWork } from '../jobs/resumableWork'
 import { openNotices } from './notices'
 
@@ -46,4 +47,15 @@ test('a notice that an earlier version hadn’t handed to everybody goes on afte
     .run(text, JSON.stringify({ text, said, replaces: true, userIds: [2, 3] }))
   store.query(`INSERT INTO step VALUES ('notices to many', 0)`).run()
   expect(openNotices(store, { resumableWork: openResumableWork(store) }).holders(7)).toEqual([1, 2, 3])
+})
+
+test('what was filed before an update waits for its approvers after it', () => {
+  const store = openStore(':memory:')
+  const { id } = kind<{ turn: number[] }>(store, 'application', ['turn[]']).add({ turn: [1] })
+  const open = () => openNotices(store, { resumableWork: openResumableWork(store) })
+  const said = { typeCode: 'APPROVAL', name: '等待您的审批', asks: true, organizationId: 5, linkId: id } as const
+  open().send([1, 2], said)
+  store.sql.exec(`UPDATE notice SET waits = 0; DELETE FROM step WHERE name = 'approvals that wait'`)
+  const { waiting } = open()
+  expect([1, 2].map(userId => waiting(userId).get(5))).toEqual([1, undefined])
 })

@@ -154,6 +154,14 @@ export const openNotices = (
             CREATE INDEX notice_unread ON notice(userId, category, organizationId) WHERE unread;
             CREATE INDEX notice_waiting ON notice(userId, organizationId, waits) WHERE waits`,
     },
+    // What was filed before an office knew that.
+    {
+      name: 'approvals that wait',
+      run: `UPDATE notice SET waits = ${forever} WHERE (userId, id) IN (
+              SELECT n.userId, max(n.id) FROM list CROSS JOIN link ON link.list = number
+                CROSS JOIN notice_text t ON t.linkId = link.id CROSS JOIN notice n ON n.text = t.id AND n.userId = link.value
+              WHERE name LIKE '%.turn[]' GROUP BY n.userId, link.id)`,
+    },
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
