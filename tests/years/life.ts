@@ -98,11 +98,12 @@ const deeds = (lives: Life[]) => {
   )
 }
 
-/** Lives through half a year; what goes wrong is told by the shortest story that leads to it. */
+/** Lives through half a year, and says whether all of it; what goes wrong is told by the shortest story that leads to it. */
 export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 } = {}) => {
   const all = lives as Life[]
   const first = all.length > 2 ? [] : all.flatMap(({ from = [] }) => from)
   let last: { told: string[]; error: Error } | undefined
+  let isWhole = true
   const begun = performance.now()
   const property = fc.asyncProperty(
     fc.commands<Books, Real, true>(deeds(all) as never, {
@@ -115,6 +116,7 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 }
       const town = await openTown(first[seed % first.length], all[0].settings)
       end = Date.now() + lasts * 60_000
       const holds = async () => {
+        if (town.world.isEarlier) return
         for (const life of all) await life.holds(books.get(life) as never)
       }
       const books: Books = new Map()
@@ -124,6 +126,8 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 }
         await town.world.wait(rest, holds)
         if (process.env.YEARS_TELL) console.log(town.world.told.join('\n'))
       } catch (error) {
+        // What it does otherwise is no fault of the one that takes over.
+        if (town.world.isEarlier) return void (isWhole = false)
         last = { told: town.world.told, error: error as Error }
         throw error
       } finally {
@@ -132,7 +136,7 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 }
     },
   )
   const found = await fc.check(property, { seed, numRuns: 1, unbiased: true })
-  if (!found.failed) return
+  if (!found.failed) return isWhole
   if (!last) throw found.errorInstance
   const { told, error } = last as { told: string[]; error: Error }
   error.message = `${told.slice(-400).join('\n')}\n\n${error.message}\n`

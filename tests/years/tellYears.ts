@@ -19,7 +19,8 @@ const together = 'everything'
 export const alone = Object.entries(lives).map(([name, life]): [string, object[]] => [name, [life]])
 export const everything: [string, object[]][] = [[together, Object.values(lives).filter(life => !('settings' in life))]]
 
-const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY } = process.env
+const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY, YEARS_FROM } = process.env
+const begins = YEARS_FROM ? ` --from ${YEARS_FROM}` : ''
 const first = Number(YEARS_SEED || 1)
 const until = performance.now() + Number(YEARS_MINUTES || 0) * 60_000
 let lived = 0
@@ -27,10 +28,10 @@ let lived = 0
 const one = async (name: string, some: readonly object[], seed: number) => {
   try {
     const isOwn = some.some(life => 'settings' in life)
-    await live(isOwn ? [...some] : [...new Set([people, ...some])], seed, { shrinkFor: 40_000 })
-    lived++
+    if (await live(isOwn ? [...some] : [...new Set([people, ...some])], seed, { shrinkFor: 40_000 })) lived++
   } catch (error) {
-    ;(error as Error).message = `\nnpm run years -- --only ${name} --seed ${seed}\n\n${(error as Error).message}`
+    ;(error as Error).message =
+      `\nnpm run years -- --only ${name} --seed ${seed}${begins}\n\n${(error as Error).message}`
     throw error
   }
 }

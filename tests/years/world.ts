@@ -1,6 +1,6 @@
 import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { vi } from 'vitest'
 import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
@@ -33,6 +33,15 @@ const hour = 3_600_000
 const beat = 3 * hour
 /** After so many presses the office ends in the middle of one. */
 const cutEvery = 60
+
+const present = { blockedThread, buildServer, furnish, openOffice }
+const { YEARS_FROM } = process.env
+/** The server of an earlier commit works for some days, and leaves half-finished things of every kind to this one. */
+const earlier = YEARS_FROM
+  ? ((await import(resolve('.cache/earlier/dist.next/server/parts.js'))) as typeof present)
+  : present
+const earlierFor = 10 * 24 * hour
+
 const root = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'years-'))
 const newFolder = () => mkdtempSync(join(root, 'data-'))
 /** The first day of the demo by its date, made once and copied for each life. */
@@ -40,7 +49,7 @@ const firstDays = new Map<string, string>()
 
 const realNow = performance.now.bind(performance)
 // Half a year in a minute: that something takes its time is no news.
-blockedThread.told = () => {}
+for (const server of [present, earlier]) server.blockedThread.told = () => {}
 const drop = (folder: string) => rmSync(folder, { recursive: true, force: true })
 export const tidyAll = () => drop(root)
 
@@ -78,8 +87,10 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
   /** As when the process ends once a request is on disk: nobody hears of it, and the next office has to make do with that. */
   let isCut = false
   const open = async () => {
-    const office = openOffice(given)
-    const said = await furnish(office)
+    const isEarlier = !!YEARS_FROM && Date.now() < begun + earlierFor
+    const server = isEarlier ? earlier : present
+    const office = server.openOffice(given)
+    const said = await server.furnish(office)
     office.demo.isFresh = false
     const { store } = office
     office.atomic = work =>
@@ -87,11 +98,11 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
         if (isCut) store.after(() => void (store.sql = ended(store.sql)))
         return work()
       })
-    const app = await buildServer(office)
+    const app = await server.buildServer(office)
     // Who is locked out is so from the start, not from the first request.
     await app.ready()
     watchLost(store)
-    return { office, app, said }
+    return { office, app, said, isEarlier }
   }
   const key = `${begin} ${JSON.stringify(settings)}`
   const firstDay = firstDays.get(key)
@@ -152,7 +163,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     const ends = line.method !== 'GET' && presses % cutEvery === 0
     // Its last minute, as in life.
     if (ends) await now.office.scheduledJobs.tick()
-    isCut = ends
+    isCut = ends && !world.isEarlier
     const reply = await injectLine(now.app, asker, line, path, data)
     const answer = reply.headers['content-type']?.toString().includes('json')
       ? (JSON.parse(reply.payload.replace(placesOfNamesakes, '')) as Envelope)
@@ -184,6 +195,10 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     },
     get app() {
       return now.app
+    },
+    /** Not yet the one that these lives describe. */
+    get isEarlier() {
+      return now.isEarlier
     },
     settings: given,
     /** What its last start told the operator. */
