@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createPlugin } from '.'
-import { mostTries } from './connection'
+import { mostTries } from './retries'
 
 /** When sockets were opened, and fresh tokens asked for, in seconds. */
 let opened: number[]

@@ -1,5 +1,6 @@
 import { ref, watch } from 'vue'
-import { refusal, type Welcome } from '~/model/im/wire'
+import { ConnectionStatus } from '~/model/im/constants'
+import { type Question, refusal, type Welcome } from '~/model/im/wire'
 import { officeTime } from '~/app/common/officeTime'
 import { reportFault } from '~/app/frame/appFaults'
 import { isLookedAt } from '~/app/frame/attention'
@@ -8,11 +9,13 @@ import { networkReturns } from '~/app/frame/pictures'
 import { lasting, ownId } from '~/app/frame/storage'
 import { createActiveWindow, otherWindow } from './activeWindow'
 import { unsubscribe } from './deviceNotices'
+import { createFilesPass } from './filesPass'
 import type { Inbox } from './inbox'
 import { codeOf, createLine, LineError } from './socketLine'
 import type { LocalDatabase } from './localDatabase'
 import type { LocalRecords } from './localRecords'
 import { createPatience } from './patience'
+import { createRetries, mostTries } from './retries'
 
 interface Parts {
   local: LocalRecords
@@ -40,14 +43,16 @@ const lastUser = 'imUser'
 /** Logins and tokens name it too. */
 const clientId = () => ownId('clientId')
 
-/** After so many attempts the user is told. */
-export const mostTries = 8
-const longestWait = 30_000
+const {
+  ConnectionStatusUnconnected: gone,
+  /** A server answers. */
+  ConnectionStatusConnecting: greeting,
+  /** Messages are missing. */
+  ConnectionStatusReceiveing: receiving,
+  ConnectionStatusConnected: complete,
+} = ConnectionStatus
 
-/**
- * Owns the line: connects as the user whom the app names, tries again for as long as they are logged in, and
- * tells the app how it stands: 0 once a server answers, 2 while messages are missing, 1; -1 when the line is gone.
- */
+/** Owns the line: connects as the user whom the app names, tries again for as long as they are logged in, and tells the app how it stands. */
 export const createConnection = ({
   local,
   localDatabase,
@@ -60,43 +65,29 @@ export const createConnection = ({
   renew,
   ...parts
 }: Parts) => {
-  let status = -1
-  let token = ''
-  let wasRefused = false
-  let deviceToken = ''
-  let isWanted = false
-  /** Attempts since the last connection; each wait is twice the one before. */
-  const tries = ref(0)
-  let timer: ReturnType<typeof setTimeout> | undefined
+  const status = ref<number>(gone)
+  /** Whoever is logged in; when their token has ended, the office is asked for another. */
+  let session: { token?: string } | undefined
+  const token = () => session?.token ?? ''
   /** A newer greeting, or the end of all, makes the earlier one void. */
   let greetings = 0
-  let greetedDelta: number | undefined
+  let greeted: Pick<Welcome, 'ice' | 'receipts'> & { delta?: number } = { ice: [], receipts: true }
   /** Before the first greeting as other answers of the office have told, also those of earlier days. */
-  const serverDelta = () => greetedDelta ?? officeTime.moment() - Date.now()
-  let greeted: Pick<Welcome, 'ice' | 'receipts'> = { ice: [], receipts: true }
-  const waiting = new Set<() => void>()
-  /** The last try to connect heard nothing. */
-  let isDeaf = false
-  /** Some networks let nothing through on such a line, and all else: only one that has worked tells of the others. */
-  let hasWorked = false
+  const serverDelta = () => greeted.delta ?? officeTime.moment() - Date.now()
+  /** Some networks let nothing through on such a line, and all else: only one that has worked tells of the others when it is deaf. */
+  let heard: 'never' | 'well' | 'nothing' = 'never'
+  let deviceToken = ''
 
   const report = (next: number) => {
-    if (status === next) return
-    status = next
+    if (status.value === next) return
     emit('onConnectionStatusChange', next)
-  }
-  const complete = () => {
-    tries.value = 0
-    report(1)
-    settled()
-    for (const go of waiting) go()
-    waiting.clear()
+    status.value = next
   }
   const hangUp = (next: number, spread?: number) => {
     greetings++
     line.close()
     report(next)
-    later(spread)
+    retries.plan(spread)
   }
 
   const line = createLine(() => `${origin().replace(/^http/, 'ws')}/im`, {
@@ -104,46 +95,31 @@ export const createConnection = ({
       if (frame.say === 'bye') {
         leaving()
         // A new token may do.
-        if (frame.status === -1) token = ''
-        else isWanted = false
+        if (frame.status === gone) delete session?.token
+        else session = undefined
         return hangUp(frame.status)
       }
-      inbox.said(frame, status === 2)
-      if (status === 2 && (frame.say === 'chats' || (frame.say === 'batch' && !frame.more))) complete()
+      const isReceiving = status.value === receiving
+      inbox.said(frame, isReceiving)
+      if (isReceiving && (frame.say === 'chats' || (frame.say === 'batch' && !frame.more))) settle()
     },
     lost(isSilent) {
       // An office that hangs up needs a moment, and isn't to meet all phones in the same one.
-      hangUp(-1, Math.random() * 2000)
+      hangUp(gone, Math.random() * 2000)
       // A dead line has taken its time already.
-      if (!isSilent || !hasWorked) return
+      if (!isSilent || heard === 'never') return
       retry()
       replaceOthers()
     },
   })
 
-  watchLine({ check: patience => line.check(patience) && hasWorked, alive: line.alive })
-
+  watchLine({ check: patience => line.check(patience) && heard !== 'never', alive: line.alive })
   const replaceOthers = () => {
-    isDeaf = false
+    heard = 'well'
     cutOff()
   }
 
-  /**
-   * The browser itself fetches pictures and films of chats: a cookie tells the office for whom. It is taken with each
-   * connection: what ends the line of a locked iPhone may end the cookie, too.
-   */
-  const takePass = async () => {
-    const reply = await fetch(`${origin()}/files/pass`, {
-      method: 'POST',
-      headers: { authorization: `Bearer ${token}` },
-    })
-    if (!reply.ok) return
-    const isGood = !(await reply.json()).code
-    // After weeks away the old one had ended, and pictures stayed closed.
-    if (isGood && wasRefused) networkReturns.value++
-    wasRefused = !isGood
-  }
-
+  const takePass = createFilesPass(origin)
   const greet = async () => {
     const mine = ++greetings
     const goOn = () => {
@@ -155,13 +131,13 @@ export const createConnection = ({
       if (otherWindow.isActive) return
       await line.open()
       goOn()
-      if (isDeaf) replaceOthers()
-      report(0)
+      if (heard === 'nothing') replaceOthers()
+      report(greeting)
       // Without it the next connection asks again.
-      takePass().catch(reportFault)
+      takePass(token()).catch(reportFault)
       const { position, records, rest } = local.place
       const welcome = await line.ask('hello', {
-        token,
+        token: token(),
         clientId: clientId(),
         platform: 0,
         position,
@@ -172,52 +148,54 @@ export const createConnection = ({
         deviceToken,
       })
       goOn()
-      hasWorked = true
-      clearTimeout(timer)
-      report(2)
-      greeted = welcome
+      heard = 'well'
+      report(receiving)
+      greeted = { ice: welcome.ice, receipts: welcome.receipts, delta: welcome.serverTime - Date.now() }
       // The first moments of a network are often still deaf, and an office that starts anew cuts no network.
       networkReturns.value++
-      greetedDelta = welcome.serverTime - Date.now()
       inbox.welcome(welcome)
       parts.greeted(welcome)
       if (!isLookedAt.value) tellHidden()
-      if (!welcome.more) complete()
+      if (!welcome.more) settle()
     } catch (error) {
       if (mine !== greetings) return
-      if (codeOf(error) === refusal.timeout) isDeaf = hasWorked
-      hangUp(-1)
+      if (codeOf(error) === refusal.timeout && heard !== 'never') heard = 'nothing'
+      hangUp(gone)
     }
   }
+  const settle = () => {
+    retries.beginAnew()
+    report(complete)
+    settled()
+  }
+
+  const tellDevice = (what: Question<'device'>) => {
+    if (line.isOpen()) line.ask('device', what).catch(reportFault)
+  }
   /** A locked phone looks connected for a while: by this the office knows when to send notices. */
-  const tellHidden = () => {
-    if (line.isOpen()) line.ask('device', { hidden: !isLookedAt.value }).catch(reportFault)
-  }
+  const tellHidden = () => tellDevice({ hidden: !isLookedAt.value })
   watch(isLookedAt, tellHidden, { flush: 'sync' })
+
   const retry = () => {
-    if (isWanted && token && line.isClosed()) void greet()
-  }
-  const later = (spread = 0) => {
-    clearTimeout(timer)
-    if (isWanted && !otherWindow.isActive)
-      timer = setTimeout(attempt, Math.min(1000 * 2 ** tries.value, longestWait) + spread)
+    if (token() && line.isClosed()) void greet()
   }
   const attempt = async () => {
-    if (!line.isClosed()) return
-    const isCounted = tries.value < mostTries
-    if (isCounted) tries.value++
-    if (token) await greet()
-    else later()
-    if (!isWanted || otherWindow.isActive || status !== -1 || (token && !isCounted)) return
-    const { userId } = local
+    const mine = session
+    if (!mine || otherWindow.isActive || !line.isClosed()) return
+    const isEarly = retries.count()
+    if (mine.token) await greet()
+    else retries.plan()
+    // It may be the token that doesn't do any more.
+    if (session !== mine || otherWindow.isActive || status.value !== gone || (mine.token && !isEarly)) return
     const given = await renew()
-    if (!given || !isWanted || local.userId !== userId) return
-    token = given
+    if (!given || session !== mine) return
+    mine.token = given
     retry()
   }
+  const retries = createRetries(() => void attempt())
   /** What was begun before a sleep or on another network comes to nothing. */
   const beginAnew = () => {
-    if (isWanted && token && status < 1) void greet()
+    if (token() && status.value !== receiving && status.value !== complete) void greet()
   }
   globalThis.addEventListener?.('online', beginAnew)
   globalThis.document?.addEventListener('visibilitychange', () => {
@@ -231,8 +209,7 @@ export const createConnection = ({
     },
     async letGo() {
       leaving(true)
-      hangUp(-1)
-      clearTimeout(timer)
+      hangUp(gone)
       return localDatabase.write()
     },
     isBusy,
@@ -243,31 +220,28 @@ export const createConnection = ({
   /** Resolves when messages may leave. */
   const connected = (isOver: () => boolean) =>
     new Promise<void>((resolve, reject) => {
-      if (status === 1) return resolve()
       const look = () => {
-        if (!isOver()) return
+        const isConnected = status.value === complete
+        if (!isConnected && !isOver()) return
         clearInterval(looking)
-        waiting.delete(go)
-        reject(new LineError(refusal.notConnected))
+        stop()
+        if (isConnected) resolve()
+        else reject(new LineError(refusal.notConnected))
       }
       const looking = setInterval(look, 1000)
-      const go = () => {
-        clearInterval(looking)
-        resolve()
-      }
-      waiting.add(go)
+      const stop = watch(status, look, { flush: 'sync' })
       look()
     })
 
   return {
     line,
-    tries,
+    tries: retries.tries,
     /** Tries again at once, where somebody waits for it. */
     retry,
     /** The user asks for it, after all attempts. */
     tryAgain() {
-      if (tries.value < mostTries) return
-      tries.value = 0
+      if (retries.tries.value < mostTries) return
+      retries.beginAnew()
       void attempt()
     },
     /** Somebody writes or calls here: the messages come from the other window. */
@@ -281,8 +255,8 @@ export const createConnection = ({
     offerToOthers: activeWindow.offerToOthers,
     origin,
     clientId,
-    token: () => token,
-    status: () => status,
+    token,
+    status: () => status.value,
     /** The office's clock. */
     now: () => Date.now() + serverDelta(),
     serverDelta,
@@ -290,7 +264,7 @@ export const createConnection = ({
     setDeviceToken(id: string) {
       if (id === deviceToken) return
       deviceToken = id
-      if (line.isOpen()) line.ask('device', { deviceToken }).catch(reportFault)
+      tellDevice({ deviceToken })
     },
 
     /** Resolves when all messages of this device are in memory. */
@@ -304,10 +278,9 @@ export const createConnection = ({
       await Promise.all([localDatabase.open(userId), activeWindow.claim()])
     },
     connect(userId: string, given: string) {
-      token = given
-      isWanted = true
+      session = { token: given }
       if (local.userId !== userId) {
-        hangUp(-1)
+        hangUp(gone)
         const before = lasting.get(lastUser)
         lasting.set(lastUser, userId)
         void localDatabase.open(userId)
@@ -317,10 +290,10 @@ export const createConnection = ({
       retry()
     },
     disconnect(clearSession: boolean) {
-      isWanted = false
+      session = undefined
       leaving()
       line.leave(clearSession)
-      hangUp(-1)
+      hangUp(gone)
       if (clearSession) {
         unsubscribe()
         lasting.remove(lastUser)

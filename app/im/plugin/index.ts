@@ -17,7 +17,7 @@ import { peopleOperations } from './people'
 import { createPushToTalk } from './pushToTalk/pushToTalkPlugin'
 import { createUserSettings } from './userSettings'
 
-export { mostTries } from './connection'
+export { mostTries } from './retries'
 export type { Done } from './context'
 export { otherWindow }
 
