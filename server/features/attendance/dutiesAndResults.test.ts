@@ -687,10 +687,10 @@ test('days of earlier versions stay as they were, with what their rule says at t
     {
       duty: { date: '2026-11-02', ...duty },
       terms: { id: rule.id, name: '上班', overtimes: [{ dateType: 1 }] },
-      isClosed: true,
+      is: 'closed',
     },
-    { terms: undefined, isClosed: true },
-    { isClosed: false },
+    { terms: undefined, is: 'closed' },
+    { is: 'kept' },
   ])
   expect([...book.kept(7, 9, { from: '2026-11-01', to: '2026-11-03' })].map(({ day }) => day.detail)).toEqual([
     [{ result: 5, time: 1, duration: 540 }],

@@ -89,7 +89,7 @@ export const serveOwnRule = (
       return datesOf(query).flatMap((date): CalendarDay[] => {
         const known = calendar(date)
         const kept = organizationId ? days.day(user.id, organizationId, date) : undefined
-        const rule = (kept?.isClosed && kept.terms) || commute
+        const rule = (kept?.is === 'closed' && kept.terms) || commute
         if (!rule || rule.clockType === byShifts) return known ? [known] : []
         const asks = !!dutyOf(date, rule, { calendar })
         const usually = !!dutyOf(

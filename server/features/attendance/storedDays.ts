@@ -39,12 +39,13 @@ export interface ExcuseRow extends Excuse {
 
 /** What a day asked of somebody, whatever has become of the rule since. */
 export interface KeptDay {
+  /** Once closed it is judged by nothing else. */
+  is: 'kept' | 'closed'
   duty: Duty
   /** Days of earlier versions whose rule was gone by then have none. */
   terms?: RuleTerms
   /** Where they worked then: 0 directly under the organization, undefined on days of earlier versions. */
   departmentId?: DepartmentId
-  isClosed: boolean
 }
 
 export interface Followed {
@@ -295,7 +296,7 @@ export const openDayBook = (store: Store) => {
       const found = query<StoredDay & { next: number | null }>(
         'SELECT dutyId, termsId, departmentId, next FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
       ).get(userId, date, organizationId)
-      return found && { ...keptOf({ ...found, date }), isClosed: found.next === null }
+      return found && { ...keptOf({ ...found, date }), is: found.next === null ? 'closed' : 'kept' }
     },
     /** Where somebody worked, by day; days of earlier versions don't say it. */
     departmentsOf: (userId: UserId, organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
