@@ -127,7 +127,11 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 }
         if (process.env.YEARS_TELL) console.log(town.world.told.join('\n'))
       } catch (error) {
         // What it does otherwise is no fault of the one that takes over.
-        if (town.world.isEarlier) return void (isWhole = false)
+        if (town.world.isEarlier) {
+          console.log(`Left out, since the earlier server did otherwise: ${(error as Error).message}`)
+          isWhole = false
+          return
+        }
         last = { told: town.world.told, error: error as Error }
         throw error
       } finally {

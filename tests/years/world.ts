@@ -101,7 +101,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     const app = await server.buildServer(office)
     // Who is locked out is so from the start, not from the first request.
     await app.ready()
-    watchLost(store)
+    if (!isEarlier) watchLost(store)
     return { office, app, said, isEarlier }
   }
   const key = `${begin} ${JSON.stringify(settings)}`
@@ -243,7 +243,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     /** A task that fails says so to nobody but the operator, and of a lost notice nobody says anything. */
     listen() {
       if (complaints.mock.calls.length) throw new Error('The office complained on its terminal')
-      const lost = lostIn(now.office)
+      const lost = now.isEarlier ? [] : lostIn(now.office)
       if (lost.length) throw new Error(`Nobody will read what they were told:\n${lost.join('\n')}`)
     },
 
