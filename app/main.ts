@@ -1,6 +1,7 @@
 import { createApp, h } from 'vue'
 import { Config } from '~/model/im/config'
 import './style.css'
+import './state.css'
 import './common/request'
 import { countOpening } from './common/countOpenings'
 import { tellFault } from './common/appFaults'

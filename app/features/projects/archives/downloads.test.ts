@@ -18,7 +18,7 @@ for (const part of [
   '~/app/frame/pages',
   '~/app/common/finishedLesson',
   '~/app/common/openedFiles',
-  '~/app/features/viewers/pdf',
+  '~/app/features/viewers/loadPdf',
 ])
   vi.doMock(part, () => ({ keepViewer: async () => {} }))
 const open = async () => {

@@ -121,7 +121,7 @@ const arrive = async (key: string) => {
   })
   storage.remove(place('queue', key))
   if (entry.contentType === 'application/pdf')
-    void fetchEarly(() => import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()))
+    void fetchEarly(() => import('~/app/features/viewers/loadPdf').then(({ keepViewer }) => keepViewer()))
   return true
 }
 const fetchOne = async (key: string) => {
