@@ -292,7 +292,9 @@ export const devices: Life<Book> = {
           ...placeOf(company, type, dice),
           orderNo: dice.chance(50) ? null : dice.below(9) + 1,
         }
-        const known = book.things.find(other => isSame(other, thing))
+        const past = book.things.filter(other => isSame(other, thing))
+        // A removed one may have been moved to where another was: the newest comes back.
+        const known = past.find(({ isGone }) => !isGone) ?? past.at(-1)
         const { code, msg } = await book.town.ask(who, () => deviceApi.adddevice(form(thing)), company)
         if (known && !known.isGone) return expect([code === 0, msg]).toEqual([false, '该设备已添加，请勿重复添加'])
         expect(msg).toBe('添加成功')

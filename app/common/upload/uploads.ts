@@ -8,7 +8,7 @@ import { changeFile, dropFile, fileOf, keepFile, onlyNow } from '~/app/frame/fil
 import { toast } from '~/app/frame/dialogs'
 import { onPageClose } from '~/app/frame/pageEvents'
 import { pageKey } from '~/app/frame/pages'
-import { makeSmaller, scaledDown } from '~/app/frame/pictures'
+import { makeSmaller, scaledDown } from '~/app/frame/lighterPhotos'
 import { sendAttachment } from './sendAttachment'
 
 /** In the order of choosing; without an `id` it is on its way. */

@@ -2,7 +2,7 @@ import { MessageContentMediaType as Media, MessageContentType as Type } from '~/
 import type { WirePayload } from '~/model/im/wire'
 import { toMp3 } from '~/app/common/mp3'
 import { changeFile, fileOf } from '~/app/frame/files'
-import { scaledDown, makeSmaller } from '~/app/frame/pictures'
+import { scaledDown, makeSmaller } from '~/app/frame/lighterPhotos'
 
 const small = 180
 const thumbnail = (source: CanvasImageSource, width: number, height: number) =>

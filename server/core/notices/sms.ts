@@ -1,19 +1,20 @@
 import type { Settings } from '../settings'
 
 export interface SmsSender {
-  send(mobile: string, code: string): Promise<void>
+  /** Providers with a template of their own take the code alone. */
+  send(mobile: string, code: string, text: string): Promise<void>
 }
 
 /** With no provider set, the operator reads the code on the server's terminal. */
 export const smsSender = (settings: Settings): SmsSender =>
   settings.sms
     ? {
-        async send(mobile, code) {
+        async send(mobile, code, text) {
           const { url, key } = settings.sms!
           const reply = await fetch(url, {
             method: 'POST',
             headers: { 'content-type': 'application/json', ...(key ? { authorization: `Bearer ${key}` } : {}) },
-            body: JSON.stringify({ mobile, code, text: `您的验证码是${code}，5分钟内有效。` }),
+            body: JSON.stringify({ mobile, code, text }),
             signal: AbortSignal.timeout(10_000),
           })
           if (!reply.ok) throw new Error(`SMS provider answered ${reply.status}`)

@@ -105,7 +105,7 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
         const code = String(randomInt(1_000_000)).padStart(6, '0')
         for (const [old, ticket] of tickets) if (ticket.until < Date.now()) tickets.delete(old)
         try {
-          await office.sms.send(mobile, code)
+          await office.sms.send(mobile, code, `您的验证码是${code}，5分钟内有效。`)
         } catch (error) {
           console.error('SMS:', error)
           takeBack()

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { makeSmaller } from './pictures'
+import { makeSmaller } from './lighterPhotos'
 
 afterEach(() => vi.unstubAllGlobals())
 
