@@ -9,7 +9,12 @@ export interface Person {
   token: string
   im: { id: string; token: string }
 }
-type Play = (port: number, free: Person, isOver: () => boolean) => void
+/** Somebody without a company, and somebody with one. */
+interface Hostile {
+  free: Person
+  employee: Person
+}
+type Play = (port: number, hostile: Hostile, isOver: () => boolean) => void
 
 /** Sends all that the line takes and reads nothing; whoever is thrown out comes again. */
 const flood = (
@@ -30,7 +35,10 @@ const flood = (
 const neverReads: Play = (port, _, isOver) =>
   flood(() => connect(port, '127.0.0.1').pause(), 'GET / HTTP/1.1\r\nHost: office\r\n\r\n'.repeat(1000), isOver)
 
-/** A free account's line. */
+/** Of thousands of colleagues, and of years. */
+const longest = ['user/im/organization', 'employee/list', 'message/notice/list?typeCode=NOTICE', 'application/list/me']
+
+/** The line of an account, opened again whenever it ends. */
 const line = (
   { im }: Person,
   port: number,
@@ -49,11 +57,10 @@ const line = (
   socket.on('close', () => void (isOver() || setTimeout(line, 5, { im }, port, begin, isOver)))
   const end = setInterval(() => isOver() && (clearInterval(end), socket.terminate()), 50)
 }
-const own = ({ im }: Person) => ({ type: 0, target: im.id, line: 0 })
 
 export const plays: Record<string, Play> = {
   nobody: () => {},
-  'a free account whose line says nothing, a million times': (port, free, isOver) => {
+  'a free account whose line says nothing, a million times': (port, { free }, isOver) => {
     // Masked by zeros: as short as a frame can be.
     const pongs = Buffer.from('8a8000000000', 'hex').toString('latin1').repeat(10_000)
     line(
@@ -68,34 +75,33 @@ export const plays: Record<string, Play> = {
       isOver,
     )
   },
-  'a free account that writes long messages to itself': (port, free, isOver) =>
+  'an employee who writes long messages, searches in them and asks for the longest lists, all without end': (
+    port,
+    { employee },
+    isOver,
+  ) => {
     line(
-      free,
+      employee,
       port,
       async (socket, ask) => {
+        const conversation = { type: 0, target: employee.im.id, line: 0 }
         for (let at = 0; !isOver() && socket.readyState === 1; at++) {
-          ask('send', {
-            key: `long ${Date.now()} ${at}`,
-            conversation: own(free),
-            content: { type: 1, searchableContent: 'x'.repeat(49_000) },
-          })
+          const content = { type: 1, searchableContent: 'x'.repeat(49_000) }
+          ask('send', { key: `long ${Date.now()} ${at}`, conversation, content })
+          if (at % 10 === 0) ask('search', { word: `${'x'.repeat(99)}y` })
           if (at % 20 === 0 || socket.bufferedAmount > 1e6) await sleep(5)
         }
       },
       isOver,
-    ),
-  'and searches in them': (port, free, isOver) =>
-    line(
-      free,
-      port,
-      async (socket, ask) => {
-        while (!isOver() && socket.readyState === 1) {
-          ask('search', { word: `${'x'.repeat(99)}y` })
-          await sleep(5)
-        }
-      },
-      isOver,
-    ),
+    )
+    const headers = { authorization: `Bearer ${employee.token}` }
+    const read = async (path: string) => {
+      while (!isOver())
+        await fetch(`http://127.0.0.1:${port}/api/v1/${path}`, { headers }).then(it => it.text(), String)
+    }
+    for (let at = 0; at < 5; at++)
+      for (const path of longest) void read(`${path}${path.includes('?') ? '&' : '?'}pageSize=-1&turn=${at}`)
+  },
   'a stranger who asks without reading': neverReads,
   'sixty of them': (port, free, isOver) => {
     for (let at = 0; at < 60; at++) neverReads(port, free, isOver)
@@ -103,9 +109,9 @@ export const plays: Record<string, Play> = {
 }
 
 /** What a colleague waits for each answer meanwhile, the shortest first. */
-export const waitsDuring = async (name: string, port: number, free: Person, colleague: Person, ms = 5000) => {
+export const waitsDuring = async (name: string, port: number, hostile: Hostile, colleague: Person, ms = 5000) => {
   // In a thread of its own: else whoever measures would wait for whoever floods.
-  const others = new Worker(new URL(import.meta.url), { workerData: { name, port, free, ms } })
+  const others = new Worker(new URL(import.meta.url), { workerData: { name, port, hostile, ms } })
   await once(others, 'online')
   const end = performance.now() + ms
   const agent = new Agent({ keepAlive: true, maxSockets: 1 })
@@ -129,7 +135,7 @@ export const waitsDuring = async (name: string, port: number, free: Person, coll
 }
 
 if (!isMainThread) {
-  const { name, port, free, ms } = workerData as { name: string; port: number; free: Person; ms: number }
+  const { name, port, hostile, ms } = workerData as { name: string; port: number; hostile: Hostile; ms: number }
   const end = performance.now() + ms
-  plays[name](port, free, () => performance.now() > end)
+  plays[name](port, hostile, () => performance.now() > end)
 }

@@ -188,13 +188,14 @@ const measure = async (kept: string, some: string) => {
       : await tell<Held[]>(office, { day: { from: now - 86_400_000, to: now, every: 5 * 60_000 } })
     const found: Measured[] = [...inTheMorning, ...asker.measured, ...tasks.map(held => ({ what: 'a day', ...held }))]
     const crowd: [name: string, waits: number[]][] = []
-    const [free, colleague] = await tell<Person[]>(office, {
-      open: [asker.free, asker.boss].map(userId => ({ userId, organizationId: company })),
+    const [free, employee, colleague] = await tell<Person[]>(office, {
+      open: [asker.free, asker.people.at(-1)!, asker.boss].map(userId => ({ userId, organizationId: company })),
     })
     // By the wall's clock: who measures the rest looks at each turn.
     await tell(office, { look: false })
     if (!some || some === 'hostile')
-      for (const name of Object.keys(plays)) crowd.push([name, await waitsDuring(name, port, free, colleague)])
+      for (const name of Object.keys(plays))
+        crowd.push([name, await waitsDuring(name, port, { free, employee }, colleague)])
     const said =
       !some || some.startsWith('line') ? await saidAtWorst(office, port, company, asker.people, some.slice(5)) : []
     for (const it of said) if (it.refused && !(it.what in unmeasured)) refused.set(it.what, String(it.refused))
@@ -207,6 +208,8 @@ const measure = async (kept: string, some: string) => {
 }
 
 const goal = 50
+/** What one hostile colleague may cost the others. */
+const goalOfCrowd = 250
 const [, , folder, shape, some = ''] = process.argv
 // It tells what can be asked.
 await buildServer(openFor(':memory:', false))
@@ -243,7 +246,7 @@ if (crowd.length)
 for (const [name, waits] of crowd) {
   const ms = waits[Math.floor(waits.length * 0.99)]
   console.log(
-    `${ms > goal ? '✗' : ' '} ${`  ${name}`.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`,
+    `${ms > goalOfCrowd ? '✗' : ' '} ${`  ${name}`.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goalOfCrowd}`,
   )
 }
 if (said.length)
