@@ -77,7 +77,6 @@ export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
     return { code: 0, msg: '', data: null }
   })
   office.files.visitor = cookies => office.im.tokens.find(/(?:^|; )im=([\w-]+)/.exec(cookies)?.[1] ?? '')?.userId
-  office.files.doors.im = (file, userId) => office.im.messageFiles.mayOpen(userId, file)
 
   app.get<{ Querystring: { name?: string | string[] } }>('/people/avatar', (request, reply) =>
     sendText(request, reply.headers(drawing), namePortrait(String(request.query.name ?? ''))),

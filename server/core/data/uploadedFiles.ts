@@ -13,7 +13,7 @@ import { mostDots } from '~/model/rules/fileKinds'
 import { uploadTooLarge } from '~/model/rules/uploadLimits'
 import type { Store } from './database'
 import { shares } from '../requests/accountLimits'
-import { companiesHolding, holding, isFileIn, isFileShown, unshownBy } from './whatShowsFiles'
+import { companyOf, holding, isFileIn, isFileShown, unshownBy } from './whatShowsFiles'
 import { kind, type Stored } from './records'
 import { codes, refuse } from '../refusal'
 import { StartError } from '../startErrors'
@@ -91,6 +91,13 @@ interface Parts {
   staff: Staff
 }
 
+/** Files of a kind that open by a right of their own. */
+interface Business {
+  opens(file: Stored<Attachment>, userId: UserId): boolean
+  /** Whether one that no record shows is still needed. Such files end with what needs them, and a right to them never does. */
+  keeps?(key: string): boolean
+}
+
 const isBare = (folder: string) => !existsSync(folder) || !readdirSync(folder).length
 
 export const openFiles = ({ store, settings, staff }: Parts) => {
@@ -141,50 +148,37 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
     )
   }
 
+  const businesses = new Map<string, Business>()
+  const mayEnd = ({ bizCode }: Attachment) => businesses.has(bizCode) && !businesses.get(bizCode)!.keeps
+
   const files = {
     attachments,
     /** Whom the cookies that a browser sends along name. */
     visitor: (_cookies: string): number | undefined => undefined,
-    /** By the business of a secret file: who else may open it. */
-    doors: {} as Record<string, (file: Stored<Attachment>, userId: UserId) => boolean>,
-    /** Businesses whose files open by their door alone, and last as long as a record shows them. */
-    guarded: new Set<string>(),
-    /** Whether a file that no record shows is still needed elsewhere. */
-    keepers: [] as ((key: string) => boolean)[],
+    business: (code: string, business: Business) => void businesses.set(code, business),
     /** Portraits are for everybody. */
     isPortrait: ({ key }: Pick<Attachment, 'key'>) =>
       isFileIn(store, key, { table: staff.accounts.table, field: 'avatar' }),
-    /** Who has a part in the work of a company without working for it, such as in its projects. */
-    guests: [] as ((userId: UserId, organizationId: OrganizationId) => boolean)[],
-    /** What a company's records hold is nothing any more for whoever has left it. */
-    hasLeft({ key, organizationId }: Stored<Attachment>, userId: UserId) {
-      const left = staff.leftBy(userId)
-      if (!left.length) return false
-      const holders = [...companiesHolding(store, key)]
-      const companies = holders.length || !organizationId ? holders : [organizationId]
-      return (
-        !!companies.length &&
-        companies.every(id => left.includes(id) && !files.guests.some(isGuest => isGuest(userId, id)))
-      )
-    },
     /** Whether somebody reads a record that isn't for every colleague of a sister company; undefined for all others. */
     readers: [] as ((userId: UserId, id: RecordId) => boolean | undefined)[],
-    /** Only such records hold it, and none of them to this person. */
-    isClosed({ key, organizationId }: Stored<Attachment>, userId: UserId) {
-      if (organizationId && staff.membership(userId, organizationId)) return false
-      const ids = holding(store, key)
-      return !!ids.length && ids.every(id => files.readers.some(reads => reads(userId, id) === false))
-    },
-    /** Besides whom a signed address lets in: files of forms are for colleagues. */
+    reads: (userId: UserId, id: RecordId) =>
+      files.readers.map(reads => reads(userId, id)).find(answer => answer !== undefined),
+    /** Besides whom a signed address lets in: files of forms are for colleagues, as long as they may read what holds them. */
     mayOpen(file: Stored<Attachment>, cookies: string): boolean {
       if (!file.secret && files.isPortrait(file)) return true
       const userId = files.visitor(cookies)
       if (!userId || !staff.isActive(userId)) return false
-      return file.secret
-        ? !!files.doors[file.bizCode]?.(file, userId)
-        : file.userId === userId ||
-            (staff.worksHere(userId) && !files.hasLeft(file, userId) && !files.isClosed(file, userId))
+      if (file.secret) return !!businesses.get(file.bizCode)?.opens(file, userId)
+      if (file.userId === userId) return true
+      if (!staff.worksHere(userId)) return false
+      const left = staff.leftBy(userId)
+      const hasLeft = (id?: RecordId) =>
+        !!left.length && left.includes((id && companyOf(store, id)) || (file.organizationId ?? 0))
+      const records = holding(store, file.key)
+      return records.length ? records.some(id => files.reads(userId, id) ?? !hasLeft(id)) : !hasLeft()
     },
+    /** Forms take back what they have brought. */
+    mayDelete: (file: Attachment) => !file.secret || mayEnd(file),
     arriving: (key: string) => join(arriving, key),
     /** Whose turn it is when pictures get small: strangers share one, for anybody has several accounts. */
     uploader: ({ userId }: Pick<Attachment, 'userId'>) => (staff.worksHere(userId) ? `${userId}` : 'strangers'),
@@ -265,7 +259,7 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
       try {
         return attachments.add({
           ...about,
-          ...(files.guarded.has(about.bizCode) ? { secret: true } : {}),
+          ...(businesses.has(about.bizCode) ? { secret: true } : {}),
           fileName,
           key,
           size,
@@ -324,8 +318,9 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
           () => false,
         )
       for (const key of await readdir(arriving)) if (await isOlder(join(arriving, key), 1)) drop(join(arriving, key))
-      const guarded = JSON.stringify([...files.guarded, 'im'])
-      const isShown = (key: string) => isFileShown(store, key) || files.keepers.some(keeps => keeps(key))
+      const guarded = JSON.stringify([...businesses.keys()])
+      const isShown = (key: string) =>
+        isFileShown(store, key) || [...businesses.values()].some(({ keeps }) => keeps?.(key))
       // Other secret ones are named by their ids.
       const some = store.query<{ id: number; key: string }>(
         `SELECT id, data ->> 'key' key FROM ${attachments.table} WHERE id > ?
@@ -356,11 +351,11 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
           'content-security-policy':
             "default-src 'none'; media-src 'self'; img-src 'self'; style-src 'unsafe-inline'; sandbox",
           'content-disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encoded(found.fileName)}`,
-          // A right to a guarded file may end: browsers ask again each time.
+          // A right may end: browsers ask again each time.
           'cache-control':
             found.secret && isSigned
               ? 'private, no-store'
-              : files.guarded.has(found.bizCode)
+              : mayEnd(found)
                 ? 'private, no-cache'
                 : 'private, max-age=31536000, immutable',
         })

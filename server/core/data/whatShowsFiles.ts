@@ -71,17 +71,12 @@ export const holding = (store: Store, key: string) =>
     .query<{ id: number }>('SELECT id FROM link WHERE list = ? AND value = ?')
     .all(heldFiles, key)
     .map(({ id }) => id)
-/** The companies whose records hold it. */
-export const companiesHolding = (store: Store, key: string) => {
-  const ask = (table: string) =>
-    store.query<{ id: number | null }>(
-      `SELECT r.data ->> 'organizationId' id FROM link l JOIN "${table}" r ON r.id = l.id WHERE l.list = ? AND l.value = ?`,
+/** The company of a record, of whatever kind. */
+export const companyOf = (store: Store, id: number) =>
+  store
+    .query<{ name: string }>(recordTables)
+    .all()
+    .map(({ name }) =>
+      store.query<number | null>(`SELECT data ->> 'organizationId' FROM "${name}" WHERE id = ?`).pluck().get(id),
     )
-  return new Set(
-    store
-      .query<{ name: string }>(recordTables)
-      .all()
-      .flatMap(({ name }) => ask(name).all(heldFiles, key))
-      .flatMap(({ id }) => id ?? []),
-  )
-}
+    .find(found => found)

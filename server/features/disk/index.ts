@@ -16,14 +16,14 @@ export default (context: FeatureContext) => {
   const { entries } = disk
   const shown = openShownFiles(office, disk)
 
-  for (const code of codes) {
-    files.guarded.add(code)
-    // Until it has a place, it is for whoever has sent it.
-    files.doors[code] = ({ id, userId: sender }, userId) => {
-      const places = entries.find({ attachmentId: id })
-      return places.length ? places.some(entry => disk.right(userId, entry) > 0) : sender === userId
-    }
-  }
+  for (const code of codes)
+    files.business(code, {
+      // Until it has a place, it is for whoever has sent it.
+      opens({ id, userId: sender }, userId) {
+        const places = entries.find({ attachmentId: id })
+        return places.length ? places.some(entry => disk.right(userId, entry) > 0) : sender === userId
+      },
+    })
   staff.whenLeaving('spaces and shared files', place => {
     for (const [heir, names] of disk.leave(place)) {
       const some = names.slice(-3).map(name => `“${name}”`)

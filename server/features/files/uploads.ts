@@ -66,8 +66,7 @@ export const serveUploads = (context: FeatureContext) => {
           userId === user.id ||
           (!!organizationId && office.staff.rolesOf(user.id, organizationId).includes('ROLE_ORGANIZATION_MANAGER'))
         // Those of chats end with their messages.
-        if (!isOwn || (found.secret && !office.files.guarded.has(found.bizCode)) || found.bizCode === 'im')
-          refuse('权限不足', codes.noRight)
+        if (!isOwn || !office.files.mayDelete(found)) refuse('权限不足', codes.noRight)
         // Forms delete at once, before they are saved: what a stored record still shows stays on disk.
         if (!isFileShown(office.store, found.key)) office.files.remove(found.id)
         return done('删除成功')

@@ -4,9 +4,10 @@ import { openTestOffice } from '~/tests/office'
 
 const table = `
                   sender colleague sister leaver partner stranger nobody
-held              yes    yes       yes    -      yes     -        -
+held              yes    yes       yes    -      -       -        -
 in a report       yes    yes       -      -      -       -        -
-held by none      yes    yes       yes    -      yes     -        -
+in a project      yes    yes       -      -      yes     -        -
+held by none      yes    yes       yes    -      -       -        -
 on nobody's disk  yes    -         -      -      -       -        -
 a portrait        yes    yes       yes    yes    yes     yes      yes
 `
@@ -30,27 +31,26 @@ test('who opens a file by its bare address', async () => {
   staff.memberships.add({ ...place, userId: idOf(people.partner) })
   for (const who of [people.leaver, people.partner]) staff.memberships.remove(staff.membership(idOf(who), home)!.id)
   const userId = idOf(people.sender)
-  const leaders = [{ id: 1, userId: idOf(people.partner), organizationId: sister }]
-  kind<object>(store, 'pm project').add({ userId, organizationId: home, leaders, managers: [], status: 1 })
-
   const upload = (fileName: string, fields = {}) =>
     files.attachments.add({
       ...{ fileName, key: `key-${files.attachments.count()}`, contentType: '', size: 1, bizCode: '2', bizId: '' },
       ...{ organizationId: home, userId, ...fields },
     })
-  const holds = (name: string, file: ReturnType<typeof upload>) => {
+  const holds = (name: string, file: ReturnType<typeof upload>, fields = {}) => {
     const attachments = [{ id: file.id, url: files.address(file) }]
-    kind<object>(store, name).add({ organizationId: home, userId, receivers: [], attachments })
+    kind<object>(store, name).add({ organizationId: home, userId, attachments, ...fields })
     return file
   }
+  const leaders = [{ id: 1, userId: idOf(people.partner), organizationId: sister }]
   const all = [
     holds('material', upload('held')),
-    holds('report', upload('in a report')),
+    holds('report', upload('in a report'), { receivers: [] }),
+    holds('pm project', upload('in a project'), { leaders, managers: [], steps: [], copied: [], turn: [], status: 1 }),
     upload('held by none'),
     upload("on nobody's disk", { bizCode: '10201', secret: true }),
     upload('a portrait'),
   ]
-  staff.accounts.change(userId, { avatar: files.address(all[4]) })
+  staff.accounts.change(userId, { avatar: files.address(all.at(-1)!) })
 
   const cookies = Object.values(people).map(mobile => (mobile ? office.pass(mobile).cookie : ''))
   const answers = all.map(file => [

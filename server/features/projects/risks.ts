@@ -139,6 +139,10 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     // Back to the same person, whoever else was chosen.
     rejected: (handling, by) => handBack(assignments.get(handling.assignmentId)!, by),
   })
+  files.readers.push((userId, id) => {
+    const handling = handlings.records.get(id)
+    return handling && files.reads(userId, handling.riskId)
+  })
   projects.decides(handlings, ({ id }) => ({ riskId: risks.records.ids({ pmProjectId: id }) }))
 
   const keeps = ({ userId, pmProjectId }: Stored<Assignment>) => {

@@ -204,9 +204,6 @@ export const openProjects = (office: Office) => {
     staff.deciders(organizationId!).userIds.map(userId => ({ userId, organizationId: null }))
 
   const team = openTeam(office, chain.records, isThere)
-  office.files.guests.push((userId, organizationId) =>
-    team.elsewhere(userId).some(id => chain.records.get(id)!.organizationId === organizationId),
-  )
   /** Who filed something of a project, as long as they work there or have a part in it; then whoever goes on with it. */
   const hearers = ({ id, userId, organizationId, pmProjectId = id }: Somebody & { pmProjectId?: number }): number[] => {
     const project = chain.records.get(pmProjectId)!
