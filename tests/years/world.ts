@@ -65,7 +65,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
   vi.setSystemTime(new Date(`${begin}T08:00:00+08:00`))
   const begun = Date.now()
   /** What ends some time after it began, such as a limit, does so in the story's time. */
-  const passed = vi.spyOn(performance, 'now').mockImplementation(() => realNow() + Date.now() - begun)
+  performance.now = () => realNow() + Date.now() - begun
   const told: string[] = []
   /** What the office could only tell its operator, such as a task that failed. */
   const complaints = vi
@@ -250,7 +250,8 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     async close() {
       await shut()
       drop(given.data)
-      for (const spy of [complaints, passed, ...timers]) spy.mockRestore()
+      for (const spy of [complaints, ...timers]) spy.mockRestore()
+      performance.now = realNow
       vi.useRealTimers()
     },
   }
