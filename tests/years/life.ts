@@ -79,7 +79,7 @@ class Deed implements fc.AsyncCommand<Books, Real> {
 
 const day = 24 * 60
 /** Half a year, of at most so many acts for each two lives, and a week in which nobody does anything. */
-const [lasts, acts, rest] = [183 * day, 600, 7 * day]
+const [halfYear, acts, rest] = [183 * day, 600, 7 * day]
 const busy = (lives: Life[]) => Math.max(1, lives.length / 2)
 
 const deeds = (lives: Life[]) => {
@@ -98,8 +98,8 @@ const deeds = (lives: Life[]) => {
   )
 }
 
-/** Lives through half a year, and says whether all of it; what goes wrong is told by the shortest story that leads to it. */
-export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 } = {}) => {
+/** Lives through half a year, or a part of it, and says whether all of it; what goes wrong is told by the shortest story that leads to it. */
+export const live = async (lives: object[], seed: number, { shrinkFor = 60_000, part = 1 } = {}) => {
   const all = lives as Life[]
   const first = all.length > 2 ? [] : all.flatMap(({ from = [] }) => from)
   let last: { told: string[]; error: Error } | undefined
@@ -114,7 +114,7 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 }
       // Short enough: what is still to be tried counts as right.
       if (last && performance.now() > begun + shrinkFor) return
       const town = await openTown(first[seed % first.length], all[0].settings)
-      end = Date.now() + lasts * 60_000
+      end = Date.now() + part * halfYear * 60_000
       const holds = async () => {
         if (town.world.isEarlier) return
         for (const life of all) await life.holds(books.get(life) as never)

@@ -25,10 +25,10 @@ const first = Number(YEARS_SEED || 1)
 const until = performance.now() + Number(YEARS_MINUTES || 0) * 60_000
 let lived = 0
 
-const one = async (name: string, some: readonly object[], seed: number) => {
+const one = async (name: string, some: readonly object[], seed: number, part: number) => {
   try {
     const isOwn = some.some(life => 'settings' in life)
-    if (await live(isOwn ? [...some] : [...new Set([people, ...some])], seed, { shrinkFor: 40_000 })) lived++
+    if (await live(isOwn ? [...some] : [...new Set([people, ...some])], seed, { shrinkFor: 40_000, part })) lived++
   } catch (error) {
     ;(error as Error).message =
       `\nnpm run years -- --only ${name} --seed ${seed}${begins}\n\n${(error as Error).message}`
@@ -36,14 +36,15 @@ const one = async (name: string, some: readonly object[], seed: number) => {
   }
 }
 
-export const tellYears = (all: [string, object[]][]) => {
+/** `npm test` lives through the first `part` of each alone. */
+export const tellYears = (all: [string, object[]][], part = 1) => {
   const chosen = all.filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
   for (const [at, [name, some]] of chosen.entries())
     test(`half a year of ${name}`, { timeout: 3_600_000 }, async () => {
       // Time that a life leaves over is the next one's.
       const end = performance.now() + (until - performance.now()) / (chosen.length - at)
       let seed = first
-      do await one(name, some, seed++)
+      do await one(name, some, seed++, YEARS_SEED ? 1 : part)
       while (performance.now() < end)
     })
   if (!chosen.length) test.skip('others are told', () => {})
