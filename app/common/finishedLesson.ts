@@ -1,5 +1,5 @@
 import type { Id } from '~/model/api/service'
-import { currentCompany } from './currentCompany'
+import { companyOfRequest } from './companyOfRequest'
 import { offlineOutbox } from './offlineOutbox'
 
 /** A section that somebody learns for a training. */
@@ -10,4 +10,4 @@ export interface FinishedLesson {
 
 /** It is done: the office hears of it as soon as it can, whatever becomes of the app. What no longer counts it says itself. */
 export const sendFinishedLesson = ({ trainingId, sectionId }: FinishedLesson) =>
-  offlineOutbox.leave('learned', { trainingId, sectionId, isCompleted: 1, ...currentCompany() })
+  offlineOutbox.leave('learned', { trainingId, sectionId, isCompleted: 1, ...companyOfRequest() })

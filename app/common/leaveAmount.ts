@@ -1,5 +1,5 @@
 import type { LeaveQuota } from '~/model/records/staff'
-import { currentCompany } from '~/app/common/currentCompany'
+import { companyOfRequest } from '~/app/common/companyOfRequest'
 import { officeTime } from '~/app/common/officeTime'
 
 export const units = ['小时', '天']
@@ -11,5 +11,5 @@ export const takenOf = ({ isLimit, leaveUnit, taken }: LeaveQuota) =>
 export const amountAndTaken = (quota: LeaveQuota) => [amountOf(quota), takenOf(quota)].filter(Boolean).join('，')
 
 export const wholeYear = (year = officeTime.today().slice(0, 4)) => {
-  return { endDate: `${year}-12-31 23:59:59`, startDate: `${year}-01-01 00:00:00`, ...currentCompany() }
+  return { endDate: `${year}-12-31 23:59:59`, startDate: `${year}-01-01 00:00:00`, ...companyOfRequest() }
 }

@@ -2,7 +2,7 @@ import { computed, inject, onScopeDispose, reactive, ref, watch } from 'vue'
 import { applicationApi } from '~/model/api'
 import type { AttachmentRecord } from '~/model/records/files'
 import { useSendingAround } from '~/app/common/form/useForm'
-import { currentCompany } from '~/app/common/currentCompany'
+import { companyOfRequest } from '~/app/common/companyOfRequest'
 import { reportFault } from '~/app/frame/appFaults'
 import { changeFile, dropFile, fileOf, keepFile, onlyNow } from '~/app/frame/files'
 import { toast } from '~/app/frame/dialogs'
@@ -99,7 +99,7 @@ export const useUploads = (
     const tell = (progress: string) => Object.assign(find() ?? {}, { progress })
     const reply = await sendAttachment(
       find()!.localUrl!,
-      { bizCode, ...currentCompany() },
+      { bizCode, ...companyOfRequest() },
       { onProgress: percent => tell(`${percent}%`), onWait: () => tell('等待网络'), signal: abort.signal },
     ).catch(reportFault)
     aborts.delete(uuid)

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { attendanceApi } from '~/model/api'
 import type { PeopleNamed } from '~/model/records/attendance'
-import { currentCompany } from '~/app/common/currentCompany'
+import { companyOfRequest } from '~/app/common/companyOfRequest'
 import { isOwnOffice } from '~/app/common/request'
 import { reportFault } from '~/app/frame/appFaults'
 
@@ -11,8 +11,8 @@ export const useRules = () => {
   return {
     lacking,
     async read() {
-      const asked = isOwnOffice() ? attendanceApi.getUnruled(currentCompany()).catch(reportFault) : undefined
-      const [reply, left] = await Promise.all([attendanceApi.getClockList(currentCompany()), asked])
+      const asked = isOwnOffice() ? attendanceApi.getUnruled(companyOfRequest()).catch(reportFault) : undefined
+      const [reply, left] = await Promise.all([attendanceApi.getClockList(companyOfRequest()), asked])
       if (left?.code === 0) {
         const { unplanned, ...unruled } = left.data
         lacking.value = [

@@ -1,10 +1,10 @@
 import type { Material } from '~/model/records/materials'
 import { moneyText } from '~/model/rules/moneyText'
-import { currentCompany } from '~/app/common/currentCompany'
+import { companyOfRequest } from '~/app/common/companyOfRequest'
 import { storage } from '~/app/frame/storage'
 
 /** Whose things are meant: two spellings on the wire. */
-export const warehouse = () => ({ ...currentCompany(), organizationiId: storage.get('OrganizingId') })
+export const warehouse = () => ({ ...companyOfRequest(), organizationiId: storage.get('OrganizingId') })
 
 /** What a card says of a thing; nothing reads "-". */
 export const factsOf = ({

@@ -5,7 +5,7 @@ import { applications, categories } from '~/model/rules/applicationForms'
 import { calculateDateRange } from '~/model/rules/dates'
 import type { Option } from '~/model/rules/formFields'
 import { ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
-import { currentCompany } from '~/app/common/currentCompany'
+import { companyOfRequest } from '~/app/common/companyOfRequest'
 import type { PageAsked } from '~/app/common/lists/pagedList'
 import { openPage } from '~/app/frame/pages'
 
@@ -84,7 +84,7 @@ export const askFor = (name: ListName, { status, type = 0, span = 0, applicants,
     ...(span ? (calculateDateRange(span) as object) : {}),
     ...always,
     ...(status === undefined ? {} : { status: status ? [status] : states }),
-    ...currentCompany(),
+    ...companyOfRequest(),
     ...page,
   })
 }

@@ -7,7 +7,7 @@ import { attendanceResults } from '~/model/rules/attendance/lateAndAbsent'
 import { readMoment } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
 import { refusalOf } from '~/app/common/errorCodes'
-import { currentCompany } from '~/app/common/currentCompany'
+import { companyOfRequest } from '~/app/common/companyOfRequest'
 import { reportFault } from '~/app/frame/appFaults'
 import { dayRange } from './totals'
 
@@ -66,7 +66,7 @@ export const useDay = (person?: Id) => {
         : attendanceApi.getAttendanceRecord({ ...who, ...range, clockType })
       ).catch(reportFault),
       (person === undefined
-        ? attendanceApi.getAttendanceRecordListMe({ ...range, ...currentCompany(), clockType: outOfOffice })
+        ? attendanceApi.getAttendanceRecordListMe({ ...range, ...companyOfRequest(), clockType: outOfOffice })
         : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: outOfOffice })
       ).catch(reportFault),
     ])

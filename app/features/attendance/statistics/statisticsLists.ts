@@ -8,7 +8,7 @@ import { countedAsLeave, leave, outing, reclock, trip } from '~/model/rules/appl
 import type { Option } from '~/model/rules/formFields'
 import { dayFaults, dayStates } from '~/model/rules/attendance/attendanceCodes'
 import { isExtraSpan } from '~/model/rules/attendance/requiredWork'
-import { currentCompany } from '~/app/common/currentCompany'
+import { companyOfRequest } from '~/app/common/companyOfRequest'
 import type { Range } from './totals'
 
 export const faults = ['全部', '正常', '迟到', '早退', '缺卡', '旷工', '其他异常']
@@ -126,7 +126,7 @@ interface Asked {
 }
 
 export const readTeam = async ({ category, range, first, second }: Asked) => {
-  const wanted = { ...range, ...currentCompany() }
+  const wanted = { ...range, ...companyOfRequest() }
   const lines = (rows: PersonRow[], says: (row: PersonRow) => string): Line[] =>
     rows.map((row, at) => ({ key: `${personOf(row).id} ${at}`, title: personOf(row).name, says: says(row), row }))
   if (category === 0) {
@@ -162,7 +162,7 @@ export const readTeam = async ({ category, range, first, second }: Asked) => {
 }
 
 export const readOwn = async ({ category, range, first, second, person }: Asked) => {
-  const wanted = { ...range, ...currentCompany() }
+  const wanted = { ...range, ...companyOfRequest() }
   const [userId, userIds] = person === undefined ? [{}, {}] : [{ userId: person }, { userIds: person }]
   if (category === 0) {
     const reply = await attendanceApi.getStatisticStaff({ ...userId, ...range })

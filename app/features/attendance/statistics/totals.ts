@@ -7,7 +7,7 @@ import { leave, outing, reclock, trip } from '~/model/rules/applicationTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getMonthStartAndEndDates } from '~/model/rules/dates'
 import { refusalOf } from '~/app/common/errorCodes'
-import { currentCompany } from '~/app/common/currentCompany'
+import { companyOfRequest } from '~/app/common/companyOfRequest'
 import { officeTime } from '~/app/common/officeTime'
 import { showRefusal } from '~/app/common/showReply'
 import { reportFault } from '~/app/frame/appFaults'
@@ -67,7 +67,7 @@ export const useTotals = (isTeam: boolean) => {
       if (request === latestRequest && reply && !showRefusal(reply)) apply(reply.data)
       return refusalOf(reply)
     }
-    const wanted = { ...range, ...currentCompany() }
+    const wanted = { ...range, ...companyOfRequest() }
     const who = person === undefined ? {} : { userId: person }
     const refusals = await Promise.all(
       isTeam
@@ -87,7 +87,7 @@ export const useTotals = (isTeam: boolean) => {
             take(
               attendanceApi.getAttendanceRecordListMe({
                 ...outsideRange,
-                ...currentCompany(),
+                ...companyOfRequest(),
                 clockType: outOfOffice,
                 ...who,
               }),

@@ -5,7 +5,7 @@ import type { PmProject, ProjectEntry } from '~/model/records/projects'
 import type { Check, Field, Values } from '~/model/rules/formFields'
 import { businessTypes, projectStates, roles, states } from '~/model/rules/projectOptions'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
-import { currentCompany } from '~/app/common/currentCompany'
+import { companyOfRequest } from '~/app/common/companyOfRequest'
 import type { Picked } from '~/app/common/people/pickerPages'
 import { useReply } from '~/app/common/useReply'
 import { fact, projectFiles } from '../common/commonFields'
@@ -185,6 +185,6 @@ export const bodyOf = (values: Values) => {
     })),
     departmentId: department[0]?.id,
     departmentName: department[0]?.name,
-    ...currentCompany(),
+    ...companyOfRequest(),
   }
 }

@@ -2,4 +2,4 @@ import { appProjectId } from '~/app/common/buildSettings'
 import { storage } from '~/app/frame/storage'
 
 /** Where the user is at work: most requests say so. */
-export const currentCompany = () => ({ projectId: appProjectId, organizationId: storage.get('OrganizingId') })
+export const companyOfRequest = () => ({ projectId: appProjectId, organizationId: storage.get('OrganizingId') })
