@@ -1,4 +1,5 @@
 import type { Envelope, Id } from '~/model/api/service'
+import { concurrencyLimit } from '~/model/rules/concurrencyLimit'
 import { part, upload } from '~/app/common/request'
 import { fileOf } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
@@ -41,16 +42,7 @@ const markOf = ({ name, size, lastModified }: File) => {
 }
 
 /** Phones open few lines to one address: some stay free for everything else. */
-const lanes: Promise<unknown>[] = [Promise.resolve(), Promise.resolve(), Promise.resolve()]
-let turn = 0
-const inLane = <T>(work: () => Promise<T>): Promise<T> => {
-  const at = turn++ % lanes.length
-  const mine = lanes[at].then(work)
-  // Whoever sends hears of a failure.
-  // eslint-disable-next-line no-restricted-syntax
-  lanes[at] = mine.catch(() => {})
-  return mine
-}
+const inTurn = concurrencyLimit(3)
 
 const attachment = 'api/v1/attachment/'
 
@@ -125,7 +117,7 @@ export const sendAttachment = async (
   const file = await fileOf(path)
   if (file.size < large) return whole()
   const mark = markOf(file)
-  const reply = await inLane(() => sendOn(path, file, fields, mark, how)).catch(error => {
+  const reply = await inTurn(() => sendOn(path, file, fields, mark, how)).catch(error => {
     marks.delete(mark)
     throw error
   })

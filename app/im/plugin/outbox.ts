@@ -2,6 +2,7 @@ import type { Envelope } from '~/model/api/service'
 import { MessageContentMediaType as Media, MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { writtenAt } from '~/model/im/messageTimeLimits'
 import { type ConversationKey, refusal, type WirePayload } from '~/model/im/wire'
+import { concurrencyLimit } from '~/model/rules/concurrencyLimit'
 import { fetchEncoder } from '~/app/common/mp3'
 import { toast } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
@@ -9,7 +10,6 @@ import { dropFile, FileGone, fileOf, isLocal } from '~/app/frame/files'
 import { sendFile, TransferError } from '~/app/frame/http'
 import { untilItWorks } from '~/app/frame/untilItWorks'
 import { otherWindow } from './activeWindow'
-import { createConcurrencyLimit } from './concurrencyLimit'
 import type { Done, PluginContext } from './context'
 import { codeOf, LineError } from './socketLine'
 import { isCall, type KeptMessage, order } from './localRecords'
@@ -37,7 +37,7 @@ interface Callbacks {
 export const createOutbox = ({ local, connection, inbox, emit, call }: PluginContext) => {
   const json = (kept: KeptMessage) => JSON.stringify(local.messageOf(kept))
   /** A phone has no room for many opened photos, and the app's other requests need some beside the uploads. */
-  const [reading, uploading] = [createConcurrencyLimit(2), createConcurrencyLimit(3)]
+  const [reading, uploading] = [concurrencyLimit(2), concurrencyLimit(3)]
   /** By conversation: resolves when all that was written so far has left. */
   const queues = new Map<string, Promise<unknown>>()
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { open, rename } from 'node:fs/promises'
 import sharp from 'sharp'
-import { concurrencyLimit } from '../jobs/concurrencyLimit'
+import { concurrencyLimit } from '~/model/rules/concurrencyLimit'
 
 sharp.concurrency(1)
 const quality = 70
@@ -66,13 +66,15 @@ const make = async (path: string, copy: Copy, uploader: string) => {
   if (performance.now() < (notMade.get(made) ?? 0) || !isPhoto.test(await startOf(path))) return whole
   try {
     if (isLight && copies[copy].fit === 'inside' && (await moves(path))) return path
-    await inTurn(uploader, () =>
-      sharp(path, { limitInputPixels: mostRead })
-        .rotate()
-        .resize(copies[copy])
-        .webp({ quality })
-        .timeout({ seconds: 5 })
-        .toFile(`${made}.half`),
+    await inTurn(
+      () =>
+        sharp(path, { limitInputPixels: mostRead })
+          .rotate()
+          .resize(copies[copy])
+          .webp({ quality })
+          .timeout({ seconds: 5 })
+          .toFile(`${made}.half`),
+      uploader,
     )
     await rename(`${made}.half`, made)
     return made
@@ -104,7 +106,7 @@ export const tinyThumbnail = (path: string, uploader?: string) => {
   const known = tiny.get(path)
   if (known) return known
   const shrink = (from: string) =>
-    inTurn(uploader ?? '', () => sharp(from).resize(64, 64, { fit: 'cover' }).webp({ quality }).toBuffer())
+    inTurn(() => sharp(from).resize(64, 64, { fit: 'cover' }).webp({ quality }).toBuffer(), uploader)
   const making = (
     uploader === undefined
       ? shrink(path)

@@ -1,6 +1,6 @@
 import { randomBytes, scrypt as scryptWith, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
-import { concurrencyLimit } from '../jobs/concurrencyLimit'
+import { concurrencyLimit } from '~/model/rules/concurrencyLimit'
 
 const scrypt = promisify(scryptWith) as (word: string, salt: Buffer, length: number) => Promise<Buffer>
 
@@ -14,9 +14,9 @@ const atOnce = concurrencyLimit(2)
 
 /** `from`: who tries; the many tries of one hold up nobody else. */
 export const isPassword = (word: string, kept: string | undefined, from: string) =>
-  atOnce(from, async () => {
+  atOnce(async () => {
     const [salt, hash] = (kept ?? '$').split('$').map(part => Buffer.from(part, 'base64'))
     // An unknown account costs the same time as a wrong password.
     const made = await scrypt(word, salt.length ? salt : Buffer.alloc(16), 32)
     return hash.length === made.length && timingSafeEqual(hash, made)
-  })
+  }, from)

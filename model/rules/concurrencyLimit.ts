@@ -1,4 +1,4 @@
-/** For work that takes a thread, which files need too: a few at once, `each` of one person, and the many of one hold up nobody else's. */
+/** So many works run at once, the others in their turn. Those of one person (`who`) hold up nobody else's, and only `each` of them run together. */
 export const concurrencyLimit = (atOnce: number, each = atOnce) => {
   const waiting = new Map<string, (() => void)[]>()
   const working = new Map<string, number>()
@@ -17,7 +17,7 @@ export const concurrencyLimit = (atOnce: number, each = atOnce) => {
     go()
   }
 
-  return async <T>(who: string, work: () => Promise<T>): Promise<T> => {
+  return async <T>(work: () => Promise<T>, who = ''): Promise<T> => {
     await new Promise<void>(go => {
       const queue = waiting.get(who)
       if (queue) queue.push(go)
