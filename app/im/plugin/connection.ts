@@ -164,7 +164,7 @@ export const createConnection = ({
     }
   }
   const settle = () => {
-    retries.beginAnew()
+    retries.reset()
     report(complete)
     settled()
   }
@@ -241,7 +241,7 @@ export const createConnection = ({
     /** The user asks for it, after all attempts. */
     tryAgain() {
       if (retries.tries.value < mostTries) return
-      retries.beginAnew()
+      retries.reset()
       void attempt()
     },
     /** Somebody writes or calls here: the messages come from the other window. */

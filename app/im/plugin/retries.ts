@@ -22,7 +22,7 @@ export const createRetries = (attempt: () => void) => {
       if (isEarly) tries.value++
       return isEarly
     },
-    beginAnew() {
+    reset() {
       tries.value = 0
     },
   }
