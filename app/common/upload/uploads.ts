@@ -1,7 +1,7 @@
 import { computed, inject, onScopeDispose, reactive, ref, watch } from 'vue'
 import { applicationApi } from '~/model/api'
 import type { AttachmentRecord } from '~/model/records/files'
-import { useSendingAround } from '~/app/common/form/useForm'
+import { useSendingAround } from '~/app/common/form/sendForm'
 import { companyOfRequest } from '~/app/common/companyOfRequest'
 import { reportFault } from '~/app/frame/appFaults'
 import { changeFile, dropFile, fileOf, keepFile, onlyNow } from '~/app/frame/files'
