@@ -52,9 +52,9 @@ const writers = ({ town, kinds }: Book) =>
 /** Takings reported by people who have left. */
 const leftBehind = ({ town, reports }: Book) =>
   reports.filter(({ kind, by, period }) => kind.type === 10 && period && !town.placeOf(by, kind.company))
-/** Their leave may have been agreed to, or taken back, since. */
-const withoutLeave = ({ town }: Book, { company }: Kind, people: number[]) =>
-  people.filter(id => !town.applications.some(it => it.type === 11 && it.company === company && it.person.id === id))
+/** Their leave, also from another company, may have been agreed to, or taken back, since. */
+const withoutLeave = ({ town }: Book, people: number[]) =>
+  people.filter(id => !town.applications.some(it => it.type === 11 && it.person.id === id))
 /** As phones send them, and as people type them. */
 const typed = (cents: number, dice: Dice) => {
   const text = (cents / 100).toFixed(2)
@@ -228,7 +228,7 @@ export const reports: Life<Book> = {
             !writtenFor(period).some(({ by }) => by === person),
         )
         expect(ids(noReportUsers), `who owes a report in ${company.name}`).toEqual(
-          expect.arrayContaining(withoutLeave(book, kind, ids(owing))),
+          expect.arrayContaining(withoutLeave(book, ids(owing))),
         )
       }
       const last = closed.filter(it => it.kind === kind)
@@ -238,7 +238,7 @@ export const reports: Life<Book> = {
         const { haveReport, noReportUsers } = await statistics(book, kind, period)
         const authors = ids(writtenFor(period).map(({ by }) => by))
         const [now, then] = [ids(noReportUsers), missing.filter(id => !authors.includes(id))].map(people =>
-          withoutLeave(book, kind, people),
+          withoutLeave(book, people),
         )
         expect([haveReport, now], `an old day in ${company.name}`).toEqual([authors.length, then])
       }
