@@ -50,6 +50,7 @@ const former = [
   'handed-out goods by code and company',
   'reports by template, period and author',
   'records of projects by company alone',
+  'leave that no clock tells of',
 ]
 
 /** Thousands of usual records, or a page of those that name thousands of people: no list that a page shows is longer. */

@@ -12,7 +12,7 @@ import type { Office } from '../../core/office'
 import { judgingAnew } from './daysJudgedAnew'
 import { openLeaveHours } from './hoursOfLeave'
 import { overtimeCounter } from './overtimeOfDays'
-import { openDayBook, type PunchRow, untoldLeave } from './storedDays'
+import { openDayBook, type PunchRow, untoldDays } from './storedDays'
 import type { KeptRule, Rules } from './storedRules'
 import { concerns, type DayState, isExtra, openDuties, type Own } from './whatDaysAsk'
 
@@ -23,7 +23,7 @@ const clocking = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'CLOCK_IN_TAKE_PHOTOS']
 export const openDays = (office: Pick<Office, 'store' | 'calendar' | 'scheduledJobs'>, rules: Rules) => {
   const { store, calendar } = office
   const book = openDayBook(store)
-  store.steps([untoldLeave])
+  store.steps([untoldDays])
   const { punchesOf, excusesOf } = book
 
   const duties = openDuties(office, rules, book)

@@ -3,7 +3,7 @@ import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
 import { clockRule, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
-import { untoldLeave } from './storedDays'
+import { untoldDays } from './storedDays'
 
 const { office, boss, at, id, days, member, apply, sheet } = clockingOffice('2026-11-02T08:00:00')
 const leave = (startDate: string, endDate: string) => ({ startDate, endDate, leaveType: '1' })
@@ -93,7 +93,10 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
             INSERT INTO shift_day (ruleId, userId, date, shiftId)
               SELECT ruleId, userId, date, 0 FROM day WHERE userId = ${id(unplanned)} AND date = '2026-11-05'`)
   expect([await payroll(spared), await payroll(unplanned)]).toEqual([0, 0])
-  sql.exec(untoldLeave.run)
-  const mended = { ...taken, [unplanned]: taken[unplanned] - 8 }
+  sql.exec(untoldDays.run)
+  // Some is agreed to only now.
+  for (const who of [spared, unplanned])
+    await apply(who, 11, { ...leave('2026-11-12 09:00:00', '2026-11-12 15:00:00'), leaveType: '2' })
+  const mended = { ...taken, [spared]: taken[spared] + 6, [unplanned]: taken[unplanned] - 8 + 6 }
   for (const [who, hours] of Object.entries(mended)) expect(await payroll(who), office().account(who).name).toBe(hours)
 })

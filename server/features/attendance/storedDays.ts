@@ -1,6 +1,6 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { countedAsLeave, leave, reclock } from '~/model/rules/applicationTypes'
+import { countedAsLeave, reclock } from '~/model/rules/applicationTypes'
 import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { closesAt, settlingMoments } from '~/model/rules/attendance/requiredWork'
 import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
@@ -116,17 +116,17 @@ export const steps = [
   },
 ]
 
-const untold = `json_set(text, '$.isUntold', json('true'))`
-/** Earlier versions didn't write down which days no clock tells of: leave on them would count for nothing in what is still to be paid. */
-export const untoldLeave = {
-  name: 'leave that no clock tells of',
-  run: `INSERT OR IGNORE INTO duty (text) SELECT ${untold} FROM duty WHERE json_array_length(text, '$.spans') = 0;
-        UPDATE day SET dutyId = (SELECT id FROM duty WHERE text = (SELECT ${untold} FROM duty WHERE id = day.dutyId))
-          WHERE EXISTS (SELECT 1 FROM excuse WHERE userId = day.userId AND until > unixepoch(day.date, 'utc') * 1000
-            AND since < unixepoch(day.date, '+1 day', 'utc') * 1000 AND +organizationId = day.organizationId AND type = ${leave})
-          AND EXISTS (SELECT 1 FROM duty WHERE id = day.dutyId AND json_array_length(text, '$.spans') = 0
-            AND (text ->> 'isOff' OR (text ->> 'clockType' = ${byShifts} AND NOT EXISTS
-              (SELECT 1 FROM shift_day WHERE ruleId = day.ruleId AND userId = day.userId AND date = day.date))))`,
+/** Earlier versions didn't write down which days no clock tells of: leave on them would count for nothing, also where it is agreed after the update. */
+export const untoldDays = {
+  name: 'days that no clock tells of',
+  run: `INSERT OR IGNORE INTO duty (text) SELECT json_set(text, '$.isUntold', json('true')) FROM duty
+          WHERE json_array_length(text, '$.spans') = 0;
+        UPDATE day SET dutyId = told.untold FROM
+          (SELECT old.id, own.id untold, old.text ->> 'isOff' isOff FROM duty old JOIN duty own
+             ON own.text = json_set(old.text, '$.isUntold', json('true'))
+           WHERE json_array_length(old.text, '$.spans') = 0 AND (old.text ->> 'isOff' OR old.text ->> 'clockType' = ${byShifts})) told
+          WHERE told.id = day.dutyId AND (told.isOff OR NOT EXISTS
+            (SELECT 1 FROM shift_day WHERE ruleId = day.ruleId AND userId = day.userId AND date = day.date))`,
 }
 
 const termsText = new WeakMap<object, string>()
