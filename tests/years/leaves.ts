@@ -92,8 +92,9 @@ const photograph = async ({ town, company }: Book, by: Person, { startDate, endD
 const groundsOf = ({ town, company }: Book, by: Person, last: string) => {
   const { staff } = town.world.office
   const heads = staff.membership(by.id, company.id)?.heads ?? []
+  // Who works free hours goes when their last day has ended, in the morning after it.
   const gone = town.places.flatMap(({ person, lastDay }) =>
-    lastDay && lastDay <= last ? `${person.id} ${lastDay}` : [],
+    lastDay && lastDay <= last && !staff.membership(person.id, company.id) ? `${person.id} ${lastDay}` : [],
   )
   return JSON.stringify([heads, gone])
 }
@@ -211,10 +212,12 @@ export const leaves: Life<Book> = {
     'updates the office': { often: 1, by: boss, does: (_, { town }) => town.world.restart() },
   },
 
+  notes({ town, workers }) {
+    for (const { days, kind, isSpared } of workers) days.set(town.today(), { kind, isSpared })
+  },
   async holds(book) {
     const { town, company, workers } = book
     const [today, last] = [town.today(), dayAfter(town.today(), -2)]
-    for (const { days, kind, isSpared } of workers) days.set(today, { kind, isSpared })
 
     const worker = town.todays(workers)
     const { place, days, leaves } = worker

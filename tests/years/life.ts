@@ -30,6 +30,8 @@ export interface Life<Book = never> {
   settings?: Partial<Settings>
   begins(town: Town): Book | Promise<Book>
   acts: Record<string, Act<Book>>
+  /** What the book writes down at each midnight, also of those that an earlier server lives through. */
+  notes?(book: Book): void
   holds(book: Book): Promise<unknown>
 }
 
@@ -116,6 +118,7 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000, 
       const town = await openTown(first[seed % first.length], all[0].settings)
       end = Date.now() + part * halfYear * 60_000
       const holds = async () => {
+        for (const life of all) life.notes?.(books.get(life) as never)
         if (town.world.isEarlier) return
         for (const life of all) await life.holds(books.get(life) as never)
       }
