@@ -5,15 +5,17 @@ import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
-import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { mostDots } from '~/model/rules/fileKinds'
 import { uploadTooLarge } from '~/model/rules/uploadLimits'
 import type { Store } from './database'
-import { shares } from '../requests/accountLimits'
-import { companyOf, holding, isFileIn, isFileShown, unshownBy } from './whatShowsFiles'
+import { download, sentAs } from './fileTypes'
+import { roomForUploads } from './roomForUploads'
+import { isFileShown } from './whatShowsFiles'
+import { fileRights } from './whoOpensFiles'
 import { kind, type Stored } from './records'
 import { codes, refuse } from '../refusal'
 import { StartError } from '../startErrors'
@@ -39,49 +41,6 @@ export interface Attachment {
 
 export type About = Omit<Attachment, 'key' | 'size' | 'contentType'>
 
-/** Room that the smallest file takes, since thousands of empty ones are a burden, too; at work people sign thousands of papers. */
-const [smallest, smallestAtWork] = [250_000, 25_000]
-/** What one account may send at once, and after that in a millisecond: it waits, but nothing is refused. */
-const atOnce = 256_000_000
-const perMs = 20_000
-
-/** What browsers may show in place; everything else is handed over as a download. */
-const shownTypes: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-  bmp: 'image/bmp',
-  heic: 'image/heic',
-  mp3: 'audio/mpeg',
-  m4a: 'audio/mp4',
-  wav: 'audio/wav',
-  ogg: 'audio/ogg',
-  mp4: 'video/mp4',
-  m4v: 'video/mp4',
-  mov: 'video/quicktime',
-  webm: 'video/webm',
-  pdf: 'application/pdf',
-  txt: 'text/plain; charset=utf-8',
-}
-
-/** What browsers don't show, but pages tell apart. */
-const otherTypes: Record<string, string> = {
-  zip: 'application/zip',
-  doc: 'application/msword',
-  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
-  xls: 'application/vnd.ms-excel',
-  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
-  ppt: 'application/vnd.ms-powerpoint',
-  pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
-}
-
-const ending = (name: string) => /\.(\w{1,8})$/.exec(name)?.[1].toLowerCase() ?? ''
-
-/** By the ending of its name; "" for what nobody knows. */
-export const typeOf = (name: string) => shownTypes[ending(name)] ?? otherTypes[ending(name)] ?? ''
-
 /** Names are cut by others, too, maybe within a character. */
 const encoded = (name: string) => encodeURIComponent(name.replace(/\p{Surrogate}/gu, '\ufffd'))
 
@@ -89,13 +48,6 @@ interface Parts {
   store: Store
   settings: Settings
   staff: Staff
-}
-
-/** Files of a kind that open by a right of their own. */
-interface Business {
-  opens(file: Stored<Attachment>, userId: UserId): boolean
-  /** Whether one that no record shows is still needed. Such files end with what needs them, and a right to them never does. */
-  keeps?(key: string): boolean
 }
 
 const isBare = (folder: string) => !existsSync(folder) || !readdirSync(folder).length
@@ -117,72 +69,15 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
   const drop = (path: string) =>
     void rm(path, { force: true }).catch(error => console.error('could not delete an unused file:', error))
 
-  const flows = new Map<number, { left: number; at: number }>()
-  const pace = async (userId: UserId, bytes: number) => {
-    const now = performance.now()
-    const flow = flows.get(userId) ?? { left: atOnce, at: now }
-    flow.left = Math.min(atOnce, flow.left + (now - flow.at) * perMs) - bytes
-    flow.at = now
-    flows.set(userId, flow)
-    if (flow.left < 0) await sleep(-flow.left / perMs)
-  }
-
-  /** Bytes that are on their way. */
-  const underWay = new Map<number, number>()
-  const looked = new Map<number, { room: number; at: number }>()
-  /** How much more an account may keep here: without a company of all that it has sent, with one of what nothing shows yet. */
-  const roomOf = (userId: UserId) => {
-    const known = looked.get(userId)
-    // Whoever has sent or deleted some, as they were told, goes on at once.
-    if (known && performance.now() < known.at + 3000) return known.room
-    if (staff.worksHere(userId)) {
-      const room = shares.employee.stored - unshownBy(store, attachments.table, { userId, smallest: smallestAtWork })
-      looked.set(userId, { room, at: performance.now() })
-      return room
-    }
-    // What a leaver has uploaded at work doesn't count: ids of all records come one after the other.
-    const id = { from: staff.left.first({ userId }, '-id')?.id }
-    return (
-      shares.stranger.stored -
-      attachments.find({ userId, id }).reduce((sum, { size }) => sum + Math.max(size, smallest), 0)
-    )
-  }
-
-  const businesses = new Map<string, Business>()
-  const mayEnd = ({ bizCode }: Attachment) => businesses.has(bizCode) && !businesses.get(bizCode)!.keeps
-
-  const files = {
+  const rights = fileRights({ store, staff })
+  const { businesses, mayEnd } = rights
+  const files = Object.assign(rights, {
+    ...roomForUploads({ store, staff, attachments }),
     attachments,
-    /** Whom the cookies that a browser sends along name. */
-    visitor: (_cookies: string): number | undefined => undefined,
-    business: (code: string, business: Business) => void businesses.set(code, business),
-    /** Portraits are for everybody. */
-    isPortrait: ({ key }: Pick<Attachment, 'key'>) =>
-      isFileIn(store, key, { table: staff.accounts.table, field: 'avatar' }),
-    /** Whether somebody reads a record that isn't for every colleague of a sister company; undefined for all others. */
-    readers: [] as ((userId: UserId, id: RecordId) => boolean | undefined)[],
-    reads: (userId: UserId, id: RecordId) =>
-      files.readers.map(reads => reads(userId, id)).find(answer => answer !== undefined),
-    /** Besides whom a signed address lets in: files of forms are for colleagues, as long as they may read what holds them. */
-    mayOpen(file: Stored<Attachment>, cookies: string): boolean {
-      if (!file.secret && files.isPortrait(file)) return true
-      const userId = files.visitor(cookies)
-      if (!userId || !staff.isActive(userId)) return false
-      if (file.secret) return !!businesses.get(file.bizCode)?.opens(file, userId)
-      if (file.userId === userId) return true
-      if (!staff.worksHere(userId)) return false
-      const left = staff.leftBy(userId)
-      const hasLeft = (id?: RecordId) =>
-        !!left.length && left.includes((id && companyOf(store, id)) || (file.organizationId ?? 0))
-      const records = holding(store, file.key)
-      return records.length ? records.some(id => files.reads(userId, id) ?? !hasLeft(id)) : !hasLeft()
-    },
-    /** Forms take back what they have brought. */
-    mayDelete: (file: Attachment) => !file.secret || mayEnd(file),
-    arriving: (key: string) => join(arriving, key),
     /** Whose turn it is when pictures get small: strangers share one, for anybody has several accounts. */
     uploader: ({ userId }: Pick<Attachment, 'userId'>) => (staff.worksHere(userId) ? `${userId}` : 'strangers'),
 
+    arriving: (key: string) => join(arriving, key),
     freeShare() {
       const { bavail, blocks } = statfsSync(folder)
       return bavail / blocks
@@ -198,34 +93,6 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
     async checkRoom(bytes = 0, isNew = true) {
       const { free, kept } = await files.room()
       if (free < bytes || (isNew && free < kept)) refuse('服务器存储空间不足，请联系管理员', codes.noRoom)
-    },
-
-    /** The bytes at the pace that one account may have. */
-    async *paced(userId: UserId, stream: AsyncIterable<Buffer>) {
-      const room = roomOf(userId)
-      let [mine, come] = [0, 0]
-      const weigh = (bytes: number) => {
-        mine += bytes
-        const all = (underWay.get(userId) ?? 0) + bytes
-        underWay.set(userId, all)
-        if (all > room)
-          refuse(
-            staff.worksHere(userId) ? '未提交的附件过多，请先提交或删除' : '存储空间不足，加入组织机构后可上传更多文件',
-          )
-      }
-      try {
-        weigh(smallest)
-        for await (const chunk of stream) {
-          come += chunk.length
-          if (come > mine) weigh(come - mine)
-          await pace(userId, chunk.length)
-          yield chunk
-        }
-      } finally {
-        const others = (underWay.get(userId) ?? 0) - mine
-        if (others) underWay.set(userId, others)
-        else underWay.delete(userId)
-      }
     },
 
     /** Writes what arrives to disk as it comes; half a file leaves nothing behind. */
@@ -263,7 +130,7 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
           fileName,
           key,
           size,
-          contentType: shownTypes[ending(fileName)] ?? 'application/octet-stream',
+          contentType: sentAs(fileName),
         })
       } catch (error) {
         drop(place(key))
@@ -311,7 +178,7 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
     },
 
     /** Halves that nobody went on with for a day, and after a month what no record shows: forms that were never sent. */
-    async tidy(isClosing = () => false) {
+    async tidy(isClosing: () => boolean = () => false) {
       const isOlder = (path: string, days: number) =>
         stat(path).then(
           ({ mtimeMs }) => mtimeMs < Date.now() - days * 86_400_000,
@@ -345,7 +212,7 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
         const isSigned = Number(until) > Date.now() && given === sign(key, Number(until))
         const allowed = found && (isSigned || files.mayOpen(found, request.headers.cookie ?? ''))
         if (!allowed || !existsSync(place(key))) return reply.code(404).send('')
-        const inline = found.contentType !== 'application/octet-stream'
+        const inline = found.contentType !== download
         reply.headers({
           'x-content-type-options': 'nosniff',
           'content-security-policy':
@@ -374,7 +241,7 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
           .sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })
       })
     },
-  }
+  })
   return files
 }
 
