@@ -5,7 +5,7 @@ import { refuse } from '../refusal'
 import { shares } from '../requests/accountLimits'
 import type { Store } from './database'
 import type { Kind } from './records'
-import type { Attachment } from './uploadedFiles'
+import type { Attachment } from './attachment'
 import { unshownBy } from './whatShowsFiles'
 
 /** Room that the smallest file takes, since thousands of empty ones are a burden, too; at work people sign thousands of papers. */

@@ -8,10 +8,11 @@ import { pipeline } from 'node:stream/promises'
 import { setImmediate } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
-import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, UserId } from '~/model/records/ids'
 import { mostDots } from '~/model/rules/fileKinds'
 import { uploadTooLarge } from '~/model/rules/uploadLimits'
 import type { Store } from './database'
+import type { Attachment } from './attachment'
 import { download, sentAs } from './fileTypes'
 import { roomForUploads } from './roomForUploads'
 import { isFileShown } from './whatShowsFiles'
@@ -22,22 +23,6 @@ import { StartError } from '../startErrors'
 import type { Settings } from '../settings'
 import { type Copy, copyNames, copyOf, copyPaths, dotsOf } from './thumbnails'
 import type { Staff } from '../people/staff'
-
-export interface Attachment {
-  /** Part of the address: long enough that nobody guesses it. */
-  key: string
-  fileName: string
-  contentType: string
-  size: number
-  bizCode: string
-  bizId: string
-  organizationId: OrganizationId | null
-  userId: UserId
-  /** Opens only by a signed address that expires. */
-  secret?: boolean
-  /** By which a phone asks for it again when the answer to its upload was lost. */
-  upload?: string
-}
 
 export type About = Omit<Attachment, 'key' | 'size' | 'contentType'>
 

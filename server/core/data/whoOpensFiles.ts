@@ -2,7 +2,7 @@ import type { RecordId, UserId } from '~/model/records/ids'
 import type { Staff } from '../people/staff'
 import type { Store } from './database'
 import type { Stored } from './records'
-import type { Attachment } from './uploadedFiles'
+import type { Attachment } from './attachment'
 import { companyOf, holding, isFileIn } from './whatShowsFiles'
 
 /** Files of a kind that open by a right of their own. */
