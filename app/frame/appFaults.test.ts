@@ -54,6 +54,7 @@ test('a lost network, a refusal and a user who has left are no faults; a slip is
     new TypeError('Failed to fetch dynamically imported module: https://office/assets/a.js'),
     new TypeError('Load failed'),
     new TypeError('Script https://office/worker.js fetch resulted in error: The network connection was lost.'),
+    new TypeError('Script https://office/worker.js load failed'),
     new TypeError('network error'),
     new DOMException('The user aborted a request.', 'AbortError'),
     new DOMException('Requested device not found', 'NotFoundError'),

@@ -3,7 +3,7 @@ export class NoFault extends Error {}
 
 /** So a browser tells of a network that broke before code or a file had come, or in the middle of a film. */
 const lost =
-  /^(Failed to fetch|Load failed|network error|NetworkError|Error in input stream|error loading dynamic|Importing a module|Failed to register a ServiceWorker|Unable to preload|Script \S+ fetch resulted in error)/
+  /^(Failed to fetch|Load failed|network error|NetworkError|Error in input stream|error loading dynamic|Importing a module|Failed to register a ServiceWorker|Unable to preload|Script \S+ (fetch resulted in error|load failed))/
 /**
  * Given up, too late, not allowed by the user, nothing that this device can show, has or has room for, or what its
  * browser itself has lost.
