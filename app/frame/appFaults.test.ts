@@ -49,7 +49,7 @@ test('a lost network, a refusal and a user who has left are no faults; a slip is
   vi.spyOn(console, 'error').mockReturnValue()
   watchFaults(heard)
   const preventDefault = vi.fn()
-  for (const error of [
+  const noFaults = [
     new NoFault('cancelled'),
     new TypeError('Failed to fetch dynamically imported module: https://office/assets/a.js'),
     new TypeError('Load failed'),
@@ -58,14 +58,15 @@ test('a lost network, a refusal and a user who has left are no faults; a slip is
     new TypeError('network error'),
     new DOMException('The user aborted a request.', 'AbortError'),
     new DOMException('Requested device not found', 'NotFoundError'),
-  ]) {
+  ]
+  for (const error of noFaults) {
     expect(reportFault(error)).toBeUndefined()
     expect(failureText(error)).toBe('网络错误，请稍后重试！')
     listeners.unhandledrejection({ reason: error, preventDefault })
   }
   listeners.error({ error: null, message: 'ResizeObserver loop completed with undelivered notifications.' })
   expect(heard).not.toHaveBeenCalled()
-  expect(preventDefault).toHaveBeenCalledTimes(7)
+  expect(preventDefault).toHaveBeenCalledTimes(noFaults.length)
   const slip = new TypeError('e.fetchParts is not a function')
   expect(failureText(slip)).toBe('程序出错，请稍后再试')
   listeners.unhandledrejection({ reason: slip, preventDefault })
