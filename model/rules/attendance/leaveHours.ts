@@ -18,23 +18,27 @@ const usualDay = 480
 export const isWorkday = (date: string, festival: CalendarDay | undefined) =>
   festival ? !festival.isHoliday : ![0, 6].includes(readMoment(date).getDay())
 
+interface Time {
+  from: number
+  to: number
+}
 /**
  * What a leave takes of a day, in minutes, and how many that day has. This is how payroll, statistics and limits count
- * it: without set hours at most a day's work, and where nobody has told whether the day is worked, the calendar does.
+ * it: without set hours at most a day's work, together with those that begin earlier on it; and where nobody has told
+ * whether the day is worked, the calendar does.
  */
 export const leaveOn = (
   date: string,
   duty: Duty | undefined,
-  { from, to, isWorkday }: { from: number; to: number; isWorkday: boolean },
+  { isWorkday, leaves, ...own }: Time & { isWorkday: boolean; leaves: Time[] },
 ) => {
   const told = duty?.isOpen || duty?.isUntold ? undefined : duty
   if (told ? !isWork(told) : !isWorkday) return { taken: 0, length: usualDay }
   const set = told?.workDuration === undefined ? told?.spans.map((span): Range => [span.in, span.out]) : undefined
   const length = set ? lengthOf(set) : Math.max(0, told?.workDuration ?? 0) || usualDay
-  return {
-    taken: Math.min(length, lengthOf(set ?? [[0, wholeDay]], [minuteIn(date, from), minuteIn(date, to)])),
-    length,
-  }
+  const takenBy = ({ from, to }: Time) => lengthOf(set ?? [[0, wholeDay]], [minuteIn(date, from), minuteIn(date, to)])
+  const before = leaves.reduce((sum, leave) => (leave.from < own.from ? sum + takenBy(leave) : sum), 0)
+  return { taken: Math.min(Math.max(0, length - before), takenBy(own)), length }
 }
 
 /** Hours of a leave on its form: what the days ask between its ends, breaks included. */

@@ -193,7 +193,7 @@ export const openDays = (office: Pick<Office, 'store' | 'calendar' | 'scheduledJ
   }
   return {
     ...it,
-    ...openLeaveHours(office, rules, duties),
+    ...openLeaveHours(office, rules, { duties, excusesOf }),
     ...judgingAnew(office, rules, { book, duties, refresh: it.refresh, refreshOthers }),
   }
 }

@@ -76,8 +76,9 @@ export const attendanceSheet = largeRead(
       const isWorkday = isThere && calendar.has(date)
       const end = Math.max(1440, ...(duty?.spans ?? []).map(({ out }) => out))
       const found = new Map<string, number>()
+      const leaves = excuses.filter(({ type }) => type === leave)
       for (const { type, applicationId, from, to } of excuses) {
-        const hours = type === leave ? leaveOn(date, duty, { from, to, isWorkday }).taken / 60 : 0
+        const hours = type === leave ? leaveOn(date, duty, { from, to, isWorkday, leaves }).taken / 60 : 0
         if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
         else if (type !== leave && from < momentAt(date, end) && (from === to || to > momentAt(date, 0)))
           found.set(kindOf(type)!.name, 0)

@@ -1,16 +1,21 @@
 import type { Duty } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
+import { leave } from '~/model/rules/applicationTypes'
 import { isWorkday, leaveBetween, leaveOn } from '~/model/rules/attendance/leaveHours'
 import { isWork } from '~/model/rules/attendance/requiredWork'
 import { formatDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
-import type { ExcuseRow } from './storedDays'
+import type { DayBook, ExcuseRow } from './storedDays'
 import type { Rules } from './storedRules'
 import { concerns, type Duties } from './whatDaysAsk'
 
 /** What leave takes of the days that it touches. */
-export const openLeaveHours = ({ calendar }: Pick<Office, 'calendar'>, rules: Rules, { asked, stateOf }: Duties) => {
+export const openLeaveHours = (
+  { calendar }: Pick<Office, 'calendar'>,
+  rules: Rules,
+  { duties: { asked, stateOf }, excusesOf }: { duties: Duties } & Pick<DayBook, 'excusesOf'>,
+) => {
   const hours = {
     /** What the days between two moments asked or will ask, with the night before, which may reach into the first morning; undefined without a rule. */
     dutiesBetween(
@@ -54,12 +59,14 @@ export const openLeaveHours = ({ calendar }: Pick<Office, 'calendar'>, rules: Ru
       const own = rules.forPerson(userId, organizationId)
       const works = rules.worksOn(userId, organizationId)
       const found = []
+      const firstDay = formatDate(new Date(from))
+      const leaves = excusesOf(userId, organizationId, firstDay).filter(({ type }) => type === leave)
       const end = [last, formatDate(new Date(to))].sort()[0]
-      for (let date = [first, dayAfter(formatDate(new Date(from)), -1)].sort()[1]; date <= end; date = dayAfter(date)) {
+      for (let date = [first, dayAfter(firstDay, -1)].sort()[1]; date <= end; date = dayAfter(date)) {
         const { duty, terms } = stateOf(userId, organizationId, date, { now, own })
         const isFree = !duty && !!terms && concerns(own, date)
         const isMeant = !isFree && works(date) && isWorkday(date, calendar(date))
-        found.push({ date, ...leaveOn(date, duty, { from, to, isWorkday: isMeant }) })
+        found.push({ date, ...leaveOn(date, duty, { from, to, isWorkday: isMeant, leaves }) })
       }
       return found
     },

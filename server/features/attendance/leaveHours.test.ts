@@ -97,6 +97,18 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
   // Some is agreed to only now.
   for (const who of [spared, unplanned])
     await apply(who, 11, { ...leave('2026-11-12 09:00:00', '2026-11-12 15:00:00'), leaveType: '2' })
-  const mended = { ...taken, [spared]: taken[spared] + 6, [unplanned]: taken[unplanned] - 8 + 6 }
+  // Without set hours a morning and an afternoon take no more than the day has.
+  for (const [from, to] of [
+    ['13:00', '18:00'],
+    ['08:00', '12:00'],
+  ])
+    await apply(free, 11, { ...leave(`2026-11-12 ${from}:00`, `2026-11-12 ${to}:00`), leaveType: '2' })
+  expect(await told(free)).toMatchObject({ own: taken[free] + 7, team: taken[free] + 7 })
+  const mended = {
+    ...taken,
+    [free]: taken[free] + 7,
+    [spared]: taken[spared] + 6,
+    [unplanned]: taken[unplanned] - 8 + 6,
+  }
   for (const [who, hours] of Object.entries(mended)) expect(await payroll(who), office().account(who).name).toBe(hours)
 })
