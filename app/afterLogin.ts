@@ -23,7 +23,7 @@ import { routes, tabs } from './routes'
 const [home] = tabs
 const isStart = isLoggedIn()
 /** At a start the first tab shows what it knows; other pages find chats and saved files in their place. */
-const contents = Object.entries(pages).map(([path, [, load]]): [string, typeof load] => [
+const contents = Object.entries(pages).map(([path, load]): [string, typeof load] => [
   path,
   isStart && path !== home.route
     ? async () => (await Promise.all([load(), savedDataReady().catch(reportFault)]))[0]

@@ -16,5 +16,5 @@ declare module '~/app/frame/storage' {
 }
 
 export default {
-  '/pages/login/blank': ['', () => import('./OpenFromOutsidePage.vue'), { look: 'gold', bar: 'own' }],
+  '/pages/login/blank': () => import('./OpenFromOutsidePage.vue'),
 } satisfies PagesOf<Queries>
