@@ -35,6 +35,8 @@ interface Ways extends Doorway {
   sets?: boolean
   /** Answers what must not stay on a phone after its user has left. */
   secret?: boolean
+  /** Bytes of its body, where more comes than strangers usually send. */
+  most?: number
 }
 
 interface Handler extends Ways {
@@ -135,7 +137,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
           .split('?')[0]
           .replaceAll(':', '::')
           .replace(/\{\.?(\w+)\}/g, ':$1')}`,
-        bodyLimit: handler.open || handler.anybody ? mostOfStrangers : mostOfBody,
+        bodyLimit: handler.most ?? (handler.open || handler.anybody ? mostOfStrangers : mostOfBody),
         // What is large holds everybody up: nothing is read of whoever may not ask.
         onRequest:
           handler.open || line.method === 'GET'

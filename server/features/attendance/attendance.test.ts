@@ -553,6 +553,11 @@ test('where the rule asks for a face, only the enrolled one clocks in', async ()
     msg: '上传成功',
     data: null,
   })
+  // So does who waits to be let in.
+  const newcomer = await office.ask('13800000009', () =>
+    attendanceApi.addFaceInfo({ images: ['A'.repeat(300_000)], faceMeasure: face(0) }),
+  )
+  expect(newcomer.msg).toBe('上传成功')
   expect((await office.ask(worker, () => attendanceApi.faceCheck())).data).toBe(true)
   expect(await clock()).toBe('照片中未检测到人脸，请重新拍照')
   expect(await clock(face(1))).toBe('人脸与录入信息不符，请重新拍照')

@@ -99,9 +99,14 @@ export const serveClockIn = ({ office, serve }: FeatureContext, rules: Rules, da
     },
 
     faceCheck: ({ user }) => faces.has(user.id),
-    addFaceInfo({ body, user }) {
-      faces.keep(user.id, body.faceMeasure)
-      return done('上传成功')
+    // Newcomers do it while they wait to be let in.
+    addFaceInfo: {
+      anybody: true,
+      most: 500_000,
+      run({ body, user }) {
+        faces.keep(user.id, body.faceMeasure)
+        return done('上传成功')
+      },
     },
     getlocationToAddress({ query: { lat, lng }, here }) {
       if (lat === undefined || lng === undefined) return refuse('位置信息获取失败')
