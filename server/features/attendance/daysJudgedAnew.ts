@@ -184,10 +184,17 @@ export const judgingAnew = (
     },
 
     /** Their leaving was agreed late: what they didn't come for after their last day was no absence. */
-    leave({ userId, organizationId, lastDay }: Pick<Membership, 'userId' | 'organizationId' | 'lastDay'>) {
+    leave({
+      userId,
+      organizationId,
+      lastDay,
+      time = Date.now(),
+    }: Pick<Membership, 'userId' | 'organizationId' | 'lastDay'> & { time?: number }) {
       const now = Date.now()
       // Free days, too: another list of public holidays may make workdays of them.
       for (const date of lastDay ? book.keptAfter(userId, organizationId, lastDay) : []) {
+        // Whoever came back has days of their own again.
+        if (date > formatDate(new Date(time))) continue
         const kept = book.day(userId, organizationId, date)
         if (kept?.is !== 'closed' || punchesOf(userId, organizationId, date).length) continue
         const state = { ...kept, duty: { ...kept.duty, isOff: true } }

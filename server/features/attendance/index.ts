@@ -25,6 +25,10 @@ export default (context: FeatureContext) => {
   keepHeirs(office.staff, rules)
   const days = openDays(office, rules)
   office.staff.whenLeaving('days after the last one', days.leave)
+  // Earlier versions left them as absences.
+  office.store.steps([
+    { name: 'days after the last one', run: () => office.staff.left.find().forEach(place => days.leave(place)) },
+  ])
   office.staff.onLeave = openWholeLeave(office, days)
   const applications = bindApplications(office, rules, days)
   limitLeave(office, applications, days)
