@@ -125,6 +125,8 @@ const loadDefaults = () => {
   misc.enableNotificationMessageDetail = isSwitchedOn('notificationDetail')
   chats.isMessageReceiptEnable = qln.isReceiptEnabled() && qln.isUserReceiptEnabled()
   reloadMessages()
+  // Another window may have heard of them.
+  renewReads()
 }
 
 /** The session is over on this device: nothing of it stays on the screen. */
