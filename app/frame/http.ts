@@ -44,9 +44,10 @@ const transferOnce = (
       timer = setTimeout(() => fail('timeout'), silence)
     }
     const fail = (reason: TransferError['reason']) => {
+      // First: some browsers tell of its last progress then.
+      request.abort()
       clearTimeout(timer)
       watched.over()
-      request.abort()
       reject(new TransferError(reason))
     }
     const end = () => fail('network')
