@@ -413,6 +413,11 @@ test('who leaves the company leaves their groups, and a manager goes on', async 
     owner: manager.id,
     memberCount: 2,
   })
+  // Picked a moment before: the others get their group all the same.
+  const next = { name: '值班', portrait: '', extra: '', type: 1, members: [owner.id, member.id] }
+  const begun = (await manager.ask('createGroup', next)).groupId
+  expect((await manager.ask('members', { groupId: begun })).members).toHaveLength(2)
+  expect(await refused(manager.ask('addMembers', { groupId, members: [owner.id] }))).toBe(refusal.notFound)
   await manager.ask('dismissGroup', { groupId })
 })
 

@@ -64,6 +64,12 @@ export const openGroups = ({ staff, messageStore, people, groupStore, devices, m
       })
     })
 
+  /** Who has left while somebody picked them, or beside whom a group begins, keeps out none of the others. */
+  const stillHere = (members: string[]) => {
+    const here = members.filter(person => people.takesMessages(person) || !people.find(person))
+    return here.length || !members.length ? here : refuse(refusal.notFound)
+  }
+
   const enterGroup = (id: string, members: string[], { since, extra = '' }: { since: number; extra?: string }) => {
     for (const person of members)
       // Who never reads would count among the readers.
@@ -120,7 +126,7 @@ export const openGroups = ({ staff, messageStore, people, groupStore, devices, m
     createGroup: ({ name, portrait, extra, type, members, notice }, { person }) =>
       atomic(() => {
         const id = `g${messageStore.nextUid().toString(36)}`
-        const others = [...new Set(members)].filter(member => member !== person)
+        const others = stillHere([...new Set(members)].filter(member => member !== person))
         if (!others.length || others.length > 500 || !isPortrait(portrait)) refuse(refusal.badRequest)
         if (made.isReached(person, mostADay)) refuse(refusal.tooLarge)
         made.count(86_400_000, person)
@@ -159,7 +165,7 @@ export const openGroups = ({ staff, messageStore, people, groupStore, devices, m
         const { type } = groupStore.memberOf(groupId, person)
         if (group.type === 1 && group.joinType === 2 && ![manager, owner].includes(type)) refuse(refusal.noRight)
         const known = groupStore.members(groupId)
-        const added = members.filter(member => !known.has(member))
+        const added = stillHere(members.filter(member => !known.has(member)))
         if (known.size + added.length > 500) refuse(refusal.tooLarge)
         if (!added.length) return {}
         enterGroup(groupId, added, { since: messageStore.last(), extra })
