@@ -19,6 +19,22 @@ const renew = (lost: IDBFactory) => {
   factory = frame.contentWindow!.indexedDB
 }
 
+/**
+ * WebKit keeps a page whole that leads to another address: what it was reading then would hold up the databases of every
+ * page that comes after it, for as long as it sleeps.
+ */
+const reading = new Set<IDBTransaction>()
+let asleep: Promise<unknown> | undefined
+globalThis.addEventListener?.('pagehide', ({ persisted }) => {
+  if (!persisted) return
+  asleep = new Promise(awake => addEventListener('pageshow', awake, { once: true })).then(() => (asleep = undefined))
+  for (const change of reading) change.abort()
+})
+const mayEnd = (change: IDBTransaction) => {
+  reading.add(change)
+  for (const end of ['complete', 'abort']) change.addEventListener(end, () => reading.delete(change))
+}
+
 const answerOf = <T>(request: IDBRequest<T>) =>
   new Promise<T>((resolve, reject) => {
     request.onsuccess = () => resolve(request.result)
@@ -39,9 +55,13 @@ export const openDatabase = (name: string, shelves: readonly string[], lost?: ()
   let isClosed = false
 
   const open = async () => {
+    await asleep
     const source = factory!
     const request = source.open(name, 1)
-    request.onupgradeneeded = () => shelves.forEach(shelf => request.result.createObjectStore(shelf))
+    request.onupgradeneeded = () => {
+      mayEnd(request.transaction!)
+      shelves.forEach(shelf => request.result.createObjectStore(shelf))
+    }
     try {
       const database = await answerOf(request)
       database.onclose = () => {
@@ -51,7 +71,8 @@ export const openDatabase = (name: string, shelves: readonly string[], lost?: ()
       if (isClosed) database.close()
       return (line = { source, database })
     } catch (error) {
-      lose(source)
+      if (asleep) opening = undefined
+      else lose(source)
       throw error
     }
   }
@@ -70,7 +91,9 @@ export const openDatabase = (name: string, shelves: readonly string[], lost?: ()
     const source = line?.source ?? factory!
     try {
       const { database } = line ?? (await (opening ??= open()))
+      if (mode === 'readonly') await asleep
       const change = database.transaction(of, mode)
+      if (mode === 'readonly') mayEnd(change)
       const end = new Promise<void>((resolve, reject) => {
         const fail = () => reject(change.error ?? new DOMException('given up', 'AbortError'))
         // Nothing else is heard of what was under way then.
@@ -86,6 +109,10 @@ export const openDatabase = (name: string, shelves: readonly string[], lost?: ()
       if (mode === 'readwrite') change.commit()
       return (await Promise.all([result, end]))[0] as T
     } catch (error) {
+      if (asleep) {
+        await asleep
+        return run(of, mode, work)
+      }
       const isLost = /^(InvalidState|Unknown|Abort)Error$/.test((error as Error)?.name)
       if (isAgain || isClosed || !isLost) throw error
       lose(source)
