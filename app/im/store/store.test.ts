@@ -68,6 +68,23 @@ test('after an outage both phones show one order, also beyond the newest page', 
   b.disconnect(false, false)
 })
 
+test('an open chat says who has read as soon as it is connected again: another window may have heard of it', async () => {
+  const b = await devices.device('13800000002')
+  const [toB, toA] = [single(b.getUserId()), single(mine.getUserId())]
+  store.setCurrentConversation(new Conversation(0, b.getUserId(), 0))
+  chats.currentConversationRead = new Map()
+  await send(mine, toB, '看到了吗')
+  await vi.waitFor(() => expect(words(messages(b, toA)).at(-1)).toBe('看到了吗'))
+  b.clearUnreadStatus(toA)
+  await vi.waitFor(() => expect(chats.currentConversationRead?.size).toBe(1))
+  chats.currentConversationRead = new Map()
+  breakAll()
+  await vi.waitFor(() => expect(mine.getConnectionStatus()).toBe(-1))
+  devices.connect(mine, mobile)
+  await vi.waitFor(() => expect(chats.currentConversationRead?.size).toBe(1))
+  b.disconnect(false, false)
+})
+
 test('what waits stays in its order when one of them is made ready after the office has taken others', async () => {
   const { imId } = devices.account('13800000005')
   isAway = network.isOffline = true
