@@ -46,11 +46,12 @@ export const lostIn = ({ store: { sql }, staff }: Office) => {
         )
         .get(it),
     )
-  // Forms, trainings and meetings name whom they ask: who isn't among them any more misses nothing.
+  // Forms, trainings and meetings name whom they ask, and who invites: who isn't among them any more misses nothing.
   const readers = sql
     .prepare(
       `SELECT userId FROM asked WHERE recordId = @linkId
-       UNION SELECT it.value ->> 'userId' FROM "meeting invitation records" m, json_each(m.data, '$.invitees') it WHERE m.id = @linkId`,
+       UNION SELECT it.value ->> 'userId' FROM "meeting invitation records" m, json_each(m.data, '$.invitees') it WHERE m.id = @linkId
+       UNION SELECT data ->> 'userId' FROM "meeting invitation records" WHERE id = @linkId`,
     )
     .pluck()
   const isLeftOut = (it: Lost) => {
