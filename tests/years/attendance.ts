@@ -125,7 +125,7 @@ const plan = async ({ town, begun, clockers }: Book) => {
         usual: (isPlanned(clocker) && date <= today) || isOffAgain(clocker, date) ? undefined : shiftAt(date),
         work: shifts[1],
       })
-    if (!isPlanned(clocker) || !added.length || !town.placeOf(place.person, place.company)) continue
+    if (!isPlanned(clocker) || !added.length || town.placeOf(place.person, place.company) !== place) continue
     const { boss } = place.company
     const { records } = await town.need(boss, () => attendanceApi.inquireTime({ ruleId }), place.company)
     const shiftOf = (date: string) => records.find(({ name }) => name === (days.get(date)!.shift?.name ?? '休息'))!.id
@@ -443,7 +443,7 @@ export const attendance: Life<Book> = {
             } as never),
           place.company,
         )
-        if (from !== shifts[1]!.from && book.town.placeOf(place.person, place.company))
+        if (from !== shifts[1]!.from && book.town.placeOf(place.person, place.company) === place)
           expect(lastTold(book.town.world.office, place.person, Number(set.id)), 'who comes by it knows').toContain(
             `${time(from)}-${time(from + 9)}`,
           )
@@ -457,7 +457,7 @@ export const attendance: Life<Book> = {
         const clocker = dice.pick(clockers.filter(isPlanned))
         const { ruleId, place, days } = clocker
         const date = dayAfter(town.today(), 1 + dice.below(5))
-        if (!days.get(date)?.shift || !town.placeOf(place.person, place.company)) return
+        if (!days.get(date)?.shift || town.placeOf(place.person, place.company) !== place) return
         const { records } = await town.need(who, () => attendanceApi.inquireTime({ ruleId }), place.company)
         const shiftId = records.find(({ name }) => name === '休息')!.id
         const clockShiftSchedules = [{ shiftDate: date, shiftId }]
