@@ -42,6 +42,18 @@ const answer = async (page: Page, button: string, text: string) => {
   await press(page, button)
   await says(page, text)
 }
+/** With the version before its last change. */
+const compare = async (page: Page, now: string, before: string) => {
+  await press(page, '历史版本')
+  await page
+    .getByRole('dialog')
+    .getByText(/^版本1/)
+    .click()
+  await pick(page)
+  await top(page).getByText(now).waitFor()
+  await press(page, '版本切换')
+  await top(page).getByText(before).waitFor()
+}
 const paper = { name: '合同首页.PDF', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') }
 const photo = {
   name: 'IMG_1.png',
@@ -144,15 +156,7 @@ test('money is planned along the stages of a project, changed, compared and repo
   await act(boss, '灯光预算', '财务变更审批')
   await answer(boss, '同意', '同意成功！')
   await act(planner, '灯光预算', '财务基准变更')
-  await press(planner, '历史版本')
-  await planner
-    .getByRole('dialog')
-    .getByText(/^版本1/)
-    .click()
-  await pick(planner)
-  await top(planner).getByText('60,000.00元').waitFor()
-  await press(planner, '版本切换')
-  await top(planner).getByText('52,000.50元').waitFor()
+  await compare(planner, '60,000.00元', '52,000.50元')
 
   await list(planner, 'Finance')
   const report = async () => {
@@ -223,15 +227,7 @@ test('a contract is filed, passed and changed once at a time', async () => {
   await answer(boss, '驳回', '审批意见不能为空！')
   await answer(boss, '同意', '同意成功！')
   await act(page, '灯具采购合同', '合同变更')
-  await press(page, '历史版本')
-  await page
-    .getByRole('dialog')
-    .getByText(/^版本1/)
-    .click()
-  await pick(page)
-  await top(page).getByText('合同履行').waitFor()
-  await press(page, '版本切换')
-  await top(page).getByText('合同签订').waitFor()
+  await compare(page, '合同履行', '合同签订')
 })
 
 test('a risk goes back and forth until it is solved', async () => {

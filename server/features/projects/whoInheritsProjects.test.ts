@@ -556,27 +556,19 @@ test.each([
   if (typeof comeBack === 'function') comeBack()
 })
 
+/** It has passed, and somebody is to solve it. */
+const assignRisk = async (pmProjectId: Id, name: string, handler: string) => {
+  const risk = { name, pmUrgencyLevel: 1, riskType: 1, reportTime: '2027-01-05', description: '', projectId: 1 }
+  await office.ask(tech, () => pmRiskApi.addrisk({ ...risk, pmProjectId }))
+  const [filed] = (await office.ask(boss, () => pmRiskApi.risklist())).data.records
+  await office.ask(boss, () =>
+    pmRiskApi.riskpass({ ...decisionOn(filed), riskAssignUserDtos: [{ assignUserId: idOf(handler) }] }),
+  )
+}
+
 test('a repair that is refused after its author has left goes to the manager of the project', async () => {
   const id = await running(tech, formOf('灯光', [boss], { 1: tech, 2: clerk }))
-  await office.ask(tech, () =>
-    pmRiskApi.addrisk({
-      pmProjectId: id,
-      name: '断电',
-      pmUrgencyLevel: 1,
-      riskType: 1,
-      reportTime: '2027-01-05',
-      description: '',
-      projectId: 1,
-    }),
-  )
-  const [risk] = (await office.ask(boss, () => pmRiskApi.risklist())).data.records
-  await office.ask(boss, () =>
-    pmRiskApi.riskpass({
-      pmAuditObjectId: risk.id,
-      pmAuditProcessId: risk.auditProcess.id,
-      riskAssignUserDtos: [{ assignUserId: idOf(clerk) }],
-    }),
-  )
+  await assignRisk(id, '断电', clerk)
   const assignment = async () => (await office.ask(boss, () => pmRiskApi.riskassignlist())).data.records[0]
   const { id: riskAssignId, auditProcess } = await assignment()
   expect(
@@ -624,25 +616,7 @@ test('who has no part in a project any more leaves its risks to the manager', as
     ['啸叫', clerk],
     ['断线', brand],
   ]) {
-    await office.ask(tech, () =>
-      pmRiskApi.addrisk({
-        pmProjectId: id,
-        name,
-        pmUrgencyLevel: 1,
-        riskType: 1,
-        reportTime: '2027-01-05',
-        description: '',
-        projectId: 1,
-      }),
-    )
-    const [risk] = (await office.ask(boss, () => pmRiskApi.risklist())).data.records
-    await office.ask(boss, () =>
-      pmRiskApi.riskpass({
-        pmAuditObjectId: risk.id,
-        pmAuditProcessId: risk.auditProcess.id,
-        riskAssignUserDtos: [{ assignUserId: idOf(handler) }],
-      }),
-    )
+    await assignRisk(id, name, handler)
   }
   const handlers = async () =>
     (await office.ask(boss, () => pmRiskApi.riskassignlist())).data.records

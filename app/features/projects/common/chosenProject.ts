@@ -8,18 +8,17 @@ import { reportFault } from '~/app/frame/appFaults'
 /** Said with one button, where the rest of the form can't help. */
 export const say = (content: string) => question({ content, cancel: '' })
 
+const chosenIn =
+  <Chosen>(key: string) =>
+  (values: Values) =>
+    computed({
+      get: () => values[key] as Chosen | undefined,
+      set: chosen => void (values[key] = chosen),
+    })
 /** The project of a new record is kept among its form's values. */
-export const projectIn = (values: Values) =>
-  computed({
-    get: () => values.project as PmProject | undefined,
-    set: chosen => void (values.project = chosen),
-  })
+export const projectIn = chosenIn<PmProject>('project')
 /** Chosen before a project is. */
-export const typeIn = (values: Values) =>
-  computed({
-    get: () => values.projectType as ProjectEntry | undefined,
-    set: chosen => void (values.projectType = chosen),
-  })
+export const typeIn = chosenIn<ProjectEntry>('projectType')
 
 /** A new record belongs to a project. */
 export const needsProject =
