@@ -3,6 +3,8 @@ import { Refusal } from '../refusal'
 /** At most `times` per `span` ms for a key; the one after is refused with `text`. */
 export type RateLimit = [key: string, times: number, span: number, text: string]
 
+const day = 86_400_000
+
 /** By the time since the start: a machine's clock may jump. What is refused leaves nothing behind. */
 export const openRateLimits = () => {
   const uses = new Map<string, { end: number }[]>()
@@ -44,6 +46,13 @@ export const openRateLimits = () => {
 
     check(...limits: RateLimit[]) {
       for (const [key, times, , text] of limits) if (it.isReached(key, times)) throw new Refusal(text)
+    },
+    /** The operator reads once a day that so many were counted. */
+    tell([key, most]: RateLimit, text: (most: number) => string) {
+      const told = `told ${key}`
+      if (!it.isReached(key, most) || it.isReached(told, 1)) return
+      it.count(day, told)
+      console.warn(text(most))
     },
     /** Reached or not; the answer takes it back. */
     add(...limits: RateLimit[]): () => void {

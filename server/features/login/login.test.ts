@@ -90,6 +90,87 @@ test('codes are guessed twenty times a day, whatever else is asked; the owner st
   expect((await login(mobile, codes.get(mobile)!, ticket)).code).toBe(0)
 })
 
+test('from 300 networks nobody guesses or asks more for one number than a day allows; its owner still gets in', async () => {
+  const [mobile, home] = ['13800000006', '10.5.5.5']
+  const [{ sms, knownNetworks, rateLimits }, told] = [office.office, vi.spyOn(console, 'warn').mockReturnValue()]
+  const sent = vi.spyOn(sms, 'send')
+  expect((await login(mobile, 'halvo-demo', undefined, home)).code).toBe(0)
+  const strange = Array.from({ length: 300 }, (_, at) => `127.1.${at % 250}.${at}`)
+  /** A colleague can log in from as many. */
+  const familiar = strange.map(from => from.replace('127.1', '127.2'))
+  for (const from of familiar) knownNetworks.came(office.account('13800000002').id, networkOf(from))
+  const ticket = async (from: string) =>
+    (await ask(`common/sms/ticket?mobile=${mobile}`, undefined, from)) as { data: string; msg: string }
+
+  /** All against one SMS. */
+  const guesses = async (networks: string[]) => {
+    later += 51_000
+    const tickets: { from: string; ticket: string }[] = []
+    for (const from of networks)
+      for (let at = 0; at < 5; at++) tickets.push({ from, ticket: (await ticket(from)).data })
+    let tried = 0
+    for (const { from, ticket } of tickets)
+      while (ticket && (await login(mobile, 'x', ticket, from)).msg.startsWith('验证码错误')) tried++
+    return tried
+  }
+  const codesSent = async (networks: string[]) => {
+    sent.mockClear()
+    for (const from of networks) {
+      later += 51_000
+      await ticket(from)
+    }
+    return sent.mock.calls.length
+  }
+  const owner = async (from: string) => {
+    later += 51_000
+    const { data, msg } = await ticket(from)
+    return data ? (await login(mobile, codes.get(mobile)!, data, from)).msg : msg
+  }
+  const atWork = '该号码今日验证码过多，请在公司网络登录'
+
+  for (const play of [guesses, codesSent]) {
+    later += 48 * 3_600_000
+    const most = play === guesses ? 1000 : 50
+    expect([await play(strange), await owner(strange[299]), await owner(familiar[0])]).toEqual([
+      most,
+      atWork,
+      '登录成功',
+    ])
+    expect(await play(familiar)).toBeLessThanOrEqual(most)
+    expect([await owner(familiar[299]), await owner(home)]).toEqual([atWork, '登录成功'])
+  }
+  const words = loginTries.wrongPasswordsOfStrangers(mobile)
+  for (let at = 0; at < 990; at++) rateLimits.add(words)
+  const tries = await Promise.all(strange.slice(0, 20).map(from => login(mobile, 'x', undefined, from)))
+  expect(tries.filter(({ msg }) => msg === '账号或密码错误')).toHaveLength(10)
+  expect((await login(mobile, 'halvo-demo', undefined, home)).code).toBe(0)
+
+  const { name } = office.account(mobile)
+  expect(told.mock.calls.flat().filter(text => text.includes(`${name} (${mobile})`))).toEqual([
+    expect.stringMatching(/^SMS: 1000 wrong login codes/),
+    expect.stringMatching(/^SMS: 50 login codes/),
+    expect.stringMatching(/^1000 wrong passwords/),
+  ])
+  told.mockRestore()
+  sent.mockRestore()
+})
+
+test('who shares a desk logs in by code all day; whoever has codes sent to all colleagues is named', async () => {
+  const [mobile, desk, elsewhere] = ['13800000003', '10.4.4.4', '6.4.4.4']
+  const told = vi.spyOn(console, 'warn').mockReturnValue()
+  const replies = []
+  for (let times = 0; times < 25; times++) {
+    const { data: ticket } = await ticketOf(mobile, desk)
+    replies.push((await login(mobile, codes.get(mobile)!, ticket, desk)).msg)
+  }
+  expect(new Set(replies)).toEqual(new Set(['登录成功']))
+  expect(told).not.toHaveBeenCalled()
+  for (const { mobile } of office.office.staff.accounts.find().slice(0, 20))
+    for (let times = 0; times < 10; times++) await ticketOf(mobile, elsewhere)
+  expect(told.mock.calls.flat()).toEqual([expect.stringMatching(/100 login codes went to people .+ 6\.4\.4\.4\./)])
+  told.mockRestore()
+})
+
 test('wrong passwords lock out neither the owner elsewhere nor an SMS code', async () => {
   const mobile = '13800000003'
   for (let tries = 0; tries < 12; tries++) await login(mobile, 'wrong')
@@ -116,7 +197,7 @@ test('others who ask for codes all day keep nobody out, be it at home or on the 
   const asked = []
   for (let at = 0; at < 5; at++) asked.push((await ticketOf(mobile, away)).msg)
   expect(new Set(asked)).toEqual(new Set(['验证码已发送']))
-  expect((await ticketOf(mobile, '6.6.7.4')).msg).toBe('今日获取验证码次数过多，请明天再试')
+  expect((await ticketOf(mobile, '6.6.7.4')).msg).toBe('今日获取验证码次数过多，请改用移动数据或明天再试')
   const { data: ticket } = await ticketOf(mobile, home)
   const again = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, home)
   expect([again.code, again.data === ticket]).toEqual([0, false])

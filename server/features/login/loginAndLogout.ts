@@ -14,7 +14,7 @@ import type { SmsCodes } from './smsCodes'
 /** Logging in by code or password, going on for another company, and logging out. */
 export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: SmsCodes) => {
   const { accounts } = office.staff
-  const { use } = office.rateLimits
+  const { use, tell } = office.rateLimits
   const { knownNetworks } = office
   /** On a full disk people still get in: somebody has to make room. */
   const unlessFull = <T>(write: () => T, otherwise: () => T): T => {
@@ -31,10 +31,17 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
     { from, account }: { from: string; account: Stored<Account> | undefined },
   ) => {
     // A guest in the building's network locks out nobody who is at home there.
-    const others = knownNetworks.isKnown(account?.id, from) ? [] : [loginTries.wrongPasswordsFrom(from)]
+    const ofNumber = loginTries.wrongPasswordsOfStrangers(mobile)
+    const others = knownNetworks.isKnown(account?.id, from) ? [] : [loginTries.wrongPasswordsFrom(from), ofNumber]
     const forgive = use(...others, loginTries.wrongPasswords(mobile, from))
-    if (!(await isPassword(word, account?.password, from))) refuse('账号或密码错误')
-    forgive()
+    const isRight = await isPassword(word, account?.password, from)
+    if (isRight) return forgive()
+    tell(
+      ofNumber,
+      most =>
+        `${most} wrong passwords were typed for ${account?.name ?? ''} (${mobile}) within 24 hours. Until that time is over its owner logs in by SMS code, or where they have logged in before.`,
+    )
+    refuse('账号或密码错误')
   }
   const imToken = (
     userId: UserId,
@@ -55,7 +62,7 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
         const { mobile, code, ticket } = body
         const from = networkOf(address)
         let account = accounts.first({ mobile })
-        if (ticket) passesTicket(ticket, mobile, code, { from })
+        if (ticket) passesTicket(ticket, code, { mobile, account, from })
         else await passesWord(mobile, code, { from, account })
         // Whoever proves a new number by SMS gets an account, still without an organization.
         account ??= office.atomic(() => office.staff.addAccount({ mobile }))

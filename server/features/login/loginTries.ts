@@ -6,9 +6,11 @@ const day = 24 * hour
 
 const loginsTooOften = '登录过于频繁，请稍后再试'
 const codesTooOften = '获取验证码过于频繁，请稍后再试'
-const enoughCodes = '今日获取验证码次数过多，请明天再试'
-const enoughWrongCodes = '今日验证码错误次数过多，请明天再试'
+const enoughCodes = '今日获取验证码次数过多，请改用移动数据或明天再试'
+const enoughWrongCodes = '今日验证码错误次数过多，请改用移动数据或明天再试'
 const enoughFromHere = '此网络今日验证码错误过多，请改用移动数据或明天再试'
+const onlyAtWork = '该号码今日验证码过多，请在公司网络登录'
+const enoughWrongPasswords = '该账号今日密码错误次数过多，请用验证码登录'
 
 /** `from`: a network. Whoever guesses or asks too often uses up what is counted there, and locks out nobody elsewhere. */
 export const loginTries = {
@@ -18,11 +20,22 @@ export const loginTries = {
   wrongCodesAtOffice: from => [`wrong codes from ${from}`, 1000, day, enoughFromHere],
   wrongPasswords: (mobile, from) => [`wrong words ${mobile} ${from}`, 10, 10 * minute, loginsTooOften],
   wrongPasswordsFrom: from => [`wrong words from ${from}`, 1000, 10 * minute, loginsTooOften],
+  /** In networks where its owner hasn't logged in. */
+  wrongPasswordsOfStrangers: mobile => [`wrong words ${mobile}`, 1000, day, enoughWrongPasswords],
 
   codeJustSent: mobile => [`sms ${mobile}`, 1, 50_000, '验证码已发送，请稍后再试'],
   codes: (mobile, from) => [`sms ${mobile} ${from}`, 10, day, enoughCodes],
   codesAnywhere: mobile => [`sms day ${mobile}`, 15, day, enoughCodes],
 } satisfies Record<string, (...about: string[]) => RateLimit>
+
+/**
+ * Whoever has thousands of networks has as many tries. From so many on for one number, only those networks count where its
+ * owner or a colleague has logged in; from twice as many on only the owner's, since a colleague can log in anywhere.
+ */
+export const fromEverywhere = {
+  wrongCodes: mobile => [loginTries.wrongCodesAnywhere(mobile)[0], 1000, day, onlyAtWork],
+  codes: mobile => [`sms from everywhere ${mobile}`, 50, day, onlyAtWork],
+} satisfies Record<string, (mobile: string) => RateLimit>
 
 /** Of its codes, each network gets so many a day for a number whatever others have asked for. */
 export const codesOfItsOwn = 5
@@ -40,3 +53,6 @@ export const codesToNewcomers = (
     ? [`sms day from ${from}`, Math.max(5000, expected), day, codesTooOften]
     : ['sms to strangers', Math.max(500, expected), day, codesTooOften],
 })
+
+/** Beyond the second on one day for a number: few people need more, however many work here. */
+export const furtherCodes: RateLimit = ['sms to staff', 100, day, '']

@@ -7,10 +7,13 @@ import { done } from '../../core/requests/replies'
 import type { RateLimit } from '../../core/requests/rateLimits'
 import { networkOf } from '../../core/requests/knownNetworks'
 import { refuse } from '../../core/refusal'
-import { codesOfItsOwn, codesToNewcomers, loginTries, triesPerCode } from './loginTries'
+import type { Stored } from '../../core/data/records'
+import type { Account } from '../../core/people/staff'
+import { codesOfItsOwn, codesToNewcomers, fromEverywhere, furtherCodes, loginTries, triesPerCode } from './loginTries'
 
 const minute = 60_000
 const day = 24 * 60 * minute
+const nameOf = (network: string) => network.replace(/(:0)+$/, '')
 
 interface Ticket {
   mobile: string
@@ -19,37 +22,57 @@ interface Ticket {
   tries: number
 }
 
+/** Who logs in, and in which network. */
+interface Comer {
+  mobile: string
+  /** Newcomers have none yet. */
+  account: Stored<Account> | undefined
+  from: string
+}
+
 /** Codes that people log in with: who gets one, how often, and what counts as right. */
 export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
-  const { accounts } = office.staff
-  const { use, check, count, forgive, isReached } = office.rateLimits
+  const { accounts, worksHere } = office.staff
+  const { use, add, check, count, forgive, isReached, tell } = office.rateLimits
   const isUsedUp = ([key, times]: RateLimit) => isReached(key, times)
   const { knownNetworks } = office
   const tickets = new Map<string, Ticket>()
-  const passesTicket = (id: string, mobile: string, code: string, { from }: { from: string }) => {
+  const checkNumber = ({ account, from }: Comer, ...limits: RateLimit[]) => {
+    if (!limits.some(isUsedUp) || knownNetworks.isKnown(account?.id, from)) return
+    const isOffice = knownNetworks.isOffice(from)
+    for (const [key, most, span, text] of limits) check([key, isOffice ? 2 * most : most, span, text])
+  }
+  /** The operator reads whose number it is. */
+  const tellOfNumber = ({ mobile, account }: Comer) => {
+    const whose = account?.name ? `${account.name} (${mobile})` : mobile
+    const since = `within 24 hours. Until that time is over it gets codes only in networks where its owner or a colleague has logged in.`
+    tell(fromEverywhere.wrongCodes(mobile), most => `SMS: ${most} wrong login codes were typed for ${whose} ${since}`)
+    tell(fromEverywhere.codes(mobile), most => `SMS: ${most} login codes went to ${whose} ${since}`)
+  }
+
+  const passesTicket = (id: string, code: string, comer: Comer) => {
+    const { mobile, account, from } = comer
     const ticket = tickets.get(id)
     if (!ticket || ticket.mobile !== mobile || ticket.until < Date.now()) return refuse('验证码已过期，请重新获取')
     const [here, anywhere] = [loginTries.wrongCodes(mobile, from), loginTries.wrongCodesAnywhere(mobile)]
     const [network] = loginTries.wrongCodesFrom(from)
     check(here)
+    checkNumber(comer, fromEverywhere.wrongCodes(mobile))
     const [given, right] = [Buffer.from(code), Buffer.from(ticket.code)]
     if (given.length === right.length && timingSafeEqual(given, right)) {
       for (const [other, it] of tickets) if (it.mobile === mobile && it.code === ticket.code) tickets.delete(other)
+      // Who shares a desk logs in all day. Strangers would have their own phones ring at the company's cost.
+      const [asked] = loginTries.codes(mobile, from)
+      if (account && worksHere(account.id)) forgive(asked, asked)
       // Hundreds of colleagues mistype theirs on a first morning, and ask for another one.
       return forgive(network, here[0])
     }
     count(day, here[0], anywhere[0], network)
+    tellOfNumber(comer)
     const tries = isUsedUp(anywhere) ? triesPerCode.afterManyWrong : triesPerCode.usually
     if (++ticket.tries < tries) refuse('验证码错误')
     tickets.delete(id)
     refuse('验证码错误次数过多，请重新获取')
-  }
-  /** The operator reads it once a day. */
-  const tell = ([key, most]: RateLimit, text: string) => {
-    const said = `SMS: ${most} ${text}`
-    if (!isReached(key, most) || isReached(said, 1)) return
-    count(day, said)
-    console.warn(said)
   }
   const newcomers = (from: string): RateLimit[] => {
     const isOffice = knownNetworks.isOffice(from)
@@ -60,7 +83,8 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
     ] as const)
       tell(
         limit,
-        `login codes went to unknown numbers ${what}. Other unknown numbers get none until that time is over; staff are not affected. On a day when many colleagues join, set SMS_NEWCOMERS to how many they are and restart.`,
+        most =>
+          `SMS: ${most} login codes went to unknown numbers ${what}. Other unknown numbers get none until that time is over; staff are not affected. On a day when many colleagues join, set SMS_NEWCOMERS to how many they are and restart.`,
       )
     return [hourly, daily]
   }
@@ -68,7 +92,8 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
     const wrong = loginTries[knownNetworks.isOffice(from) ? 'wrongCodesAtOffice' : 'wrongCodesFrom'](from)
     tell(
       wrong,
-      `wrong login codes were typed in the network ${from.replace(/(:0)+$/, '')} within 24 hours. Whoever hasn't logged in there before gets none there until that time is over; by mobile data they do.`,
+      most =>
+        `SMS: ${most} wrong login codes were typed in the network ${nameOf(from)} within 24 hours. Whoever hasn't logged in there before gets none there until that time is over; by mobile data they do.`,
     )
     check(wrong)
   }
@@ -82,8 +107,10 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
         if (!isMobile(mobile)) refuse('手机号码格式错误')
         const from = networkOf(address)
         const account = accounts.first({ mobile })
+        const comer = { mobile, account, from }
         const isKnown = knownNetworks.isKnown(account?.id, from)
         if (!isKnown) checkNetwork(from)
+        checkNumber(comer, fromEverywhere.wrongCodes(mobile), fromEverywhere.codes(mobile))
         const justSent = loginTries.codeJustSent(mobile)
         const own = loginTries.codes(mobile, from)
         const all = loginTries.codesAnywhere(mobile)
@@ -111,6 +138,14 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
           takeBack()
           refuse('短信发送失败，请稍后再试')
         }
+        add(fromEverywhere.codes(mobile))
+        tellOfNumber(comer)
+        if (account && isReached(fromEverywhere.codes(mobile)[0], 3)) add(furtherCodes)
+        tell(
+          furtherCodes,
+          most =>
+            `SMS: within 24 hours ${most} login codes went to people who had got two already, the last one asked for in the network ${nameOf(from)}. If nobody works there, keep it out by the firewall.`,
+        )
         tickets.set(id, { mobile, code, until: Date.now() + 5 * minute, tries: 0 })
         return done('验证码已发送', id)
       },
