@@ -107,7 +107,7 @@ test('without pages one reads what lies in some days, whenever it was filed', as
   ]).toEqual([[], ['外出'], ['外出'], [], []])
 })
 
-test('a paper opens by its address for colleagues, and in a sister company for who is asked', async () => {
+test('a paper opens by its address for whoever may read it, colleague or not', async () => {
   const { files } = office.office
   const contract = async (...chain: string[]) => {
     const key = `contract-${chain.length}`
@@ -135,8 +135,8 @@ test('a paper opens by its address for colleagues, and in a sister company for w
     return [planner, tech, sister].map(who => files.mayOpen(file, office.pass(who).cookie))
   }
   expect([await contract(boss), await contract(boss, sister)]).toEqual([
-    [true, true, false],
-    [true, true, true],
+    [true, false, false],
+    [true, false, true],
   ])
 })
 

@@ -10,7 +10,7 @@ import { openShownApplications } from './shownApplication'
 /** What people apply for, and others decide. */
 export default (context: FeatureContext) => {
   const { office } = context
-  const { staff, files, notices, applicationEffects } = office
+  const { files, notices, applicationEffects } = office
   const chain = openApplications(office)
   const { records } = chain
 
@@ -32,10 +32,9 @@ export default (context: FeatureContext) => {
 
   const shown = openShownApplications(office, chain)
 
-  /** Papers of a company are nothing for its sisters, unless somebody there decides or reads along. */
   files.readers.push((userId, id) => {
     const record = records.get(id)
-    return record && (chain.maySee(record, userId) || !!staff.membership(userId, record.organizationId!))
+    return record && chain.maySee(record, userId)
   })
 
   serveDecisions(context, chain, shown)

@@ -3,13 +3,15 @@ import { kind } from '~/server/core/data/records'
 import { openTestOffice } from '~/tests/office'
 
 const table = `
-                  sender colleague sister leaver partner stranger nobody
-held              yes    yes       yes    -      -       -        -
-in a report       yes    yes       -      -      -       -        -
-in a project      yes    yes       -      -      yes     -        -
-held by none      yes    yes       yes    -      -       -        -
-on nobody's disk  yes    -         -      -      -       -        -
-a portrait        yes    yes       yes    yes    yes     yes      yes
+                   sender  reader  manager  colleague  sister  leaver  partner  stranger  nobody
+held               yes     yes     yes      yes        yes     -       -        -         -
+in a bulletin      yes     yes     yes      -          -       -       -        -         -
+in a report        yes     yes     yes      -          -       -       -        -         -
+in an application  yes     yes     yes      -          -       -       -        -         -
+in a project       yes     yes     yes      yes        -       -       yes      -         -
+held by none       yes     yes     yes      yes        yes     -       -        -         -
+on nobody's disk   yes     -       -        -          -       -       -        -         -
+a portrait         yes     yes     yes      yes        yes     yes     yes      yes       yes
 `
 
 test('who opens a file by its bare address', async () => {
@@ -17,7 +19,10 @@ test('who opens a file by its bare address', async () => {
   const { files, staff, store } = office.office
   const people = {
     sender: '13800000003',
-    colleague: '13800000002',
+    /** Of bulletins, reports and applications. */
+    reader: '13800000002',
+    manager: '13800000001',
+    colleague: '13800000004',
     sister: '13900000022',
     /** Both work in the sister company only by now; one of them has a part in a project here. */
     leaver: '13800000005',
@@ -42,10 +47,17 @@ test('who opens a file by its bare address', async () => {
     return file
   }
   const leaders = [{ id: 1, userId: idOf(people.partner), organizationId: sister }]
+  const reader = idOf(people.reader)
+  const decided = { steps: [], copied: [], turn: [], status: 1 }
   const all = [
     holds('material', upload('held')),
-    holds('report', upload('in a report'), { receivers: [] }),
-    holds('pm project', upload('in a project'), { leaders, managers: [], steps: [], copied: [], turn: [], status: 1 }),
+    holds('bulletin', upload('in a bulletin'), { visible: [reader] }),
+    holds('report', upload('in a report'), { receivers: [reader] }),
+    holds('application', upload('in an application'), {
+      ...decided,
+      steps: [{ userId: reader, organizationId: home }],
+    }),
+    holds('pm project', upload('in a project'), { ...decided, leaders, managers: [] }),
     upload('held by none'),
     upload("on nobody's disk", { bizCode: '10201', secret: true }),
     upload('a portrait'),

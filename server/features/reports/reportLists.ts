@@ -15,7 +15,7 @@ const few = 50
 /** What somebody has written or received, by day, and each report whole. */
 export const serveLists = (
   { office, serve }: FeatureContext,
-  { reports, personOf, itemOf, isReader, followed, mayCorrect }: Reports,
+  { reports, personOf, itemOf, mayRead, mayCorrect }: Reports,
 ) => {
   const { staff } = office
   /** What a card shows of it: hundreds may come in one day. */
@@ -97,12 +97,7 @@ export const serveLists = (
     mySumbit: ({ query, user, here }) => byDay(query, { ...filter(query), organizationId: here(), userId: user.id }),
     reportDetail({ params, user, organizationId }) {
       const report = reports.get(params.id) ?? refuse('汇报不存在', codes.notFound)
-      if (
-        report.userId !== user.id &&
-        !isReader(report, user.id) &&
-        !followed(user.id, report.organizationId)?.(report.userId)
-      )
-        refuse('权限不足', codes.noRight)
+      if (!mayRead(report, user.id)) refuse('权限不足', codes.noRight)
       return {
         ...itemOf(report),
         organizationName: staff.companyFor(user.id, report.organizationId),

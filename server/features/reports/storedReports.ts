@@ -165,14 +165,15 @@ export const openReports = (office: Office) => {
   /** Whoever has left the company reads its papers no more. */
   const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: UserId) =>
     receivers.includes(userId) && !staff.leftBy(userId).includes(organizationId)
-  files.readers.push((userId, id) => {
-    const report = reports.get(id)
-    return report && (isReader(report, userId) || !!staff.membership(userId, report.organizationId))
-  })
-
   /** Whose reports somebody counts and reads, whoever they are written to. */
   const followed = (userId: UserId, organizationId: OrganizationId) =>
     staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors, superAdmin)
+  const mayRead = (report: Report, userId: UserId) =>
+    report.userId === userId || isReader(report, userId) || !!followed(userId, report.organizationId)?.(report.userId)
+  files.readers.push((userId, id) => {
+    const report = reports.get(id)
+    return report && mayRead(report, userId)
+  })
   /** What is summed up its author puts right, and once they have left whoever follows them. */
   const mayCorrect = ({ reportType, organizationId, ...report }: Report, userId: UserId) =>
     !!reportKindOf(reportType)!.isSummedUp &&
@@ -194,7 +195,7 @@ export const openReports = (office: Office) => {
     cyclesOf,
     onLeave,
     cycleOf,
-    isReader,
+    mayRead,
     followed,
     mayCorrect,
     teamOf,

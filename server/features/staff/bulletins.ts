@@ -69,12 +69,16 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
 
   const runs = (userId: UserId, organizationId: OrganizationId) =>
     staff.rolesOf(userId, organizationId).includes(manager)
+  const mayRead = ({ visible, userId: author, organizationId }: Bulletin, userId: UserId) =>
+    ((visible.includes(userId) || author === userId) && !!staff.membership(userId, organizationId)) ||
+    runs(userId, organizationId)
+  kept.readers.push((userId, id) => {
+    const bulletin = bulletins.get(id)
+    return bulletin && mayRead(bulletin, userId)
+  })
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
-    const bulletin = bulletins.get(params.id) ?? refuse('公告不存在', codes.notFound)
-    const isReader =
-      (bulletin.visible.includes(user.id) || bulletin.userId === user.id) &&
-      !!staff.membership(user.id, bulletin.organizationId)
-    return isReader || runs(user.id, bulletin.organizationId) ? bulletin : refuse('公告不存在', codes.notFound)
+    const bulletin = bulletins.get(params.id)
+    return bulletin && mayRead(bulletin, user.id) ? bulletin : refuse('公告不存在', codes.notFound)
   }
   const shown = ({ visible: _, ...bulletin }: Stored<Bulletin>, userId: UserId) => ({
     ...bulletin,
