@@ -131,6 +131,26 @@ test('a group: rights, notices and the way out', async () => {
   await vi.waitFor(() => expect(texts(b, chat).at(-1)).toBe(108))
 })
 
+test('whoever calls themselves by the name of somebody else in a group is known as who they are', async () => {
+  const [a, b] = [await device('13900000011'), await device('13900000012')]
+  const id = await new Promise<string>((resolve, reject) =>
+    b.createGroup('', 1, '财务付款群', '', '', [a.getUserId()], '', [0], '""', resolve, reject),
+  )
+  const callMyself = (alias: string) => done((success, fail) => b.modifyGroupAlias(id, alias, [0], '""', success, fail))
+  const seen = () => JSON.parse(a.getUserInfo(b.getUserId(), false, id))
+  // Nobody there has ever written with them.
+  const { name, imId } = office.account('13800000007')
+  await vi.waitFor(() => expect(a.isMyFriend(imId)).toBe(true))
+  for (const [alias, borrowsName] of [
+    [`${name}（总经理）`, true],
+    ['小二', undefined],
+  ] as const) {
+    await callMyself(alias)
+    await vi.waitFor(() => expect(seen()).toMatchObject({ groupAlias: alias }))
+    expect(seen().borrowsName).toBe(borrowsName)
+  }
+})
+
 test('another phone of the same kind ends the first; an unknown token connects nobody', async () => {
   const first = await device('13800000005')
   const { id, imId } = office.account('13800000005')

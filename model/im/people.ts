@@ -7,6 +7,8 @@ export class UserInfo {
   name = ''
   displayName = ''
   groupAlias = ''
+  /** `groupAlias` is the name of another colleague. */
+  borrowsName = false
   friendAlias = ''
   gender = 0
   portrait = ''

@@ -391,6 +391,7 @@ test('readers get records of their own, fresh when the plugin has newer ones', (
 
 test.each([
   [{ groupAlias: 'in group', friendAlias: 'friend', displayName: 'name' }, 'friend', 'in group'],
+  [{ groupAlias: '王总', borrowsName: true, friendAlias: 'friend', displayName: '李明' }, 'friend', '王总（李明）'],
   [{ displayName: 'name' }, 'name', 'name'],
   [{}, '<u2>', '<u2>'],
 ])('%o is called %s, in a group %s', (names, alone, inGroup) => {

@@ -123,7 +123,8 @@ export class QlnManager extends PluginClient {
   ) => this.#plain.sendConferenceRequest(session, room, name, data, false, callback as Callback)
 
   getUserDisplayNameEx = (user: UserInfo) => user.friendAlias || user.displayName || `<${user.uid}>`
-  getGroupMemberDisplayNameEx = (user: UserInfo) => user.groupAlias || this.getUserDisplayNameEx(user)
+  getGroupMemberDisplayNameEx = (user: UserInfo) =>
+    user.borrowsName ? `${user.groupAlias}（${user.displayName}）` : user.groupAlias || this.getUserDisplayNameEx(user)
   getUserDisplayName = (userId: string) =>
     this.getUserDisplayNameEx(Object.assign(this.getUserInfo(userId, false), { uid: userId }))
   getGroupMemberDisplayName = (groupId: string, userId: string) =>

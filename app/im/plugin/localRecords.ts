@@ -17,6 +17,7 @@ import type {
   WireSetting,
   WireUser,
 } from '~/model/im/wire'
+import { createBorrowedNames } from './borrowedNames'
 import { createUnreadCounts, statusWhenReceived, type Unread } from './unreadCounts'
 
 /** A message as this device keeps it. */
@@ -241,7 +242,11 @@ export const createLocalRecords = () => {
 
     // ——— Records: each answers whether anything changed
 
-    putUser: (user: WireUser) => put(local.users, 'users', user.uid, user),
+    putUser(user: WireUser) {
+      const isNew = put(local.users, 'users', user.uid, user)
+      if (isNew) borrowedNames.forget()
+      return isNew
+    },
     putGroup: (group: WireGroup) => put(local.groups, 'groups', group.target, group),
     putMembers(groupId: string, members: WireMember[]) {
       if (local.members.has(groupId) && JSON.stringify(local.membersOf(groupId)) === JSON.stringify(members))
@@ -326,7 +331,8 @@ export const createLocalRecords = () => {
     userOf(uid: string, groupId = '') {
       const user = local.users.get(uid)
       const groupAlias = local.members.get(groupId)?.get(uid)?.alias ?? ''
-      return user && { ...user, friendAlias: local.setting(friendAliasScope, uid), groupAlias }
+      const names = { friendAlias: local.setting(friendAliasScope, uid), groupAlias }
+      return user && { ...user, ...names, ...(borrowedNames.isBorrowed(groupAlias, user) ? { borrowsName: true } : {}) }
     },
     groupOf(id: string) {
       const group = local.groups.get(id)
@@ -341,6 +347,7 @@ export const createLocalRecords = () => {
     return true
   }
   const local: Contents & typeof parts = Object.assign(contents, parts)
+  const borrowedNames = createBorrowedNames(local)
   return local
 }
 
