@@ -311,6 +311,11 @@ test('colleagues know of each other; whoever works nowhere hears only that they 
   expect(a.said.flatMap(it => (it.say === 'users' ? it.users : [])).find(({ uid }) => uid === late.id)?.mobile).toBe(
     '13800000005',
   )
+  const numbers = async (id: string) => {
+    const { users } = await a.ask('users', { ids: [id] })
+    return users.map(({ name, mobile }) => [name, mobile])
+  }
+  expect([await numbers(late.id), await numbers(stranger.id)]).toEqual([[['13800000005', '13800000005']], [['', '']]])
   expect(stranger.welcome).toMatchObject({ groups: [], calls: [], more: false })
   expect(stranger.welcome.users.filter(({ type }) => !type).map(({ uid }) => uid)).toEqual([stranger.id])
   const conversation = { type: 0, target: a.id, line: 0 }

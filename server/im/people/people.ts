@@ -103,17 +103,13 @@ export const openPeople = ({ store, staff }: Parts) => {
       return [imId, ...namesakes]
     },
 
+    /** Also somebody who has left, or never came: their names stand in chats, and their numbers are nobody's business. */
     find(uid: string): WireUser | undefined {
       const servant = servants.find(it => it.uid === uid)
       const account = servant ? undefined : accountOf(uid)
-      return (
-        servant ??
-        (account &&
-          show(
-            account,
-            query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(uid)?.changed ?? 1,
-          ))
-      )
+      if (!account) return servant
+      const { changed = 1 } = query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(uid) ?? {}
+      return { ...show(account, changed), ...(worksHere(account) ? {} : { name: '', mobile: '' }) }
     },
 
     isColleague,
