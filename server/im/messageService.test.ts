@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { MessageContentType as Type } from '~/model/im/constants'
 import { fileTransferId, longestText, refusal, type Rest, type Say } from '~/model/im/wire'
 import { departure } from '~/model/rules/applicationTypes'
 import { kind } from '~/server/core/data/records'
@@ -107,7 +108,7 @@ test('nobody takes back or changes what others have written, and only its owner 
   expect(await Promise.all(answers)).toEqual(answers.map(() => refusal.noRight))
 })
 
-test('what a device says of a group or a call stays short for all who load it; what the app itself says fits', async () => {
+test('what a device says of a group or a call, or beside its words, stays short for all who load it; what the app itself says fits', async () => {
   const [a, b] = [await device('13800000001'), await device('13800000002')]
   const conversation = { type: 0, target: b.id, line: 0 }
   const group = { name: '舞台', portrait: '', extra: '', type: 1, members: [b.id] }
@@ -119,6 +120,12 @@ test('what a device says of a group or a call stays short for all who load it; w
       content: { type: 400, content: crypto.randomUUID(), binaryContent: btoa(JSON.stringify({ ts: [b.id], p: pin })) },
     })
   const long = (length: number) => 'x'.repeat(length)
+  const beside = (type: number, length: number, said = '·') =>
+    a.ask('send', {
+      key: crypto.randomUUID(),
+      conversation,
+      content: { type, searchableContent: said, binaryContent: long(length) },
+    })
   const refusals: [asked: Promise<unknown>, code: number][] = [
     [a.ask('createGroup', { ...group, notice: { type: 0, extra: long(2001) } }), refusal.badRequest],
     [a.ask('addMembers', { groupId, members: [b.id], extra: long(101) }), refusal.badRequest],
@@ -126,6 +133,12 @@ test('what a device says of a group or a call stays short for all who load it; w
     [a.ask('memberAlias', { groupId, memberId: a.id, extra: long(100) }), 0],
     [call(long(4000)), refusal.tooLarge],
     [call(long(2000)), 0],
+    [beside(Type.Text, 5000), refusal.tooLarge],
+    [beside(Type.Text, 3000, '\n'.repeat(longestText)), 0],
+    [beside(Type.Image, 100_000), 0],
+    [beside(Type.Composite_Message, 100_000), 0],
+    [beside(Type.VOIP_CONTENT_TYPE_SIGNAL, 100_000), 0],
+    [beside(Type.Image, 263_000), refusal.tooLarge],
   ]
   for (const [asked, code] of refusals) expect(await refused(asked)).toBe(code)
 })
@@ -489,7 +502,7 @@ test('a first login gets all conversations page by page, and goes on where the l
     await a.ask('send', {
       key: `page ${at}`,
       conversation: { type: 1, target: groupId, line: 0 },
-      content: { ...words(`${at}`), extra: 'x'.repeat(5000) },
+      content: { ...words(`${at}`), extra: 'x'.repeat(4000) },
     })
     ids.unshift(groupId)
   }

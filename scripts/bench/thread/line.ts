@@ -66,7 +66,7 @@ interface Scene extends Pick<Phone, 'ask'> {
 /** No packing makes it shorter. */
 const noise = (letters: number) => randomBytes(letters).toString('base64').slice(0, letters)
 const all = ({ group }: Scene) => ({ type: 1, target: group, line: 0 })
-const long = (): WirePayload => ({ type: Type.Text, searchableContent: noise(50_000), extra: noise(190_000) })
+const long = (): WirePayload => ({ type: Type.Text, searchableContent: noise(50_000), extra: noise(4000) })
 const record = ({ files }: Scene): WirePayload => ({
   type: Type.Composite_Message,
   content: files.map(key => `/files/${key}/a.jpg`).join(),

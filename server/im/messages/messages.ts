@@ -1,4 +1,4 @@
-import { flagOf, PersistFlag } from '~/model/im/constants'
+import { flagOf, MessageContentType as Type, PersistFlag } from '~/model/im/constants'
 import {
   type ConversationKey,
   isServerOnly,
@@ -32,7 +32,20 @@ interface Parts {
   sent(message: StoredMessage, device: Device): void
 }
 
+/** Within these travels a small picture, a record of a chat, or the offer of a film. */
+const large = new Set<number>([
+  Type.Image,
+  Type.Location,
+  Type.Video,
+  Type.Link,
+  Type.Composite_Message,
+  Type.VOIP_CONTENT_TYPE_SIGNAL,
+])
 const largestPayload = 256 * 1024
+/** All others are their words and little else: each reader pays for what comes to their phone. */
+const besideWords = 4096
+const largest = ({ type, searchableContent = '' }: WirePayload) =>
+  large.has(type) ? largestPayload : JSON.stringify(searchableContent).length + besideWords
 
 /** Messages: who may write where, how they reach the disk, and who hears of them. */
 export const openMessages = ({
@@ -127,10 +140,10 @@ export const openMessages = ({
   }
   /** Refuses what is too large, or too much for one day. */
   const weigh = ({ userId }: Device, content: WirePayload, to?: string[]) => {
-    const text = JSON.stringify([content, to])
-    const most = isFollowed(content.type) ? longestOfCall : largestPayload
-    if ((content.searchableContent?.length ?? 0) > longestText || text.length > most) refuse(refusal.tooLarge)
-    accountLimits.writes(userId, Buffer.byteLength(text))
+    const [text, all] = [JSON.stringify(content), JSON.stringify([content, to])]
+    const isTooLarge = isFollowed(content.type) ? all.length > longestOfCall : text.length > largest(content)
+    if ((content.searchableContent?.length ?? 0) > longestText || isTooLarge) refuse(refusal.tooLarge)
+    accountLimits.writes(userId, Buffer.byteLength(all))
   }
 
   return {
