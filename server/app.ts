@@ -156,7 +156,7 @@ export const buildServer = async (office: Office) => {
       if (isTooMuch(body as Buffer)) return done(Object.assign(new Error('too much'), { statusCode: 400 }))
       const { userId } = office.sessions.find(bearer(request)) ?? {}
       try {
-        if (userId) office.accountLimits.writes(userId, body.length)
+        if (userId) office.accountLimits.writes(userId, body.length, request.routeOptions.config.always)
       } catch (error) {
         return done(error as Error)
       }

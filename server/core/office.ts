@@ -26,10 +26,10 @@ export const openOffice = (settings: Settings) => {
   const { atomic, after } = store
   const staff = openStaff(store)
   nameWriters(store, staff)
-  const resumableWork = openResumableWork(store)
+  const accountLimits = openAccountLimits(staff, store)
+  const resumableWork = openResumableWork(store, accountLimits)
   const scheduledJobs = openScheduledJobs(store)
-  const accountLimits = openAccountLimits(staff)
-  const files = openFiles({ store, settings, staff })
+  const files = openFiles({ store, settings, staff, accountLimits })
   const inReadThread = openReadThread(store, settings.data)
   const push = openPush(store, settings.push)
   const im = openMessaging({
@@ -52,6 +52,7 @@ export const openOffice = (settings: Settings) => {
       after(() => im.notice(userIds, said, { ...about, isOpen: userId => notices.isOpen(userId, about.id) })),
     worksIn: (userId, organizationId) => !!staff.membership(userId, organizationId),
     nameOf: organizationId => staff.organizations.get(organizationId)?.name,
+    notifies: accountLimits.notifies,
     resumableWork,
   })
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))

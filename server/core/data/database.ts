@@ -27,6 +27,10 @@ export interface Store {
   attempt(what: string, work: () => unknown): boolean
   /** The number of the transaction under way. */
   current(): number | undefined
+  /** How often records were added, changed and removed so far. */
+  changes(): number
+  /** One more. */
+  changed(): void
   /** Runs what somebody asks for. It reads only so much at once: one account may have written any number of records. */
   asked<T>(work: () => T): T
   /** In letters, by the number of records. */
@@ -138,6 +142,7 @@ export const openStore = (folder: string, readOnly = false): Store => {
 
   const prepared = new Map<string, Statement>()
   let transactions = 0
+  let changes = 0
   /** What the transaction under way has for `after`. */
   let untold: (() => void)[] | undefined
   const begin = () => {
@@ -214,6 +219,8 @@ export const openStore = (folder: string, readOnly = false): Store => {
         }
       }),
     current: () => (sql.inTransaction ? transactions : undefined),
+    changes: () => changes,
+    changed: () => void changes++,
     mostRead: endless,
     readMuch() {},
     asked(work) {

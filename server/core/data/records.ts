@@ -197,6 +197,7 @@ export const kind = <T extends object, Key = GivenId>(
         const text = JSON.stringify(fields)
         links.update(id, undefined, fields, { text })
         query(`INSERT INTO ${table} VALUES (?, ?)`).run(id, text)
+        store.changed()
         cache.forget(id)
         return { ...record, id }
       }),
@@ -219,6 +220,7 @@ export const kind = <T extends object, Key = GivenId>(
         const text = JSON.stringify(fields)
         links.update(before.id, before, fields, { text })
         query(`UPDATE ${table} SET data = ? WHERE id = ?`).run(text, before.id)
+        store.changed()
         cache.forget(before.id)
         return record
       }),
@@ -228,6 +230,7 @@ export const kind = <T extends object, Key = GivenId>(
       store.atomic(() => {
         links.update(before.id, before, undefined)
         query(`DELETE FROM ${table} WHERE id = ?`).run(before.id)
+        store.changed()
       })
       cache.forget(before.id)
     },
@@ -239,6 +242,7 @@ export const kind = <T extends object, Key = GivenId>(
         JSON.stringify(fields),
         ...values,
       )
+      store.changed()
       cache.forget()
     },
     version: cache.version,

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { UserId } from '~/model/records/ids'
 import type { Staff } from '../people/staff'
 import { refuse } from '../refusal'
-import { shares } from '../requests/accountLimits'
+import { type AccountLimits, shares } from '../requests/accountLimits'
 import type { Store } from './database'
 import type { Kind } from './records'
 import type { Attachment } from './attachment'
@@ -17,11 +17,12 @@ const perMs = 20_000
 interface Parts {
   store: Store
   staff: Staff
+  accountLimits: Pick<AccountLimits, 'uploads' | 'tell'>
   attachments: Kind<Attachment>
 }
 
 /** How much, and how fast, one account may send. */
-export const roomForUploads = ({ store, staff, attachments }: Parts) => {
+export const roomForUploads = ({ store, staff, accountLimits, attachments }: Parts) => {
   const flows = new Map<number, { left: number; at: number }>()
   const pace = async (userId: UserId, bytes: number) => {
     const now = performance.now()
@@ -62,10 +63,11 @@ export const roomForUploads = ({ store, staff, attachments }: Parts) => {
         mine += bytes
         const all = (underWay.get(userId) ?? 0) + bytes
         underWay.set(userId, all)
-        if (all > room)
-          refuse(
-            staff.worksHere(userId) ? '未提交的附件过多，请先提交或删除' : '存储空间不足，加入组织机构后可上传更多文件',
-          )
+        if (all <= room) return
+        accountLimits.tell(userId, 'has as many files as one account may keep that nothing shows')
+        refuse(
+          staff.worksHere(userId) ? '未提交的附件过多，请先提交或删除' : '存储空间不足，加入组织机构后可上传更多文件',
+        )
       }
       try {
         weigh(smallest)
@@ -76,6 +78,7 @@ export const roomForUploads = ({ store, staff, attachments }: Parts) => {
           yield chunk
         }
       } finally {
+        accountLimits.uploads(userId, come)
         const others = (underWay.get(userId) ?? 0) - mine
         if (others) underWay.set(userId, others)
         else underWay.delete(userId)

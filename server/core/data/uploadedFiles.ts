@@ -14,6 +14,7 @@ import { uploadTooLarge } from '~/model/rules/uploadLimits'
 import type { Store } from './database'
 import type { Attachment } from './attachment'
 import { download, sentAs } from './fileTypes'
+import type { AccountLimits } from '../requests/accountLimits'
 import { roomForUploads } from './roomForUploads'
 import { isFileShown } from './whatShowsFiles'
 import { fileRights } from './whoOpensFiles'
@@ -33,11 +34,12 @@ interface Parts {
   store: Store
   settings: Settings
   staff: Staff
+  accountLimits: AccountLimits
 }
 
 const isBare = (folder: string) => !existsSync(folder) || !readdirSync(folder).length
 
-export const openFiles = ({ store, settings, staff }: Parts) => {
+export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
   const attachments = kind<Attachment>(store, 'attachment', ['key', 'userId size key'])
   const isKept = settings.data !== ':memory:'
   const folder = isKept ? join(settings.data, 'files') : mkdtempSync(join(tmpdir(), 'files-'))
@@ -57,7 +59,7 @@ export const openFiles = ({ store, settings, staff }: Parts) => {
   const rights = fileRights({ store, staff })
   const { businesses, mayEnd } = rights
   const files = Object.assign(rights, {
-    ...roomForUploads({ store, staff, attachments }),
+    ...roomForUploads({ store, staff, accountLimits, attachments }),
     attachments,
     /** Whose turn it is when pictures get small: strangers share one, for anybody has several accounts. */
     uploader: ({ userId }: Pick<Attachment, 'userId'>) => (staff.worksHere(userId) ? `${userId}` : 'strangers'),

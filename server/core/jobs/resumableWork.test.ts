@@ -50,3 +50,23 @@ test('what fails holds up nothing else, and is tried again', async () => {
   vi.useRealTimers()
   told.mockRestore()
 })
+
+test('whoever orders without end waits behind those who order once, and rests for what follows', async () => {
+  const store = openStore(':memory:')
+  let asker = 0
+  const rests: number[] = []
+  const order = openResumableWork(store, { asker: () => asker, orders: ms => void rests.push(ms) })
+  const done: string[] = []
+  const tell = order('tell', 1, ([item]: string[]) => {
+    done.push(item)
+    for (const end = performance.now() + 2; performance.now() < end;);
+  })
+  asker = 1
+  for (const subject of ['a1', 'a2', 'a3']) tell(subject, [subject, subject, subject], undefined)
+  asker = 2
+  tell('b', ['b', 'b', 'b'], undefined)
+  await vi.waitFor(() => expect(done).toHaveLength(12))
+  expect(done.slice(4)).toEqual(['a1', 'a1', 'b', 'b', 'a2', 'a2', 'a3', 'a3'])
+  expect(rests.every(ms => ms >= 4)).toBe(true)
+  store.close()
+})

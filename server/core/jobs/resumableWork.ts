@@ -1,9 +1,15 @@
+import type { UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
+import type { AccountLimits } from '../requests/accountLimits'
 import { nowWorkingFor } from './blockedThread'
 
 interface Order<About> {
   about: About
   items: unknown[]
+}
+interface Due {
+  name: string
+  subject: string
 }
 interface Work {
   size: number
@@ -14,7 +20,10 @@ interface Work {
  * Work for thousands: the first are done at once, the others in turns of their own, so that nobody waits for all of them.
  * What is left is written down in the same transaction: a restart goes on with it.
  */
-export const openResumableWork = (store: Store) => {
+export const openResumableWork = (
+  store: Store,
+  { asker, orders }: Pick<AccountLimits, 'asker' | 'orders'> = { asker: () => undefined, orders() {} },
+) => {
   store.steps([
     {
       name: 'work in portions',
@@ -36,6 +45,10 @@ export const openResumableWork = (store: Store) => {
     return left.length > 0
   }
 
+  /** How much somebody had under way when they ordered it: it waits behind what others order, not they behind it. */
+  const places = new Map<string, { by: UserId; place: number }>()
+  const placeOf = ({ name, subject }: Due) => places.get(`${name} ${subject}`)?.place ?? 0
+
   /** What failed is tried again later, and holds up nothing else meanwhile. */
   const failed = new Set<string>()
   let goesOn = false
@@ -46,15 +59,21 @@ export const openResumableWork = (store: Store) => {
   const goOn = () => {
     goesOn = false
     if (!store.sql.open) return
-    const due = store
-      .query<{ name: string; subject: string; work: string }>(
-        `SELECT * FROM portion WHERE name IN (SELECT value FROM json_each(?)) AND name || ' ' || subject NOT IN (SELECT value FROM json_each(?)) LIMIT 1`,
+    const all = store
+      .query<Due>(
+        `SELECT name, subject FROM portion WHERE name IN (SELECT value FROM json_each(?)) AND name || ' ' || subject NOT IN (SELECT value FROM json_each(?))`,
       )
-      .get(JSON.stringify([...works.keys()]), JSON.stringify([...failed]))
-    if (!due) return
+      .all(JSON.stringify([...works.keys()]), JSON.stringify([...failed]))
+    if (!all.length) return places.clear()
+    const due = all.reduce((one, other) => (placeOf(other) < placeOf(one) ? other : one))
     nowWorkingFor(due.name)
     try {
-      store.atomic(() => carry(due.name, due.subject, JSON.parse(due.work)))
+      const order = store
+        .query<string>('SELECT work FROM portion WHERE name = ? AND subject = ?')
+        .pluck()
+        .get(due.name, due.subject) as string
+      if (!store.atomic(() => carry(due.name, due.subject, JSON.parse(order))))
+        places.delete(`${due.name} ${due.subject}`)
     } catch (error) {
       console.error(`"${due.name}" failed, and is tried again in a minute:`, error)
       const key = `${due.name} ${due.subject}`
@@ -79,7 +98,15 @@ export const openResumableWork = (store: Store) => {
         .all(name, JSON.stringify(subjects.map(String)))
         .map(({ subject, work }) => ({ subject, ...(JSON.parse(work) as { about: About; items: Item[] }) }))
     const order = (subject: string | number, items: Item[], about: About) => {
-      if (store.atomic(() => carry(name, String(subject), { about, items }))) soon()
+      const begun = performance.now()
+      if (!store.atomic(() => carry(name, String(subject), { about, items }))) return
+      const by = asker()
+      if (by) {
+        // The first portion tells how long the others will take.
+        orders((performance.now() - begun) * (items.length / size - 1))
+        places.set(`${name} ${subject}`, { by, place: [...places.values()].filter(other => other.by === by).length })
+      }
+      soon()
     }
     return Object.assign(order, {
       /** Whose turn is still to come. */

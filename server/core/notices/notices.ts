@@ -100,11 +100,14 @@ export const openNotices = (
     told = () => {},
     worksIn = () => true,
     nameOf = () => undefined,
+    notifies = () => {},
     resumableWork,
   }: {
     changes?: (userIds: Iterable<UserId>) => void
     worksIn?: (userId: UserId, organizationId: OrganizationId) => boolean
     nameOf?: (organizationId: OrganizationId) => string | undefined
+    /** Hears how many get one, and may refuse. */
+    notifies?: (readers: number) => void
     told?: (userIds: Iterable<UserId>, said: Said, about: Told) => void
     resumableWork: ResumableWork
   },
@@ -340,8 +343,6 @@ export const openNotices = (
     /** What a notice says of its subject is as old as the notice; features tell here how things stand now. */
     withState: (state: (typeof states)[number]) => void states.push(state),
 
-    /** To how many readers so far: what a request adds is its own. */
-
     /** Tells each receiver once. A reminder `replaces` the last one of the same kind and link that they hold. */
     send(userIds: Iterable<UserId>, about: Telling, replaces = false) {
       const said: Said = {
@@ -361,6 +362,7 @@ export const openNotices = (
       if (said.linkId === null) said.until ??= Date.now() + day
       const receivers = [...new Set(userIds)]
       if (!receivers.length) return
+      notifies(receivers.length)
       atomic(() => {
         const text = write(said)
         deliver(text, receivers, { text, said, replaces })

@@ -1,10 +1,18 @@
+import { Readable } from 'node:stream'
 import { afterEach, expect, test, vi } from 'vitest'
+import { attendanceApi, meetingApi, noticeApi } from '~/model/api'
+import { outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { openTestOffice } from '~/tests/office'
 import { openAccountLimits, shares } from './accountLimits'
 
 afterEach(() => void vi.useRealTimers())
 
 const [stranger, employee] = [1, 2]
-const open = () => openAccountLimits({ worksHere: userId => userId === employee })
+const open = () =>
+  openAccountLimits(
+    { worksHere: userId => userId === employee, accounts: { get: () => undefined } },
+    { changes: () => 0 },
+  )
 
 test('whoever has written the day’s measure waits for the next day; at work nobody comes there', () => {
   vi.useFakeTimers({ now: new Date(2026, 11, 1, 9) })
@@ -26,4 +34,66 @@ test('whoever keeps the office rests for it, as long after a thousand answers as
     [80, 800, 10_000],
   ])
   expect(restAfter(stranger, 20)).toBe(400)
+})
+
+test('whoever comes to any limit is named once a day, and clocks in all the same', async () => {
+  const office = await openTestOffice()
+  const { staff, files, accountLimits } = office.office
+  const told = vi.spyOn(console, 'warn').mockReturnValue()
+  const tooMuch = '今日提交的内容过多，请明天再试'
+  const [{ id: company }] = staff.organizationsOf(office.account('13800000003').id)
+  const people = staff.people(company)
+  const idOf = (who: string) => office.account(who).id
+  const invite = (who: string, many: number) =>
+    office.ask(who, () =>
+      meetingApi.addInvitation({
+        meetingName: '联排',
+        meetingAddress: '剧场',
+        startTime: '2031-03-05 09:00:00',
+        endTime: '2031-03-05 10:00:00',
+        userBaseVos: people.slice(0, many).map(({ userId }) => ({ id: userId })),
+      }),
+    )
+  const upload = (who: string) =>
+    files.receive(Readable.from([Buffer.alloc(1000)]), {
+      ...{ fileName: 'a.txt', bizCode: '2', bizId: '', organizationId: company, userId: idOf(who) },
+    })
+  const before = { ...shares.employee }
+  Object.assign(shares.employee, { written: 100_000, stored: 60_000 })
+
+  const limits: Record<string, (who: string) => unknown> = {
+    async 'has sent half'(who) {
+      // Each is short, and stands in the lists of others.
+      const replies = []
+      for (let at = 0; at < 6; at++) replies.push((await invite(who, 1)).msg)
+      expect(replies).toEqual([...Array.from({ length: 4 }, () => '会议邀请成功'), tooMuch, tooMuch])
+      const clocked = await office.ask(who, () =>
+        attendanceApi.clockIn({ clockType: outOfOffice, lat: 31, lon: 121, address: '车站' }),
+      )
+      expect(clocked.msg).not.toBe(tooMuch)
+      expect((await office.ask(who, () => noticeApi.querybulletin({}))).code, 'whoever only reads').toBe(0)
+    },
+    async 'has as many files'(who) {
+      await expect(upload(who)).rejects.toThrow('未提交的附件过多')
+    },
+    'has uploaded more than 20 GB': who => accountLimits.uploads(idOf(who), 21e9),
+    'has kept the office busy'(who) {
+      for (let at = 0; at < 70; at++) accountLimits.restAfter(idOf(who), 60_000)
+    },
+  }
+  const mobiles = ['13800000002', '13800000003', '13800000004', '13800000005']
+  for (const [at, come] of Object.values(limits).entries()) await come(mobiles[at])
+  expect(told.mock.calls.flat()).toEqual(
+    Object.keys(limits).map((what, at) =>
+      expect.stringMatching(new RegExp(`^${office.account(mobiles[at]).name} \\(${mobiles[at]}\\) ${what}`)),
+    ),
+  )
+
+  // What is ordered for thousands counts for each of them.
+  Object.assign(shares.employee, before)
+  const writes = vi.spyOn(accountLimits, 'writes')
+  await invite('13800000001', 20)
+  expect(writes.mock.calls.filter(([who]) => who === idOf('13800000001')).map(([, bytes]) => bytes)).toContain(10_000)
+  vi.restoreAllMocks()
+  await office.close()
 })

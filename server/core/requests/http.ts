@@ -22,6 +22,12 @@ export interface Asked<Body = unknown, Query = Texts> extends Asker {
   address: string
 }
 
+declare module 'fastify' {
+  interface FastifyContextConfig {
+    always?: boolean
+  }
+}
+
 type Run<Body, Query = Texts> = (asked: Asked<Body, Query>) => unknown
 
 interface Ways extends Doorway {
@@ -35,9 +41,14 @@ interface Ways extends Doorway {
   sets?: boolean
   /** Answers what must not stay on a phone after its user has left. */
   secret?: boolean
+  /** See below. */
+  always?: boolean
   /** Bytes of its body, where more comes than strangers usually send. */
   most?: number
 }
+
+/** Answers also whoever has sent too much today. */
+export const always = <Run>(run: Run) => ({ always: true, run })
 
 interface Handler extends Ways {
   body?: ZodType
@@ -137,6 +148,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
           .split('?')[0]
           .replaceAll(':', '::')
           .replace(/\{\.?(\w+)\}/g, ':$1')}`,
+        config: { always: handler.always },
         bodyLimit: handler.most ?? (handler.open || handler.anybody ? mostOfStrangers : mostOfBody),
         // What is large holds everybody up: nothing is read of whoever may not ask.
         onRequest:
@@ -180,7 +192,11 @@ export const server = (app: FastifyInstance, office: Office) => ({
             if (handler.slow) return handler.run(asked)
             return line.method === 'GET' && !handler.writes
               ? office.store.asked(() => handler.run(asked))
-              : office.atomic(write)
+              : office.atomic(() =>
+                  handler.open
+                    ? write()
+                    : office.accountLimits.answers({ userId: asked.user.id, always: !!handler.always }, write),
+                )
           }
           const isRead = line.method === 'GET' && !handler.open
           const question = press || (isRead && `${asked.user.id} ${request.headers.id} ${request.url}`)

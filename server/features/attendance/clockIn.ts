@@ -9,6 +9,7 @@ import { scopes } from '~/model/rules/attendance/attendanceCodes'
 import { isInArea, scopeOutside } from '~/model/rules/attendance/outsideTheArea'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
+import { always } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { openFaces } from './faceCheck'
@@ -48,7 +49,7 @@ export const serveClockIn = ({ office, serve }: FeatureContext, rules: Rules, da
   }
 
   serve(attendanceApi, attendanceBodies, {
-    clockCheck({ body, user, here }) {
+    clockCheck: always(({ body, user, here }) => {
       const organizationId = here()
       if (body.clockType === outOfOffice) return !!rules.forPerson(user.id, organizationId).outside
       const now = Date.now()
@@ -61,10 +62,10 @@ export const serveClockIn = ({ office, serve }: FeatureContext, rules: Rules, da
         (!!yesterday?.spans.length && !yesterday.isOff && now < closesAt(yesterday)) ||
         !!days.place(user.id, organizationId, now)
       )
-    },
+    }),
 
     /** Where, when and which way is decided here: the phone only shows it. */
-    clockIn(asked) {
+    clockIn: always(asked => {
       const { body, user, here } = asked
       if (body.clockType === outOfOffice) return done('打卡成功', clockOutside(asked))
       const organizationId = here()
@@ -96,7 +97,7 @@ export const serveClockIn = ({ office, serve }: FeatureContext, rules: Rules, da
       const detail = day?.details.find(({ span }) => span.id === place.span.id)
       const standing = detail && (place.side ? detail.in : detail.out).id
       return done('打卡成功', punchRecord(days.punch(standing) ?? punch))
-    },
+    }),
 
     faceCheck: ({ user }) => faces.has(user.id),
     // Newcomers do it while they wait to be let in.
