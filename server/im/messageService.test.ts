@@ -211,6 +211,13 @@ test('whoever writes without end is refused at some time, in chats, groups and f
   expect(await refused(a.ask('createGroup', group))).toBe(refusal.tooMuch)
   expect((await office.as('13800000004')('POST', 'real', {})).msg).toBe('今日提交的内容过多，请明天再试')
   shares.employee.written = written
+
+  const told = vi.spyOn(console, 'warn').mockReturnValue()
+  const codes = new Set<unknown>()
+  for (let at = 0; at < 101; at++) codes.add(await refused(b.ask('createGroup', { ...group, members: [a.id] })))
+  expect([...codes]).toEqual([0, refusal.tooLarge])
+  expect(told.mock.calls.flat()).toEqual([expect.stringMatching(/^林晓雯 \(13800000002\) has made 100 groups/)])
+  told.mockRestore()
 })
 
 test('a send repeated at once is one message, and what the office takes back is never sent', async () => {

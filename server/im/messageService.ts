@@ -76,6 +76,7 @@ export const openService = ({
   })
   const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groupStore, devices, store })
   const groups = openGroups({
+    accountLimits,
     staff,
     messageStore,
     people,

@@ -4,6 +4,7 @@ import * as notices from '~/model/im/groupNotices'
 import { isPortrait, isServant, refusal, type WireGroup } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import type { Staff } from '../../core/people/staff'
+import type { AccountLimits } from '../../core/requests/accountLimits'
 import { openRateLimits } from '../../core/requests/rateLimits'
 import { groupChatId } from '../messages/chatIds'
 import type { Messages } from '../messages/messages'
@@ -15,6 +16,7 @@ import type { RequestHandlers } from '../phones/answerRequests'
 import { allowed, type GroupStore, manager, muted, owner } from './groupStore'
 
 interface Parts {
+  accountLimits: Pick<AccountLimits, 'tell'>
   staff: Staff
   messageStore: MessageStore
   people: People
@@ -29,7 +31,16 @@ const mostADay = 100
 const longestName = 60
 
 /** What people do with their groups, and how the others hear of it. */
-export const openGroups = ({ staff, messageStore, people, groupStore, devices, messages, store }: Parts) => {
+export const openGroups = ({
+  accountLimits,
+  staff,
+  messageStore,
+  people,
+  groupStore,
+  devices,
+  messages,
+  store,
+}: Parts) => {
   const { atomic, after } = store
   const made = openRateLimits()
   const leads = (id: string, person: string) =>
@@ -123,12 +134,15 @@ export const openGroups = ({ staff, messageStore, people, groupStore, devices, m
     ][field]?.()
 
   const handlers = {
-    createGroup: ({ name, portrait, extra, type, members, notice }, { person }) =>
+    createGroup: ({ name, portrait, extra, type, members, notice }, { person, userId }) =>
       atomic(() => {
         const id = `g${messageStore.nextUid().toString(36)}`
         const others = stillHere([...new Set(members)].filter(member => member !== person))
         if (!others.length || others.length > 500 || !isPortrait(portrait)) refuse(refusal.badRequest)
-        if (made.isReached(person, mostADay)) refuse(refusal.tooLarge)
+        if (made.isReached(person, mostADay)) {
+          accountLimits.tell(userId, `has made ${mostADay} groups today`)
+          refuse(refusal.tooLarge)
+        }
         made.count(86_400_000, person)
         const now = Date.now()
         const group: WireGroup = {
