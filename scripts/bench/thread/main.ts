@@ -25,6 +25,7 @@ import { type Person, plays, waitsDuring } from './hostile'
 import { saidAtWorst } from './line'
 import { morning } from './morning'
 import type { Held } from './office'
+import { fileShortOnes } from './short'
 import { firstNewcomer, last, leaver, long, unmeasured } from './sent'
 import { firstId, grow } from './years'
 
@@ -139,6 +140,35 @@ const keep = async (folder: string, shape: string) => {
   writeFileSync(mark, shape)
 }
 
+/** A copy of the office of years, which may change. */
+const copyOf = (kept: string) => {
+  const data = mkdtempSync(join(tmpdir(), 'thread-'))
+  cpSync(join(kept, 'secrets.json'), join(data, 'secrets.json'))
+  copyFileSync(join(kept, 'office.db'), join(data, 'office.db'), constants.COPYFILE_FICLONE)
+  // Without this folder it would miss the uploads, which nobody measures.
+  mkdirSync(join(data, 'files/arriving'), { recursive: true })
+  return data
+}
+
+/** What people read once somebody has filed without end. */
+const measureShortOnes = async (kept: string) => {
+  const data = copyOf(kept)
+  try {
+    const company = companyIn(data)
+    const file = join(data, 'office.db')
+    fileShortOnes(file, company)
+    const office = await start(data)
+    await tell(office, { held: true })
+    const asker = openAsker(office, port, file, company)
+    for (const door of doors()) if (door.startsWith('GET')) await asker.usual(door)
+    asker.close()
+    await stop(office)
+    return asker.measured
+  } finally {
+    rmSync(data, { recursive: true, force: true })
+  }
+}
+
 const methods = ['GET', 'POST', 'PUT', 'DELETE']
 /** Not what answers others' questions: it would leave none to who answers them otherwise. */
 const makes = (door: string) => door.startsWith('POST') && !door.includes('audit:')
@@ -146,12 +176,8 @@ const doors = () =>
   [...served().keys()].sort((one, other) => methods.indexOf(one.split(' ')[0]) - methods.indexOf(other.split(' ')[0]))
 
 const measure = async (kept: string, some: string) => {
-  const data = mkdtempSync(join(tmpdir(), 'thread-'))
+  const data = copyOf(kept)
   try {
-    cpSync(join(kept, 'secrets.json'), join(data, 'secrets.json'))
-    copyFileSync(join(kept, 'office.db'), join(data, 'office.db'), constants.COPYFILE_FICLONE)
-    // Without this folder it would miss the uploads, which nobody measures.
-    mkdirSync(join(data, 'files/arriving'), { recursive: true })
     const company = companyIn(data)
     complete(data)
     const office = await start(data)
@@ -214,19 +240,28 @@ const [, , folder, shape, some = ''] = process.argv
 // It tells what can be asked.
 await buildServer(openFor(':memory:', false))
 await keep(folder, shape)
-const { found, refused, early, crowd, said } = await measure(folder, some)
-const longest = new Map<string, Measured>()
-for (const one of found) {
-  const name = one.holder ? `${one.holder}${one.what.endsWith('worst') ? ', at its worst' : ''}` : `after ${one.what}`
-  if ((longest.get(name)?.ms ?? 0) < one.ms) longest.set(name, one)
+const showLongest = (found: Measured[], goal: number) => {
+  const longest = new Map<string, Measured>()
+  for (const one of found) {
+    const name = one.holder ? `${one.holder}${one.what.endsWith('worst') ? ', at its worst' : ''}` : `after ${one.what}`
+    if ((longest.get(name)?.ms ?? 0) < one.ms) longest.set(name, one)
+  }
+  const worst = [...longest].sort(([, one], [, other]) => other.ms - one.ms)
+  // `MOST=100 npm run bench thread` shows more.
+  for (const [name, { ms }] of worst.slice(0, Number(process.env.MOST) || 10))
+    console.log(`${ms > goal ? '✗' : ' '} ${name.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`)
 }
-const worst = [...longest].sort(([, one], [, other]) => other.ms - one.ms)
+if (!some || some === 'short') {
+  const found = await measureShortOnes(folder)
+  console.log('  what the boss reads after one employee has filed 100,000 projects, applications and reports for them')
+  showLongest(found, goalOfCrowd)
+  if (some) process.exit()
+}
+const { found, refused, early, crowd, said } = await measure(folder, some)
 console.log(
   `  who holds up the others in an office of 5,000 after three years: the longest of ${served().size} requests and all tasks`,
 )
-// `MOST=100 npm run bench thread` shows more.
-for (const [name, { ms }] of worst.slice(0, Number(process.env.MOST) || 10))
-  console.log(`${ms > goal ? '✗' : ' '} ${name.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`)
+showLongest(found, goal)
 if (early) {
   // A stretch of the ten minutes before nine, by the wall's clock: a busy machine shows here.
   const show = (what: string, ms: number, goal?: number) =>

@@ -36,6 +36,16 @@ test('whoever keeps the office rests for it, as long after a thousand answers as
   expect(restAfter(stranger, 20)).toBe(400)
 })
 
+test('whoever orders long work again and again rests for it, too, and nobody for ordering it once', () => {
+  const { restAfter, answers, orders } = open()
+  const order = (ms: number) => answers({ userId: employee, always: false }, () => orders(ms))
+  order(60_000)
+  expect(restAfter(employee, 1)).toBe(4)
+  order(60_000)
+  expect(restAfter(employee, 1)).toBe(10_000)
+  expect(restAfter(stranger, 1)).toBe(20)
+})
+
 test('whoever comes to any limit is named once a day, and clocks in all the same', async () => {
   const office = await openTestOffice()
   const { staff, files, accountLimits } = office.office

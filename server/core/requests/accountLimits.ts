@@ -29,8 +29,8 @@ export const shares = {
 /** However short it is, a changed record stands in the lists of others for years, and a notice rings a phone. */
 const [eachChange, eachNotice] = [20 * KB, KB / 2]
 const longestRest = 10_000
-/** Whoever changes the hours of thousands orders a lot at once, and needn't rest for it. */
-const putOffOrders = minute
+/** Whoever changes the hours of thousands, and again, orders a lot at once and needn't rest for it. */
+const putOffOrders = 5 * minute
 /** From then on the operator reads of it. */
 const noticeable = { rest: 10 * minute, uploaded: 20 * GB }
 
@@ -64,8 +64,8 @@ export const openAccountLimits = (
   }
   /** Once a day of each. */
   const tell = (userId: UserId, what: string) => {
-    const account = accounts.get(userId)
-    if (!account || take(userId, `told ${what}`, 1) > 1) return
+    const account = take(userId, `told ${what}`, 1) > 1 ? undefined : accounts.get(userId)
+    if (!account) return
     console.warn(`${account.name} (${account.mobile}) ${what}. If that is no work, LOCKED_ACCOUNTS closes an account.`)
   }
 

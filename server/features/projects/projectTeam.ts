@@ -34,6 +34,7 @@ export const openTeam = (
 ) => {
   const groups = kind<Groups & Decided & { pmProjectId: number }>(store, 'pm member', [
     'pmProjectId status',
+    'organizationId',
     'groups[].members[].userId',
   ])
   const live = { status: [pending, passed] }
@@ -61,12 +62,21 @@ export const openTeam = (
 
     /** Projects of companies for which somebody doesn't work, but has a part in them: they find them wherever they are. */
     elsewhere(userId: UserId): number[] {
+      const own = new Set(staff.organizationsOf(userId).map(({ id }) => id))
+      const organizationId = staff.organizations.find().flatMap(({ id }) => (own.has(id) ? [] : id))
       const has = { has: userId }
-      const outside = { organizationId: { but: staff.organizationsOf(userId).map(({ id }) => id) } }
+      // Colleagues may have named them in any number of their own company's: none of those is read.
+      const outside = (
+        records: Pick<Kind<{ organizationId: OrganizationId | null }>, 'ids'>,
+        named: () => number[],
+      ) => {
+        const theirs = new Set(records.ids({ organizationId }))
+        return theirs.size ? named().filter(id => theirs.has(id)) : []
+      }
+      const teams = groups.some(outside(groups, () => groups.ids({ groups: has })))
       const ids = new Set([
-        ...projects.ids({ leaders: has, ...outside }),
-        ...projects.ids({ managers: has, ...outside }),
-        ...groups.sums(['pmProjectId'], [], { groups: has, ...live, ...outside }).map(({ pmProjectId }) => pmProjectId),
+        ...outside(projects, () => [...projects.ids({ leaders: has }), ...projects.ids({ managers: has })]),
+        ...teams.flatMap(({ pmProjectId, status }) => (live.status.includes(status) ? pmProjectId : [])),
       ])
       return projects.some([...ids]).flatMap(project => (it.has(project, userId) ? project.id : []))
     },
