@@ -34,13 +34,14 @@ export const fileShortOnes = (file: string, company: number) => {
     sql
       .prepare(`INSERT INTO link SELECT l.list, l.value, made.id FROM link l JOIN made WHERE l.id = ? ORDER BY 1, 2, 3`)
       .run(seed.id)
-    // Each of them has told the boss.
-    sql
-      .prepare(
-        `INSERT INTO notice SELECT n.userId, made.id, n.text, n.category, n.organizationId, 1, 8.64e15 FROM made
+    // Each has told the boss, but no account files so many of all kinds.
+    if (kind === kinds[0])
+      sql
+        .prepare(
+          `INSERT INTO notice SELECT n.userId, made.id, n.text, n.category, n.organizationId, 1, 8.64e15 FROM made
          JOIN (SELECT * FROM notice WHERE userId = ? ORDER BY id DESC LIMIT 1) n`,
-      )
-      .run(boss)
+        )
+        .run(boss)
     sql.exec(`UPDATE last_id SET id = id + ${many}; DROP TABLE made`)
   }
   sql.exec('COMMIT')
