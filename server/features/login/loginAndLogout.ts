@@ -36,11 +36,12 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
     const forgive = use(...others, loginTries.wrongPasswords(mobile, from))
     const isRight = await isPassword(word, account?.password, from)
     if (isRight) return forgive()
-    tell(
-      ofNumber,
-      most =>
-        `${most} wrong passwords were typed for ${account?.name ?? ''} (${mobile}) within 24 hours. Until that time is over its owner logs in by SMS code, or where they have logged in before.`,
-    )
+    if (account)
+      tell(
+        ofNumber,
+        most =>
+          `${most} wrong passwords were typed for ${account.name} (${mobile}) within 24 hours. Until that time is over its owner logs in by SMS code, or where they have logged in before.`,
+      )
     refuse('账号或密码错误')
   }
   const imToken = (
