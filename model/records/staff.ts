@@ -20,6 +20,8 @@ export interface WageUser {
   last?: { id: Id; title: string; /** 0: not confirmed. */ ifSigned: number }
   /** The titles of all that they still have to sign, the oldest first. */
   unsigned?: string[]
+  /** Those of them whose place the next ones of the same title take. */
+  replaceable?: { title: string; releaseTime: string }[]
   /** What the next payslip will say; null: not filled in. */
   personWages:
     (Amounts & { id: Id; /** Goes back with changes: two who fill it in hear of each other. */ turn?: unknown }) | null

@@ -121,11 +121,11 @@ export const pay: Life<Book> = {
         const same = slips.filter(
           slip => slip.company === company && slip.title === title && chosen.some(({ who }) => slip.who === who),
         )
-        const isKept = same.some(({ isSigned, sent }) => isSigned || sent < Date.now() - mends)
-        expect(code !== 0, msg).toBe(isKept)
-        if (isKept) return
-        book.slips = slips.filter(slip => !same.includes(slip))
-        for (const own of chosen) {
+        const kept = same.filter(({ isSigned, sent }) => isSigned || sent < Date.now() - mends)
+        const served = chosen.filter(({ who }) => !kept.some(slip => slip.who === who))
+        expect(code === 0, msg).toBe(served.length > 0)
+        book.slips = slips.filter(slip => !same.includes(slip) || kept.includes(slip))
+        for (const own of served) {
           const { who, amount } = own
           const slip = {
             who,

@@ -132,23 +132,31 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     // Its figures are still to go out.
     if (draft?.released?.slip === id) drafts.change(draft.id, { released: before && { slip: before.id, turn: -1 } })
   }
+  const ago = (time: number) => timestampToDateTimeString(Date.now() - time)
+  /** Next year's December has the same title. */
+  const ofTitle = (organizationId: OrganizationId, title: string, userId?: UserId[]) =>
+    slips.find({ organizationId, title, userId, releaseTime: { from: ago(180 * day) } })
+  /** Nobody sends it again: its owner counts with it. */
+  const isFinal = ({ signature, releaseTime }: Pick<Released, 'signature' | 'releaseTime'>) =>
+    !!signature || releaseTime < ago(mends)
   /** Names as they were when it was pressed, and the figures of now. */
   const release = office.resumableWork(
     'payslips',
     50,
     (
-      people: (Pick<Released, 'userId' | 'userName' | 'departmentName'> & { replaces?: number })[],
+      people: Pick<Released, 'userId' | 'userName' | 'departmentName'>[],
       about: Pick<Released, 'title' | 'organizationId' | 'by' | 'releaseTime'>,
     ) => {
-      const { organizationId } = about
-      for (const { replaces, ...person } of people) {
-        const { userId } = person
-        const former = slips.get(replaces)
-        // They were quicker than the correction.
-        if (former?.signature) continue
+      const { organizationId, title, releaseTime } = about
+      const userIds = people.map(({ userId }) => userId)
+      const known = new Map(ofTitle(organizationId, title, userIds).map(slip => [slip.userId, slip]))
+      for (const { userId, userName, departmentName } of people) {
+        const former = known.get(userId)
+        // They were quicker than the correction, or a later press was.
+        if (former && (isFinal(former) || former.releaseTime > releaseTime)) continue
         if (former) takeBack(former)
         const draft = drafts.first({ userId, organizationId })!
-        const slip = slips.add({ ...about, ...person, amounts: draft.amounts })
+        const slip = slips.add({ ...about, userId, userName, departmentName, amounts: draft.amounts })
         drafts.change(draft.id, { released: { slip: slip.id, turn: draft.turn } })
         announce(slip)
       }
@@ -174,15 +182,16 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
               .find({ id: [...known.values()].flatMap(({ released }) => released?.slip ?? []) })
               .map(slip => [slip.id, slip]),
           )
-          const unsigned = new Map<UserId, string[]>()
-          for (const { userId, title } of slips
+          const unsigned = new Map<UserId, Pick<Released, 'title' | 'releaseTime'>[]>()
+          for (const { userId, ...slip } of slips
             .sums(['userId', 'releaseTime', 'title'], [], { organizationId, signature: null, userId: userIds })
             .sort((one, other) => one.releaseTime.localeCompare(other.releaseTime)))
-            unsigned.set(userId, [...(unsigned.get(userId) ?? []), title])
+            unsigned.set(userId, [...(unsigned.get(userId) ?? []), slip])
           return some.map(place => {
             const { userId, account } = place
             const draft = known.get(userId)
             const slip = last.get(draft?.released?.slip ?? 0)
+            const toSign = unsigned.get(userId)
             return {
               userId,
               name: account.name,
@@ -194,7 +203,10 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
               ...('time' in place ? { hasLeft: true } : {}),
               ...(draft?.released && draft.released.turn === draft.turn ? { isSame: true } : {}),
               ...(slip ? { last: { id: slip.id, title: slip.title, ifSigned: slip.signature ? 1 : 0 } } : {}),
-              unsigned: unsigned.get(userId),
+              unsigned: toSign?.map(({ title }) => title),
+              replaceable: toSign
+                ?.filter(slip => !isFinal(slip))
+                .map(({ title, releaseTime }) => ({ title, releaseTime })),
               personWages: draft ? { id: draft.id, turn: draft.turn ?? 0, ...draft.amounts } : null,
             }
           })
@@ -227,31 +239,32 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
       role: manager,
       run: asked => {
         const { title, personWagesDtos } = asked.body
-        const wanted = new Set(personWagesDtos.map(entry => entry.userId))
+        const chosen = new Set(personWagesDtos.map(entry => entry.userId))
         const organizationId = asked.here()
-        const [lately, open] = [180 * day, mends].map(time => timestampToDateTimeString(Date.now() - time))
-        // Next year's December has the same title.
-        const known = slips
-          .find({ organizationId, title, releaseTime: { from: lately } })
-          .filter(({ userId }) => wanted.has(userId))
-        const served = known.filter(({ signature, releaseTime }) => signature || releaseTime < open)
-        if (served.length)
+        const served = new Set(
+          ofTitle(organizationId, title)
+            .filter(slip => chosen.has(slip.userId) && isFinal(slip))
+            .map(({ userId }) => userId),
+        )
+        const wanted = [...chosen].filter(userId => !served.has(userId))
+        if (!wanted.length) {
+          const [first] = served
           refuse(
-            `${staff.nameOf(served[0].userId)}${served.length > 1 ? `等${served.length}人` : ''}已收到同名工资条，请取消选择或更换标题`,
+            `${staff.nameOf(first)}${served.size > 1 ? `等${served.size}人` : ''}已收到同名工资条，请取消选择或更换标题`,
           )
+        }
         const people = new Map(payees(organizationId).map(person => [person.userId, person]))
-        const gone = [...wanted].filter(userId => !people.has(userId))
+        const gone = wanted.filter(userId => !people.has(userId))
         if (gone.length) refuse(`${goneText(gone, organizationId)}，请重新选择`)
         const written = new Set(drafts.find({ organizationId }).map(({ userId }) => userId))
-        const former = new Map(known.map(({ userId, id }) => [userId, id]))
-        const released = [...wanted].map(userId => {
+        const released = wanted.map(userId => {
           const { account, departmentId } = people.get(userId)!
           if (!written.has(userId)) refuse(`${account.name}的工资条未填写`)
           const departmentName = staff.departments.get(departmentId)?.name ?? ''
-          return { userId, userName: account.name, departmentName, replaces: former.get(userId) }
+          return { userId, userName: account.name, departmentName }
         })
         release(nextId(store), released, { title, organizationId, by: asked.user.id, releaseTime: getDate() })
-        return done('发送成功！')
+        return done(served.size ? `发送成功！另有${served.size}人已收到同名工资条，未重复发送` : '发送成功！')
       },
     },
 

@@ -3,6 +3,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { quotaState } from '~/model/rules/personnelFileFields'
 import { paramsOf } from '~/model/rules/templateFields'
+import type { WageUser } from '~/model/records/staff'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'
 
@@ -163,6 +164,48 @@ test('corrected payslips take the place of those that nobody has signed yet', as
   expect((await send()).code).toBe(1000)
   // Others begin anew.
   kind(office.office.store, 'wages draft').remove((await row()).personWages.id)
+})
+
+test('payslips of one title that go out again before all have theirs, or after some have signed, reach each once', async () => {
+  const { staff, store } = office.office
+  const [account, place] = [office.account(tech), staff.memberships.first({ userId: idOf(tech) })!]
+  const people = store.atomic(() =>
+    Array.from({ length: 120 }, (_, at) => {
+      const { id: userId } = staff.accounts.add({ ...account, mobile: `${15900000000 + at}`, name: `新人${at}` })
+      staff.memberships.add({ ...place, userId, heads: [], roles: [] })
+      const amounts = { basicSalary: '1', payableSalary: '1', leftAmount: '1' }
+      kind(store, 'wages draft').add({ userId, organizationId: place.organizationId, amounts, by: idOf(boss) })
+      return userId
+    }),
+  )
+  const slips = kind<{ userId: number; title: string; signature?: number; releaseTime: string }>(store, 'payslip')
+  const found = () => slips.find({ userId: people, title: '4月' } as object)
+  const send = (userIds = people) =>
+    office.as(boss)('POST', 'person/wages/release', {
+      title: '4月',
+      personWagesDtos: userIds.map(userId => ({ userId })),
+    })
+  await Promise.all([send(), send()])
+  await vi.waitFor(() => expect(new Set(found().map(({ userId }) => userId)).size).toBe(people.length))
+  await vi.waitFor(() => expect(store.query('SELECT 1 FROM portion').get()).toBeUndefined())
+  expect(found()).toHaveLength(people.length)
+
+  const [signed, old, open] = found()
+  slips.change(signed.id, { signature: 1 })
+  slips.change(old.id, { releaseTime: timestampToDateTimeString(Date.now() - 15 * 86_400_000) })
+  const rows = (await office.as(boss)('GET', 'person/wages/manager/user')).data as WageUser[]
+  const shown = [signed, old, open].map(slip => rows.find(({ userId }) => userId === slip.userId)!)
+  expect(shown.map(({ unsigned, replaceable }) => [unsigned, replaceable])).toEqual([
+    [undefined, undefined],
+    [['4月'], []],
+    [['4月'], [{ title: '4月', releaseTime: open.releaseTime }]],
+  ])
+  const both = [signed, old].map(({ userId }) => userId)
+  expect((await send(both)).msg).toMatch(/等2人已收到同名工资条，请取消选择或更换标题$/)
+  expect((await send([...both, open.userId])).msg).toBe('发送成功！另有2人已收到同名工资条，未重复发送')
+  expect(slips.get(open.id), 'its place is taken').toBeUndefined()
+  expect(found()).toHaveLength(people.length)
+  for (const { id } of staff.memberships.find({ userId: people })) staff.memberships.remove(id)
 })
 
 test('two who fill in the same pay or leave keep each other’s figures', async () => {
