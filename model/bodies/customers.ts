@@ -20,10 +20,10 @@ const customer = z.object({
 export const customerBodies = {
   addowncustom: customer,
   putowncustom: customer,
-  /** `today`: with those that were handed over today. */
+  /** `today`: with those that their new owners haven't changed yet. */
   querycustom: z.object({ ...place, origin, isOffice: count(0, 1), today: count(0, 1), name: text(50) }),
   queryquantity: z.object(place),
-  /** `again`: those that were seen with an heir of today. */
+  /** `again`: those that were seen with an heir. */
   addinheritcustom: z.object({ ...place, customIds: ids, inheritUserId: id, again: ids }),
   queryinheritcustom: z.object({ ...place, origin }),
 }

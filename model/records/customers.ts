@@ -14,8 +14,8 @@ export interface OwnCustom {
   ownerName: string
   /** Of whom they were taken over. */
   originalUserName?: string
-  /** Who took them over today, and may still have been the wrong one. */
-  heir?: { id: UserId; name: string; departmentName: string }
+  /** Who took them over, has changed nothing since, and may have been the wrong one. */
+  heir?: { id: UserId; name: string; departmentName: string; givenOn?: string }
 }
 
 /** A hand-over as it was: later changes of the customer don't show here. */

@@ -12,8 +12,8 @@ interface Customer {
   owner: Person
   /** From whom they were taken over last. */
   from?: string
-  /** The day of that. */
-  takenOn?: string
+  /** Their new owner hasn't changed them yet. */
+  isNew?: boolean
 }
 interface Book {
   town: Town
@@ -30,9 +30,7 @@ const ownBy = ({ customers }: Book, who: Person, company: Company) =>
 const waiting = (book: Book, company: Company) =>
   book.customers.filter(customer => customer.company === company && hasLeft(book, customer))
 const justTaken = (book: Book, company: Company) =>
-  book.customers.filter(
-    customer => customer.company === company && customer.takenOn === book.town.today() && !hasLeft(book, customer),
-  )
+  book.customers.filter(customer => customer.company === company && customer.isNew && !hasLeft(book, customer))
 const owners = (book: Book) =>
   book.town.staff().flatMap(({ person, company }) => (ownBy(book, person, company).length ? person : []))
 const taker = (who: Person, company: Company) => `${who.id} ${company.id}`
@@ -69,7 +67,7 @@ export const customers: Life<Book> = {
         const name = `${customer.name.slice(0, 20)}改`
         const form = { name, phone: '13800000000' }
         await book.town.need(who, () => ownCustomApi.putowncustom(id, form), company)
-        customer.name = name
+        Object.assign(customer, { name, isNew: false })
       },
     },
     'hands over what leavers left': {
@@ -88,8 +86,8 @@ export const customers: Life<Book> = {
         const isTaken = some.length > 0 && town.members(company).includes(heir)
         expect(code === 0, `${heir.name} takes over ${some.length}`).toBe(isTaken)
         if (!isTaken) return
-        const takenOn = town.today()
-        for (const customer of some) Object.assign(customer, { from: customer.owner.name, owner: heir, takenOn })
+        for (const customer of some)
+          if (customer.owner !== heir) Object.assign(customer, { from: customer.owner.name, owner: heir, isNew: true })
         taken.set(taker(heir, company), (taken.get(taker(heir, company)) ?? 0) + some.length)
       },
     },

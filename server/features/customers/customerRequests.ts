@@ -73,8 +73,8 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
     querycustom({ query, user, here, needs }) {
       const organizationId = here()
       if (query.origin !== 1) needs(...managers)
-      const whose =
-        query.origin === 1 ? { userId: user.id } : query.isOffice ? { userId: book.leavers(organizationId) } : {}
+      const leavers = query.isOffice ? book.leavers(organizationId) : []
+      const whose = query.origin === 1 ? { userId: user.id } : query.isOffice ? { userId: leavers } : {}
       // Those of one leaver stand together.
       const { records, total } = customers.page(
         query,
@@ -82,19 +82,21 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
         query.isOffice ? '-userId' : '-id',
       )
       if (!query.today) return { records: records.map(shown), total }
-      const given = book.givenToday(organizationId)
       const { size, from } = partOf(query, mostOfPage)
-      const first = Math.max(0, from - total)
-      const rest = given.slice(first, first + size - records.length)
+      const given = book.given(organizationId, leavers, {
+        from: Math.max(0, from - total),
+        size: size - records.length,
+      })
       const heirs = new Map(
         peopleAt(staff, organizationId)
-          .named(new Set(rest.map(({ userId }) => userId)))
+          .named(new Set(given.records.map(({ userId }) => userId)))
           .map(({ userId: id, name, departmentName }) => [id, { id, name, departmentName }]),
       )
-      return {
-        records: [...records.map(shown), ...rest.map(row => ({ ...shown(row), heir: heirs.get(row.userId) }))],
-        total: total + given.length,
+      const taken = (customer: Stored<Customer>) => {
+        const heir = heirs.get(customer.userId)
+        return { ...shown(customer), heir: heir && { ...heir, givenOn: customer.givenOn } }
       }
+      return { records: [...records.map(shown), ...given.records.map(taken)], total: total + given.total }
     },
     queryquantity({ user, here }) {
       const own = { userId: user.id, organizationId: here() }
@@ -108,7 +110,7 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
     },
     putowncustom(asked) {
       const customer = open(asked)
-      return saved('修改成功！', book.change(customer, { ...customer, ...asked.changes(customer) }))
+      return saved('修改成功！', book.change(customer, { ...customer, ...asked.changes(customer) }, asked.user.id))
     },
     delowncustom(asked) {
       book.remove(open(asked), asked.user.id)

@@ -113,7 +113,7 @@ test('a leaver’s customers wait for a successor, and the hand-over is kept as 
   expect((await office.as(brand)('GET', 'custom/own/inherit/quantity')).data).toBe(1)
 })
 
-test('customers that went to the wrong colleague can be given once more on the same day', async () => {
+test('customers that went to the wrong colleague can be given once more until these have changed them', async () => {
   const waits = (who: string, query = '') => list(who, `${waiting}&today=1${query}`)
   for (const name of ['陆先生', '钱女士', '孙先生']) await add(head, { name })
   leave(head)
@@ -147,5 +147,10 @@ test('customers that went to the wrong colleague can be given once more on the s
 
   const customers = kind<{ givenOn: string }>(office.office.store, 'customer')
   for (const customer of ids) customers.change(customer, { givenOn: '2026-01-01' })
-  expect((await again(tech)).msg, 'by now they know each other').toBe('所选客户已由他人跟进，请重新选择')
+  const edit = (who: string) => office.as(who)('PUT', `custom/own/${ids[0]}`, { ...form, name: '孙总' })
+  await edit(boss)
+  expect((await again(tech)).msg, 'seen some days later').toBe('分配成功！')
+  await edit(tech)
+  expect((await again(brand)).msg, 'by now they know each other').toBe('所选客户已由他人跟进，请重新选择')
+  expect((await waits(boss))!.records.find(({ id }) => id === ids[0])).toBeUndefined()
 })

@@ -11,7 +11,7 @@ export interface Customer extends Omit<OwnCustom, 'id' | 'ownerName' | 'original
   /** Who looks after them. */
   userId: UserId
   createTime: string
-  /** The day on which they were handed over last. */
+  /** The day on which they were handed over last, until their new owner changes them. */
   givenOn?: string
   /** What a search looks through. */
   words: string
@@ -54,6 +54,13 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     'customerId',
   ])
   const { nameOf } = staff
+  store.steps([
+    {
+      name: 'customers that went to the wrong one',
+      // Who had them for longer may have changed them since.
+      run: `UPDATE ${customers.table} SET data = json_remove(data, '$.givenOn') WHERE data ->> 'givenOn' < '${getFormattedDate()}'`,
+    },
+  ])
 
   const written = ({ name, phone, gender, belongCompany, position, comment }: Typed) => ({
     name,
@@ -98,11 +105,11 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       customers
         .sums(['userId'], [], { organizationId })
         .flatMap(({ userId }) => (staff.membership(userId, organizationId) ? [] : userId)),
-    /** What may have gone to the wrong one, and can still be given to another. */
-    givenToday: (organizationId: OrganizationId) =>
-      customers
-        .find({ organizationId, givenOn: getFormattedDate() }, '-userId')
-        .filter(({ userId }) => staff.membership(userId, organizationId)),
+    /** What may have gone to the wrong one, and can still be given to another; the last ones first. */
+    given(organizationId: OrganizationId, leavers: UserId[], { from, size }: { from: number; size: number }) {
+      const where = { organizationId, givenOn: { from: '0' }, userId: { but: leavers } }
+      return { records: customers.find(where, '-givenOn', from + size).slice(from), total: customers.count(where) }
+    },
 
     add: (
       userId: UserId,
@@ -110,7 +117,8 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       typed: Typed,
       { createTime = getDate() }: { createTime?: string } = {},
     ) => customers.add({ ...written(typed), userId, organizationId, createTime }),
-    change: (customer: Stored<Customer>, typed: Typed) => customers.change(customer.id, written(typed)),
+    change: ({ id, userId }: Stored<Customer>, typed: Typed, changedBy: UserId) =>
+      customers.change(id, { ...written(typed), ...(changedBy === userId ? { givenOn: undefined } : {}) }),
 
     /** Taken out of all lists, and kept. */
     remove(customer: Stored<Customer>, deletedBy: number) {
@@ -132,7 +140,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
         const customer = customers.get(id)
         if (customer && customer.organizationId !== organizationId) refuse('权限不足', codes.noRight)
         const isFollowed = customer && staff.membership(customer.userId, organizationId)
-        if (!customer || (isFollowed && !(customer.givenOn === givenOn && mended.has(id))))
+        if (!customer || (isFollowed && !(customer.givenOn && mended.has(id))))
           return refuse('所选客户已由他人跟进，请重新选择')
         if (customer.userId === inheritUserId) continue
         const { name, phone, gender, userId: owner } = customer
