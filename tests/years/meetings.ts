@@ -28,6 +28,8 @@ interface Meeting {
   organizer: Person
   /** 0 comes, 1 hasn't answered, 2 doesn't come. */
   people: Map<Person, number>
+  /** What they said to each time that it has had. */
+  answers: Map<string, number>
 }
 interface Invitation {
   id: number
@@ -52,6 +54,12 @@ const toCome = ({ meetings }: Book) => meetings.filter(meeting => meeting.id && 
 const standing = ({ rooms }: Pick<Book, 'rooms'>) => rooms.filter(({ isGone }) => !isGone)
 const bossesOf = (rooms: Room[]) => rooms.map(({ company }) => company.boss)
 const drop = <T>(list: T[], one: T) => void list.splice(list.indexOf(one), 1)
+const timeOf = ({ id }: Person, { day, span }: Pick<Meeting, 'day' | 'span'>) => `${id} ${day} ${span.from}`
+/** Whoever is gone is asked anew when they come back. */
+const dropGuest = ({ people, answers }: Meeting, person: Person) => {
+  people.delete(person)
+  for (const key of answers.keys()) if (key.startsWith(`${person.id} `)) answers.delete(key)
+}
 const isFree = (book: Book, room: Room, day: string, span: Span, own?: Meeting) =>
   !book.meetings.some(other => other !== own && other.room === room && other.day === day && overlaps(other.span, span))
 const someSpan = (dice: Dice): Span => {
@@ -89,7 +97,7 @@ const note = async (book: Book) => {
 const settle = async (book: Book) => {
   for (const meeting of toCome(book)) {
     const { people, organizer, room } = meeting
-    for (const person of people.keys()) if (!book.town.placeOf(person, room.company)) people.delete(person)
+    for (const person of people.keys()) if (!book.town.placeOf(person, room.company)) dropGuest(meeting, person)
     if (book.town.placeOf(organizer, room.company)) continue
     const heirs = [...people].filter(([, status]) => status < 2).map(([person]) => person)
     const [reader] = heirs
@@ -208,6 +216,7 @@ export const meetings: Life<Book> = {
             title: `${who.name}预定的会议室`,
             organizer: who,
             people: new Map([[who, 0]]),
+            answers: new Map(),
           })
         const filed = await town.apply(who, room.company, 21, values, booked, undefined, { meetingRoomId: room.id })
         expect(typeof filed === 'object', String(filed)).toBe(room.isOpen && isFree(book, room, day, span))
@@ -226,7 +235,7 @@ export const meetings: Life<Book> = {
       async does(who, book, dice) {
         const { town } = book
         const meeting = dice.pick(toCome(book).filter(({ organizer }) => organizer === who))
-        const { room, people } = meeting
+        const { room, people, answers } = meeting
         const opened = [...people.keys()]
         const guest = dice.pick(town.members(room.company))
         // One of them calls off while the form stands open.
@@ -235,7 +244,7 @@ export const meetings: Life<Book> = {
           : []
         if (gone) {
           await town.need(gone, () => meetingApi.deluserschedule(meeting.id), room.company)
-          people.delete(gone)
+          dropGuest(meeting, gone)
         }
         const stays = room.isOpen && dice.chance(30)
         const day = stays ? meeting.day : dayAfter(town.today(), 1 + dice.below(6))
@@ -254,9 +263,10 @@ export const meetings: Life<Book> = {
         const fits = people.has(guest) || coming <= room.containNumber
         expect([code === 0, msg]).toEqual([room.isOpen && isFree(book, room, day, span, meeting) && fits, msg])
         if (code) return
-        const starts = meeting.day !== day || meeting.span.from !== span.from
-        if (starts) for (const person of people.keys()) if (person !== who) people.set(person, 1)
-        if (!people.has(guest)) people.set(guest, guest === who ? 0 : 1)
+        for (const [person, status] of people) answers.set(timeOf(person, meeting), status)
+        const answerTo = (person: Person) => answers.get(timeOf(person, { day, span })) ?? 1
+        for (const person of people.keys()) if (person !== who) people.set(person, answerTo(person))
+        if (!people.has(guest)) people.set(guest, guest === who ? 0 : answerTo(guest))
         Object.assign(meeting, { day, span, title, location })
       },
     },
@@ -267,9 +277,8 @@ export const meetings: Life<Book> = {
           [...people.keys()].filter(person => person !== organizer && book.town.isHere(person)),
         ),
       async does(who, book, dice) {
-        const { id, people, room } = dice.pick(
-          toCome(book).filter(({ people, organizer }) => organizer !== who && people.has(who)),
-        )
+        const meeting = dice.pick(toCome(book).filter(({ people, organizer }) => organizer !== who && people.has(who)))
+        const { id, people, room } = meeting
         const answer = dice.below(4)
         const ask = [
           meetingApi.acceptschedule,
@@ -278,7 +287,7 @@ export const meetings: Life<Book> = {
           meetingApi.deluserschedule,
         ][answer]
         await book.town.need(who, () => ask(id), room.company)
-        if (answer === 3) people.delete(who)
+        if (answer === 3) dropGuest(meeting, who)
         else people.set(who, answer)
       },
     },

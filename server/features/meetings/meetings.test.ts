@@ -140,10 +140,26 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
     [id(boss), 1],
   ])
   expect((await change(tech, times('08:00', '09:00'))).code).toBe(0)
-  expect(await people(), 'and are asked again when it begins at another time').toEqual([
+  const asked = [
     [id(tech), 0],
     [id(brand), 1],
+  ]
+  expect(await people(), 'and are asked again when it begins at another time').toEqual(asked)
+  const news = async () =>
+    (await office.ask(brand, () => noticeApi.querynoticelist({ typeCode: 'ITINERARY' }))).data.records[0].name
+  expect(await news()).toContain('会议时间有变更，请重新确认：')
+  expect((await change(tech, times('08:30', '10:30'))).code).toBe(0)
+  expect(await people(), 'but not when that was a slip').toEqual([
+    [id(tech), 0],
+    [id(brand), 0],
   ])
+  expect(await news()).toContain('会议时间有变更：')
+  const invite = (...guests: string[]) => office.ask(tech, () => meetingApi.putscheduleuser(booking.id, guests.map(id)))
+  await invite()
+  await invite(brand)
+  expect((await people()).at(-1), 'left out by mistake, and named again').toEqual([id(brand), 0])
+  expect((await change(tech, times('08:00', '09:00'))).code).toBe(0)
+  expect(await people()).toEqual(asked)
   const [told] = (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'ITINERARY' }))).data.records as {
     name: string
     paramsJSON: string

@@ -33,6 +33,8 @@ export interface Booking extends Booked {
   description: string
   annex: { id: number; fileName: string; url: string; contentType: string; size: number }[]
   participants: { userId: UserId; status: number }[]
+  /** Given for the times that they name: they hold again when the meeting is moved back, or somebody is named again. */
+  answers?: { userId: UserId; status: number; start: string }[]
   /** It found another place while its room was gone: others may have that. */
   isElsewhere?: boolean
 }
@@ -124,16 +126,33 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   const othersThan = (userId: UserId, { participants }: Pick<Booking, 'participants'>) =>
     participants.map(it => it.userId).filter(id => id !== userId)
 
-  /** The organizer stays if they are there, and so do the answers of those who are named again. */
-  const invited = ({ userId, participants, organizationId, roomId }: Booking, userIds: UserId[]) => {
-    const known = participants.filter(it => it.userId === userId || userIds.includes(it.userId))
-    const added = userIds.filter(id => !known.some(it => it.userId === id))
-    if (added.some(id => !staff.isActive(id) || !staff.membership(id, organizationId)))
+  const answersOf = ({ participants, answers = [], meetingStartTime: start }: Booking) => [
+    ...answers.filter(old => old.start !== start || !participants.some(it => it.userId === old.userId)),
+    ...participants.flatMap(it => (it.status === undecided ? [] : { ...it, start })),
+  ]
+  const without = ({ participants, answers }: Booking, userId: UserId) => ({
+    participants: participants.filter(it => it.userId !== userId),
+    answers: answers?.filter(it => it.userId !== userId),
+  })
+
+  /** The organizer stays if they are there, and so do the answers of those who are named again, for the time that they were given for. */
+  const invited = (booking: Booking, userIds: UserId[], start: string) => {
+    const { userId, participants, organizationId, roomId } = booking
+    const answers = answersOf(booking).filter(it => it.start === start)
+    const answerOf = (id: UserId) => answers.find(it => it.userId === id)?.status ?? undecided
+    const known = participants
+      .filter(it => it.userId === userId || userIds.includes(it.userId))
+      .map(it => (it.userId === userId ? it : { ...it, status: answerOf(it.userId) }))
+    const added = userIds
+      .filter(id => !known.some(it => it.userId === id))
+      .map(id => ({ userId: id, status: id === userId ? accepted : answerOf(id) }))
+    if (added.some(it => !staff.isActive(it.userId) || !staff.membership(it.userId, organizationId)))
       refuse('所选人员已不在该组织机构，请重新选择')
     const room = rooms.get(roomId)!
-    const coming = known.filter(it => it.status !== declined).length + added.length
-    if (added.length && coming > room.containNumber) refuse(`参会人数超限，${room.name}最多容纳${room.containNumber}人`)
-    return [...known, ...added.map(id => ({ userId: id, status: id === userId ? accepted : undecided }))]
+    const all = [...known, ...added]
+    if (added.length && all.filter(it => it.status !== declined).length > room.containNumber)
+      refuse(`参会人数超限，${room.name}最多容纳${room.containNumber}人`)
+    return all
   }
 
   const isOver = ({ meetingEndTime }: Booked) => meetingEndTime <= getDate()
@@ -166,13 +185,9 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
 
     invite(booking: Stored<Booking>, userIds: UserId[], changes: Partial<Booking> = {}) {
       const { userId, meetingStartTime, meetingEndTime } = { ...booking, ...changes }
-      const participants = invited(booking, userIds)
+      const participants = invited(booking, userIds, meetingStartTime)
       const starts = meetingStartTime !== booking.meetingStartTime
-      // An answer was given for the time that it names.
-      const asked = starts
-        ? participants.map(it => (it.userId === userId ? it : { ...it, status: undecided }))
-        : participants
-      const changed = change(booking, { ...changes, participants: asked })
+      const changed = change(booking, { ...changes, participants, answers: answersOf(booking) })
       if (isOver(changed)) return changed
       const [before, now] = [booking, changed].map(it => othersThan(userId, it))
       tell(
@@ -189,12 +204,16 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
         ...(starts || meetingEndTime !== booking.meetingEndTime ? ['时间'] : []),
         ...(changed.location === booking.location ? [] : ['地点']),
       ]
-      if (news.length)
-        tell(
-          now.filter(id => before.includes(id)),
-          changed,
-          `会议${news.join('和')}有变更${starts ? '，请重新确认' : ''}`,
-        )
+      if (!news.length) return changed
+      const stay = now.filter(id => before.includes(id))
+      const isAsked = (id: UserId) => starts && participants.some(it => it.userId === id && it.status === undecided)
+      const event = `会议${news.join('和')}有变更`
+      tell(stay.filter(isAsked), changed, `${event}，请重新确认`)
+      tell(
+        stay.filter(id => !isAsked(id)),
+        changed,
+        event,
+      )
       return changed
     },
 
@@ -209,7 +228,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
 
     leave(booking: Stored<Booking>, userId: UserId) {
       if (!booking.participants.some(it => it.userId === userId)) refuse('您不是该会议的参与人')
-      change(booking, { participants: booking.participants.filter(it => it.userId !== userId) })
+      change(booking, without(booking, userId))
     },
 
     cancel(booking: Stored<Booking>, how?: Pick<How, 'canWait'>) {
@@ -275,15 +294,15 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   /** Whoever leaves the company leaves its meetings. What they booked goes on with somebody who comes, or the room is free again. */
   staff.whenLeaving('booked rooms', ({ userId, organizationId }) => {
     for (const booking of it.of(userId, { organizationId, meetingEndTime: { from: getDate() } })) {
-      const participants = booking.participants.filter(it => it.userId !== userId)
-      const [heir] = participants
+      const rest = without(booking, userId)
+      const [heir] = rest.participants
         .filter(it => it.status !== declined && staff.isActive(it.userId))
         .sort((one, other) => one.status - other.status)
-      if (booking.userId !== userId) change(booking, { participants })
+      if (booking.userId !== userId) change(booking, rest)
       else if (heir)
         tell(
           [heir.userId],
-          change(booking, { participants, userId: heir.userId }),
+          change(booking, { ...rest, userId: heir.userId }),
           `${nameOf(userId)}已离职，会议改由您组织`,
           { typeCode: 'MEETINGROOM', canWait: true },
         )
