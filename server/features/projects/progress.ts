@@ -13,7 +13,12 @@ import { type Kept, managed } from './fileAndChangeRecords'
 import { asMs, decideWith, type KeptProject, midnight, type Projects } from './storedProjects'
 import { changedRows, rowReports } from './progressAndFinanceReports'
 
-export type Stage = PmStage & { id: number; status: number }
+export type Stage = PmStage & {
+  id: number
+  status: number
+  /** It was taken out and planned anew: reports from before that were about the old one. */
+  since?: number
+}
 export interface Baseline {
   stages: Stage[]
 }
@@ -34,16 +39,35 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
     indexed: ['stages[].id'],
     only: ['isProgressExist', '当前项目已有进度基准'],
     applied: (record, proposed: Stage[], drops) => ({
-      stages: changedRows(
-        record.stages,
-        proposed.map(stage => ({ ...stage, id: stage.id || nextId(store) })),
-        drops,
+      stages: backAgain(
+        record,
+        changedRows(
+          record.stages,
+          proposed.map(stage => ({ ...stage, id: stage.id || nextId(store) })),
+          drops,
+        ),
       )
         .toSorted((one, other) => one.startDate.localeCompare(other.startDate))
         .map((stage, at) => ({ ...stage, ...placeOf(at) })),
     }),
     changed: ({ pmProjectId }) => followers.forEach(follow => follow(pmProjectId)),
   })
+  /** Whoever takes a stage out and plans it anew means the same one: so does the money that is planned along it. */
+  function backAgain({ id, stages: before }: Kept<Baseline>, stages: Stage[]) {
+    const today = new Set(stages.map(({ id }) => id))
+    const gone = new Map<number, Stage>()
+    const isNew = (stage: Stage) => !before.some(({ id }) => id === stage.id)
+    if (stages.some(isNew))
+      for (const { content } of baselines.changes.versions(id))
+        for (const stage of content.stages) if (!today.has(stage.id) && !gone.has(stage.id)) gone.set(stage.id, stage)
+    return stages.map(stage => {
+      if (!isNew(stage)) return { ...stage, since: before.find(({ id }) => id === stage.id)!.since }
+      const old = [...gone.values()].find(({ name }) => name === stage.name)
+      if (!old) return stage
+      gone.delete(old.id)
+      return { ...stage, id: old.id, since: stage.id }
+    })
+  }
   const reports = rowReports<Baseline, Stage>(office, projects, baselines, {
     name: 'pm progress report',
     title: '进度汇报',
@@ -58,7 +82,7 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
     whenFinished: '当前阶段已完成无需汇报',
   })
 
-  const shownStage = (stage: Stage) => ({
+  const shownStage = ({ since: _, ...stage }: Stage) => ({
     ...stage,
     startDate: midnight(stage.startDate),
     endDate: midnight(stage.endDate),
@@ -72,7 +96,7 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
     pmProjectId: project.id,
     pmProjectName: project.name,
     pmProjectType: project.projectType,
-    progressDetails: stages.map(({ id, ...stage }) => ({
+    progressDetails: stages.map(({ id, since: _, ...stage }) => ({
       ...(id ? { id } : {}),
       ...stage,
       ...asMs(stage, 'startDate', 'endDate'),

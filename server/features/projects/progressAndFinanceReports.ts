@@ -17,6 +17,7 @@ interface Row {
   id: number
   name?: string
   status: number
+  since?: number
 }
 export interface RowReport {
   objectId: number
@@ -94,7 +95,7 @@ export const rowReports = <T extends object, R extends Row>(
       const then = rowOf(report)
       const isOther = meaning && then && now?.status !== finished && (!now || meaning(now) !== meaning(then))
       if (report.state === finished && isOther) refuse(`“${then.name}”已变更，请核对后重新汇报`)
-      if (!now || now.status === finished) return
+      if (!now || now.status === finished || report.id < (now.since ?? 0)) return
       // Whoever has its form open would split, or drop, what is finished by now.
       const revision = (baseline.revision ?? 0) + Number(state === finished)
       baselines.change(baseline.id, {

@@ -431,6 +431,69 @@ test('versions say who made each state and when; a finished last stage goes when
   }
 })
 
+test('a stage that was finished by mistake is planned anew under its name: its money follows', async () => {
+  const [project] = (await office.ask(tech, () => pmProjectApi.getProjectListAll({ pmProjectName: '灯光' }))).data
+    .records
+  const stage = (name: string, from: number, more = {}) => ({
+    name,
+    projectStage: 50,
+    startDate: ms(project.startDate, from),
+    endDate: ms(project.startDate, from + 1),
+    isMilestone: 0,
+    description: '',
+    ...more,
+  })
+  const passNewest = async (
+    list: () => Promise<Envelope<{ records: { id: Id; [process: string]: unknown }[] }>>,
+    pass: (body: ReturnType<typeof decide>) => Promise<Envelope>,
+  ) => {
+    const [{ id, pmAuditProcessVo, auditProcess }] = (await office.ask(boss, list)).data.records
+    const { id: step } = (pmAuditProcessVo ?? auditProcess) as { id: Id }
+    expect((await office.ask(boss, () => pass(decide(id, step)))).code).toBe(0)
+    return id
+  }
+  const sent = (...progressDetails: object[]) => ({ pmProjectId: project.id, progressDetails }) as never
+  const { id } = (await office.ask(tech, () => pmProgressApi.getScheduleInfo(project.id))).data!
+  const change = async (...now: object[]) => {
+    expect((await office.ask(tech, () => pmProgressApi.scheduleChange(id, sent(...now)))).msg).toBe('提交成功')
+    await passNewest(pmProgressApi.getScheduleChangeList, pmProgressApi.scheduleChangePass)
+  }
+  await change(stage('布光', 1), stage('合成', 3))
+  const stages = async () => (await office.ask(tech, () => pmProgressApi.getScheduleDetail(id))).data.progressDetails
+  const [first, last] = await stages()
+  const money = {
+    pmProjectId: project.id,
+    name: '灯光预算',
+    projectId: 1,
+    financialDetailDtos: [{ projectFund: '100', progressDetails: [{ id: last.id }], description: '' }],
+  }
+  await office.ask(tech, () => pmFinancialApi.addfinance(money as never))
+  await passNewest(pmFinancialApi.queryfinancelist, pmFinancialApi.passfinance)
+  const report = (progressDetailStatus: number) =>
+    office.ask(tech, () =>
+      pmProgressApi.scheduleReport(last.id!, { progressDetailStatus, content: '已完成', attachments: [] }),
+    )
+
+  // One that nobody has decided yet, and one by mistake.
+  await report(2)
+  const [late] = (await office.ask(boss, () => pmProgressApi.getScheduleReportList())).data.records
+  await report(2)
+  await passNewest(pmProgressApi.getScheduleReportList, pmProgressApi.scheduleReportPass)
+  const kept = stage('布光', 1, { id: first.id })
+  await change(kept)
+  await change(kept, stage('合成', 5))
+  expect(await stages()).toMatchObject([{ id: first.id }, { id: last.id, name: '合成', status: 0 }])
+  await office.ask(boss, () => pmProgressApi.scheduleReportPass(decide(late.id, late.pmAuditProcessVo.id)))
+  expect((await stages())[1].status, 'what was reported before').toBe(0)
+
+  await change(kept, stage('彩排', 5, { id: last.id }))
+  const [row] = (await office.ask(tech, () => pmFinancialApi.searchfinancial(project.id))).data!
+  expect(row.name, 'its money knows the new one').toBe('彩排')
+  await report(1)
+  await passNewest(pmProgressApi.getScheduleReportList, pmProgressApi.scheduleReportPass)
+  expect((await stages())[1].status).toBe(1)
+})
+
 test('what somebody who leaves had to deal with goes to the manager of the project', async () => {
   const risk = (await office.ask(boss, () => pmRiskApi.risklist())).data.records.find(
     ({ auditResult }) => !auditResult,
