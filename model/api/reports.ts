@@ -44,6 +44,8 @@ interface MaterialReplies {
   getMaterialList: Page<StockMovement>
   getDistributeList: Page<MaterialDistribution>
   getDistributeOwnerList: Page<MaterialDistribution>
+  /** Others that were handed out by the same press, and wait to be collected. */
+  delDistribute: { together: Id; others: number } | null
 }
 
 /** Materials, stock, distribution and write-off. */
@@ -57,6 +59,7 @@ export const materialApi = service<MaterialReplies, typeof materialBodies>()({
   delMaterial: remove('material/stock/{id}'),
   addDistribute: post('material/distribute', 'body'),
   delDistribute: remove('material/distribute/{id}'),
+  delDistributeTogether: remove('material/distribute/together/{id}'),
   getDistributeList: get('material/distribute/list', 'query'),
   getDistributeOwnerList: get('material/distribute/list/owner', 'query'),
   getDistributeWriteOff: post('material/distribute/writeOff', 'query'),

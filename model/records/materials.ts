@@ -43,6 +43,6 @@ export interface StockMovement {
   quantity: number
   creatorName: string
   createTime: string
-  /** It came in, and is all still there. */
+  /** It came in, and may never have: then it is taken out again. */
   mayCancel?: boolean
 }

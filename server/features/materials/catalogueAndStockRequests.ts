@@ -30,10 +30,10 @@ export const serveCatalogue = (
     return { attachments, url: attachments[0].url }
   }
 
-  /** What came in and can be taken out again as if it had never come. */
-  const isThere = ({ stockType, materialId, quantity }: Movement) => {
+  /** Of what came in, and can be taken out again as if it had never come. */
+  const itemOf = ({ stockType, materialId }: Movement) => {
     const item = stockType === stockTypes.in ? materials.get(materialId) : undefined
-    return item && !item.gone && item.stockQuantity >= quantity ? item : undefined
+    return item?.gone ? undefined : item
   }
 
   serve(materialApi, materialBodies, {
@@ -96,7 +96,7 @@ export const serveCatalogue = (
         return {
           records: records.map(record => {
             const { userId, words: _, ...more } = record
-            return { ...more, creatorName: nameOf(userId), ...(isThere(record) ? { mayCancel: true } : {}) }
+            return { ...more, creatorName: nameOf(userId), ...(itemOf(record) ? { mayCancel: true } : {}) }
           }),
           total,
         }
@@ -119,7 +119,9 @@ export const serveCatalogue = (
         const found = movements.get(params.id)
         if (found?.organizationId !== here() || found.stockType !== stockTypes.in)
           return refuse('入库记录不存在', codes.notFound)
-        const item = isThere(found) ?? refuse(`${found.name}库存不足，不能取消`)
+        const item = itemOf(found) ?? refuse(`${found.name}已被删除`)
+        // A part of what never came has been handed out since.
+        if (item.stockQuantity < found.quantity) refuse(`${found.name}库存不足，请先录入正确数量，再取消`)
         materials.change(item.id, { stockQuantity: item.stockQuantity - found.quantity })
         movements.remove(found.id)
         // Whoever has pressed the wrong one can book it in again.

@@ -6,17 +6,17 @@ import { getDate } from '~/model/rules/dates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
-import type { Stored } from '../../core/data/records'
+import { nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { type Distribution, type Wanted, manager, type Warehouse } from './storedMaterials'
 
 /** Things that people are given or have applied for, each collected once by its code. */
 export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Warehouse) => {
-  const { staff, applicationEffects, notices } = office
+  const { staff, applicationEffects, notices, store } = office
   const { materials, distributions, material, reserve, handOut, takeBack, move } = warehouse
   const { nameOf } = staff
   const shown = (record: Stored<Distribution>): MaterialDistribution => {
-    const { ownerId, userId, organizationId: _, words: __, ...more } = record
+    const { ownerId, userId, organizationId: _, words: __, together: ___, ...more } = record
     const ownerAvatar = staff.accounts.get(ownerId)?.avatar ?? ''
     return { ...more, ownerName: nameOf(ownerId), ownerAvatar, creatorName: nameOf(userId) }
   }
@@ -24,6 +24,22 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
     const found = new Map<number, number>()
     for (const { materialId, quantity } of wanted) found.set(materialId, (found.get(materialId) ?? 0) + quantity)
     return [...found].map(([materialId, quantity]) => ({ materialId, quantity }))
+  }
+
+  const cancel = (found: Stored<Distribution>[]) => {
+    for (const one of found) takeBack(one)
+    const [{ content, organizationId }] = found
+    notices.send(
+      found.map(({ ownerId }) => ownerId),
+      {
+        typeCode: 'NOTICE',
+        approvalType: noticeTypes.news,
+        name: `您的物资领取已取消：${content}`,
+        asks: false,
+        organizationId,
+        params: { createTime: Date.now() },
+      },
+    )
   }
 
   serve(materialApi, materialBodies, {
@@ -35,8 +51,10 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
         const gone = employees.find(id => !staff.membership(id, organizationId) || !staff.isActive(id))
         if (gone) refuse(staff.goneText([gone], organizationId))
         const details = reserve(merged(distributeDetails), employees.length, organizationId)
+        const together = nextId(store)
         for (const id of employees) {
           const { id: linkId, content } = handOut(asked.user.id, organizationId, {
+            together,
             ownerId: id,
             distributeType: 1,
             materialDistributeDetails: details,
@@ -61,16 +79,20 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
         const found = distributions.get(asked.params.id)
         if (found?.organizationId !== organizationId) return refuse('分发记录不存在', codes.notFound)
         if (found.status) refuse('该物资已领取，不能取消')
-        takeBack(found)
-        notices.send([found.ownerId], {
-          typeCode: 'NOTICE',
-          approvalType: noticeTypes.news,
-          name: `您的物资领取已取消：${found.content}`,
-          asks: false,
-          organizationId,
-          params: { createTime: Date.now() },
-        })
-        return done('取消成功')
+        cancel([found])
+        const { together } = found
+        const others = together ? distributions.count({ together, status: 0 }) : 0
+        return done('取消成功', others ? { together, others } : null)
+      },
+    },
+    /** All of one press that nobody has collected. */
+    delDistributeTogether: {
+      role: manager,
+      run(asked) {
+        const found = distributions.find({ together: Number(asked.params.id), organizationId: asked.here(), status: 0 })
+        if (!found.length) return refuse('该物资已领取或取消')
+        cancel(found)
+        return done(`已取消${found.length}份分发`)
       },
     },
     getDistributeList: {

@@ -57,7 +57,31 @@ test('what is handed out leaves the stock, comes back when cancelled, and is col
   expect((await office.ask(boss, () => materialApi.delWrite(item.id))).msg).toContain('不能删除')
 })
 
-test('what was booked in by mistake is taken back as long as it is all there', async () => {
+test('what went to everybody by mistake is taken back at once, except where it has been collected', async () => {
+  const item = await water()
+  const people = ['13800000002', '13800000005', tech, brand].map(mobile => ({ userId: idOf(mobile) }))
+  const hand = (employees: object[]) =>
+    office.ask(boss, () =>
+      materialApi.addDistribute({ employees, distributeDetails: [{ materialId: item.id, quantity: 1 }] }),
+    )
+  const parcels = async () =>
+    (await office.ask(boss, () => materialApi.getDistributeList({}))).data.records.filter(({ status }) => !status)
+  await hand([people[0]])
+  const before = await parcels()
+  await hand(people)
+  const [first, second] = await parcels()
+  await office.ask(boss, () => materialApi.getDistributeWriteOff({ code: first.code }))
+  const { data } = await office.ask(boss, () => materialApi.delDistribute(second.id))
+  expect(data).toMatchObject({ others: 2 })
+  expect((await office.ask(tech, () => materialApi.delDistributeTogether(data!.together))).code).toBe(403)
+  expect((await office.ask(boss, () => materialApi.delDistributeTogether(data!.together))).msg).toBe('已取消2份分发')
+  const left = await parcels()
+  expect(left, 'an earlier press stays').toEqual(before)
+  expect((await water()).stockQuantity).toBe(item.stockQuantity - 2)
+  expect((await office.ask(boss, () => materialApi.delDistribute(left[0].id))).data, 'the last one').toBeNull()
+})
+
+test('what was booked in by mistake is taken back, once what was handed out of it has come in', async () => {
   const item = await water()
   const records = async () =>
     (await office.ask(boss, () => materialApi.getMaterialList({ stockType: 1, name: '矿泉水' }))).data.records
@@ -72,8 +96,10 @@ test('what was booked in by mistake is taken back as long as it is all there', a
   const [employees, quantity] = [[{ userId: idOf(brand) }], (await water()).stockQuantity - 19]
   const distributeDetails = [{ materialId: item.id, quantity }]
   await office.ask(boss, () => materialApi.addDistribute({ employees, distributeDetails }))
-  expect((await records())[0].mayCancel).toBeUndefined()
-  expect((await office.ask(boss, () => materialApi.delMaterial(right.id))).msg).toBe('矿泉水库存不足，不能取消')
+  expect((await records())[0].mayCancel).toBe(true)
+  expect((await office.ask(boss, () => materialApi.delMaterial(right.id))).msg).toBe(
+    '矿泉水库存不足，请先录入正确数量，再取消',
+  )
   const [parcel] = (await office.ask(boss, () => materialApi.getDistributeList({}))).data.records
   await office.ask(boss, () => materialApi.delDistribute(parcel.id))
   expect((await office.ask(boss, () => materialApi.delMaterial(right.id))).code).toBe(0)

@@ -16,6 +16,7 @@ export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'owne
   organizationId: OrganizationId
   ownerId: UserId
   userId: UserId
+  /** The same for all that were handed out by one press. */ together?: number
   /** What a search looks through. */ words: string
 }
 export type Movement = Omit<StockMovement, 'id' | 'creatorName' | 'mayCancel'> & {
@@ -41,6 +42,7 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
     'organizationId words',
     'ownerId organizationId status',
     'code organizationId',
+    'together',
   ])
   const movements = kind<Movement>(store, 'stock movement', [
     'organizationId',
@@ -77,32 +79,23 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
   const handOut = (
     userId: UserId,
     organizationId: OrganizationId,
-    {
-      ownerId,
-      distributeType,
-      materialDistributeDetails,
-    }: {
-      ownerId: UserId
-      distributeType: number
-      materialDistributeDetails: Distribution['materialDistributeDetails']
-    },
+    given: Pick<Distribution, 'ownerId' | 'distributeType' | 'materialDistributeDetails' | 'together'>,
   ) => {
+    const { ownerId, distributeType, materialDistributeDetails } = given
     const code = newCode('FF')
     const name = distributeType === 1 ? '物资分发' : '物资领用'
     const content = materialDistributeDetails.map(({ name, quantity }) => `${name}×${quantity}`).join('、')
     const words = [name, content, code, nameOf(ownerId)].join(' ')
     return distributions.add({
+      ...given,
       organizationId,
-      ownerId,
       userId,
-      distributeType,
       status: 0,
       code,
       name,
       content,
       words,
       createTime: getDate(),
-      materialDistributeDetails,
     })
   }
   /** What wasn't collected goes back into the stock. */
