@@ -164,6 +164,14 @@ export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
       store.after(() => [place(found.key), ...copyPaths(place(found.key))].forEach(drop))
     },
 
+    /** What held them is gone: nobody opens them by their address any more, unless something else shows them. */
+    removeUnshown(held: { id: number }[]) {
+      for (const { id } of held) {
+        const found = attachments.get(id)
+        if (found && !isFileShown(store, found.key)) files.remove(id)
+      }
+    },
+
     /** Halves that nobody went on with for a day, and after a month what no record shows: forms that were never sent. */
     async tidy(isClosing: () => boolean = () => false) {
       const isOlder = (path: string, days: number) =>

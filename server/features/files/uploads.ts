@@ -5,7 +5,6 @@ import type { FeatureContext } from '../../core/featureContext'
 import type { Attachment } from '../../core/data/attachment'
 import { done } from '../../core/requests/replies'
 import { whoAsks } from '../../core/requests/whoAsks'
-import { isFileShown } from '../../core/data/whatShowsFiles'
 import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { serveRests } from './resumedUploads'
@@ -68,7 +67,7 @@ export const serveUploads = (context: FeatureContext) => {
         // Those of chats end with their messages.
         if (!isOwn || !office.files.mayDelete(found)) refuse('权限不足', codes.noRight)
         // Forms delete at once, before they are saved: what a stored record still shows stays on disk.
-        if (!isFileShown(office.store, found.key)) office.files.remove(found.id)
+        office.files.removeUnshown([found])
         return done('删除成功')
       },
     },

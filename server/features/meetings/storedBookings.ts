@@ -40,7 +40,12 @@ export interface Booking extends Booked {
 }
 
 /** Rooms and who has them when. */
-export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
+export const openBookings = ({
+  store,
+  staff,
+  notices,
+  files,
+}: Pick<Office, 'store' | 'staff' | 'notices' | 'files'>) => {
   const rooms = kind<Room>(store, 'meeting room', ['organizationId'])
   const bookings = kind<Booking>(store, 'meeting room booking', [
     'roomId meetingStartTime',
@@ -235,6 +240,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       if (!isOver(booking)) tell(othersThan(booking.userId, booking), booking, '会议已取消', how)
       touch(booking)
       bookings.remove(booking.id)
+      files.removeUnshown(booking.annex)
     },
 
     /** Whoever has the room in days to come, is invited there, or waits for it, reads what has become of it. */

@@ -115,6 +115,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
       bulletins.remove(bulletin.id)
       readings.remove(bulletin.id)
       notices.withdraw(bulletin.id)
+      kept.removeUnshown(bulletin.attachments)
       return done('删除成功！')
     },
     fbulletin: {

@@ -303,6 +303,29 @@ test('a bulletin is for those it names', async () => {
   expect(await told(), 'nothing asks people to read what is gone').not.toContain(body.title)
 })
 
+test('a bulletin that went to the wrong people takes its files along, except those that others show', async () => {
+  const { files } = office.office
+  const upload = async (fileName: string) => {
+    const about = { fileName, bizCode: '2', bizId: '', organizationId: null, userId: idOf(boss) }
+    const { id } = await files.bring(Buffer.from(fileName), about)
+    return id
+  }
+  const [pay, plan] = [await upload('工资表.txt'), await upload('通知.txt')]
+  const publish = async (...ids: number[]) => {
+    const body = { title: '年终奖', authorName: '人事部', content: '见附件', visibleUserIds: [idOf(tech)] }
+    const { data } = await office.as(boss)('POST', 'release/bulletin', { ...body, annexs: ids.map(id => ({ id })) })
+    return data.id as number
+  }
+  const wrong = await publish(pay, plan)
+  await publish(plan)
+  const opens = (id: number, address = files.address(files.attachments.get(id)!)) =>
+    fetch(office.address + address, { headers: office.pass(tech) }).then(({ status }) => status)
+  const address = files.address(files.attachments.get(pay)!)
+  expect([await opens(pay), await opens(plan)]).toEqual([200, 200])
+  expect((await office.as(boss)('DELETE', `release/bulletin/${wrong}`)).code).toBe(0)
+  expect([await opens(pay, address), await opens(plan)]).toEqual([404, 200])
+})
+
 test('a limit of leave holds until HR sets another one, the next year too', async () => {
   const set = (year: number, duration: number) =>
     office.as(boss)('POST', 'leave/member', {
