@@ -88,8 +88,6 @@ const settle = (book: Book) => {
     without(shares, share => share.by === person && share.company === company)
     for (const share of shares) if (isOut(share.company, share.by)) without(share.to, reader => reader === person)
   }
-  // Nobody hands on what they may not read themselves.
-  without(shares, ({ by, entry }) => !reads(by, entry))
   return book
 }
 
@@ -393,15 +391,15 @@ export const spaces: Life<Book> = {
         )
       }
       const given = await town.need(who, () => cloudDiskApi.getfileShareListMemberMe({ isCancel: 0, ...all }))
-      expect(ids(given.records), `shared with ${who.name}`).toEqual(ids(shares.filter(({ to }) => to.includes(who))))
+      // Nobody hands on what they may not read themselves.
+      const open = shares.filter(({ by, entry, to }) => to.includes(who) && reads(by, entry))
+      expect(ids(given.records), `shared with ${who.name}`).toEqual(ids(open))
 
       const { app, office } = town.world
       const cookie = `im=${office.im.tokens.issue(who.id, 'phone', 2)}`
       for (const { paper } of entries.filter(({ paper }) => paper).slice(-5)) {
         const may = entries.some(
-          entry =>
-            entry.paper === paper &&
-            (reads(who, entry) || shares.some(share => share.entry === entry && share.to.includes(who))),
+          entry => entry.paper === paper && (reads(who, entry) || open.some(share => share.entry === entry)),
         )
         expect(
           (await app.inject({ url: paper!.url, headers: { cookie } })).statusCode,

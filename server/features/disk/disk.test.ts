@@ -241,6 +241,31 @@ test('a share opens its one file until it is closed, or the file removed', async
   expect([await mine(), await opens(member, url), await opens(owner, url)]).toEqual([[], false, false])
 })
 
+test('what somebody has forwarded out of a space closes while they are out of it, and opens again with their return', async () => {
+  const space = await spaceOf(owner, '剧照', member)
+  const file = await put(owner, space, '定妆.pdf')
+  const share = { cloudDiskFileId: file.id, members: [{ memberId: idOf(other) }] }
+  expect((await office.ask(member, () => cloudDiskApi.fileShare(share))).code).toBe(0)
+  const seen = async () => [
+    (await office.ask(other, () => cloudDiskApi.getfileShareListMemberMe({ isCancel: 0 }))).data.records.length,
+    (await office.ask(member, () => cloudDiskApi.getfileShareListMe({ isCancel: 0 }))).data.records.length,
+    await opens(other, file.url),
+  ]
+  const before = await seen()
+  expect(before[2]).toBe(true)
+  const members = (...people: string[]) =>
+    office.ask(owner, () =>
+      cloudDiskApi.setSpaceMember(
+        space,
+        people.map(who => ({ memberId: idOf(who) })),
+      ),
+    )
+  await members(owner)
+  expect(await seen()).toEqual([Number(before[0]) - 1, Number(before[1]) - 1, false])
+  await members(owner, member)
+  expect(await seen()).toEqual(before)
+})
+
 test('nobody removes what is of others, puts in foreign files, or throws people out of spaces that aren’t theirs', async () => {
   const space = await spaceOf(owner, '巡演', member, other)
   const folder = await put(member, space, '行程', -1, 1)

@@ -104,7 +104,6 @@ export const serveFiles = (
         // Once the last one left out is named nobody is, neither who joins later.
         const isOpen = !!added.length && inside.every(id => members.includes(id))
         entries.change(entry.id, { members: isOpen ? undefined : members, isClosed: isOpen ? undefined : 1 })
-        disk.endShares(entry.spaceId, gone)
       }
       return done('设置成功')
     },

@@ -96,7 +96,6 @@ export const openDisk = ({ store, staff, files }: Office) => {
   })
   const isThere = (space: Stored<Space> | undefined): space is Stored<Space> => !!space && !space.removed
   const pathOf = (entry: Stored<Entry>) => [...entry.path.map(id => entries.get(id)!), entry]
-  /** Nobody hands on what they may not read themselves. */
   const isSharedWith = (userId: UserId, entry: Stored<Entry>) =>
     shares
       .sums(['userId'], [], { entryId: entry.id, isCancel: 0, members: { has: userId } })
@@ -279,17 +278,15 @@ export const openDisk = ({ store, staff, files }: Office) => {
     isEmpty: ({ id, spaceId, isDir }: Stored<Entry>) =>
       !!isDir && !entries.first({ spaceId, parentId: id, removed: null }),
 
-    /** With their right to a file ends what these people have shared of it. */
-    endShares(spaceId: RecordId, userIds: UserId[]) {
-      for (const { id, userId, entryId } of shares.find({ userId: userIds, isCancel: 0 })) {
-        const entry = entries.get(entryId)
-        if (entry?.spaceId === spaceId && !disk.right(userId, entry, false)) shares.change(id, { isCancel: 1 })
-      }
+    /** Nobody hands on what they may not read themselves; whoever may again finds their shares as they were. */
+    isOpen({ userId, entryId, isCancel }: Share) {
+      const entry = entries.get(entryId)
+      return !isCancel && !!entry && disk.right(userId, entry, false) > 0
     },
+    openShares: (where: Where<Share>) => shares.find({ ...where, isCancel: 0 }, '-id').filter(disk.isOpen),
     expel(space: Stored<Space>, userIds: UserId[], ownerId = space.ownerId) {
       const members = space.members.filter(id => !userIds.includes(id))
       spaces.change(space.id, { members: members.includes(ownerId) ? members : [...members, ownerId], ownerId })
-      disk.endShares(space.id, userIds)
     },
 
     /** Nobody stays in the spaces of a company that they leave. Answers what has come to whom. */
