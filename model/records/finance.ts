@@ -128,4 +128,6 @@ export interface PmDailyRecord extends Named {
   description: string
   recordName: string
   performDetails: PmPerformDetail[]
+  /** Who reads it has agreed to it today, and may still refuse it. */
+  mayRefuse?: boolean
 }

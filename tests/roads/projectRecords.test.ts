@@ -316,6 +316,13 @@ test('a day of performances is logged and counted', async () => {
   await act(boss, '新年音乐会', '日志审批')
   await top(boss).getByText('1个明细').waitFor()
   await answer(boss, '同意', '同意成功！')
+  // Seen the next moment.
+  await act(boss, '新年音乐会', '日志审批')
+  await top(boss).getByText('已通过审批').waitFor()
+  await press(boss, '驳回')
+  await boss.getByRole('textbox').last().fill('观众人数有误')
+  await boss.getByRole('dialog').getByRole('button', { name: '驳回' }).click()
+  await says(boss, '驳回成功！')
 
   await press(page, '日志汇报')
   await choose(page, '所属项目', '新年音乐会')

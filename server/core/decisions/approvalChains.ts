@@ -1,5 +1,5 @@
 import type { GivenId, UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { getDate, getFormattedDate } from '~/model/rules/dates'
 import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { kind, type Stored, type Where } from '../data/records'
 import type { Saying } from '../notices/notices'
@@ -33,6 +33,8 @@ export interface Subject<T> {
   awaits?(record: T & Decided): boolean
   /** Nobody grants it to themselves alone, as long as somebody else may decide. */
   byOthers?: boolean
+  /** It only changes figures here: whoever agreed may still refuse it until midnight of that day. */
+  regrets?: boolean
 }
 
 /** Records that a chain of people decides, one after the other or all together. */
@@ -58,7 +60,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
 
     chain<T extends object>(name: string, indexed: string[], subject: Subject<T>) {
       type Record_ = Stored<T & Decided>
-      const { says, check, lacks, outlives, endsWithPlace, awaits, byOthers } = subject
+      const { says, check, lacks, outlives, endsWithPlace, awaits, byOthers, regrets } = subject
       const {
         isThere,
         decidersNow,
@@ -182,8 +184,29 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         return result
       }
 
+      const agreedBy = (record: Record_, userId: UserId) =>
+        record.steps.findLast(step => !step.isCopy && step.userId === userId && step.result === passed && isThere(step))
+      const mayRegret = (record: Record_, userId: UserId) =>
+        !!regrets &&
+        record.status === passed &&
+        !!agreedBy(record, userId) &&
+        record.steps.some(step => !step.isCopy && !!step.time?.startsWith(getFormattedDate()))
+      const regret = (record: Record_, userId: UserId, { auditOpinion: opinion }: Decision) => {
+        const own = agreedBy(record, userId)
+        const steps = record.steps.map(step =>
+          step === own ? { ...step, result: rejected as Answer, time: getDate(), opinion } : step,
+        )
+        const refused = change(record, { steps, status: rejected })
+        subject.rejected?.(refused, userId)
+        notices.touch(record.id)
+        const heard = [...record.acted, ...record.copied].filter(it => it !== userId && maySee(refused, it))
+        tell([...new Set([...(outlives?.(refused) ?? [record.userId]), ...heard])], refused, 'decided')
+        return refused
+      }
+
       return {
         records,
+        mayRegret,
 
         file: (record: T & Pick<Decided, 'userId' | 'organizationId'>, chain: Chain): Record_ =>
           atomic(() => {
@@ -203,6 +226,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
             const record = find(id)
             const { auditProcessId, auditOpinion } = decision
             const isOld = auditProcessId !== undefined && Number(auditProcessId) !== record.auditProcessId
+            if (answer === rejected && !isOld && mayRegret(record, userId)) return regret(record, userId, decision)
             if (record.status !== pending || isOld) refuse('该申请已处理')
             const step = stepOpenTo(userId, record)
             if (!step) {

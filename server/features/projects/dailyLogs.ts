@@ -33,6 +33,8 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
     title: '日志',
     notice: 'DAILYAPPROVAL',
     mayFile: team.has,
+    // It has no changes: a right one is filed in its place.
+    regrets: true,
     about: ({ type, userId, createTime }) => ({
       dailyTypeName: typeOf(type),
       recordName: nameOf(userId),
@@ -50,6 +52,7 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
     recordName: nameOf(log.userId),
     attachments: log.attachments,
     performDetails: log.performances,
+    ...(logs.chain.mayRegret(log, userId) ? { mayRefuse: true } : {}),
   })
 
   serve(pmDailyRecordApi, dailyBodies, {

@@ -47,6 +47,8 @@ interface Description<T> {
   many?: boolean
   /** Projects that have ended still take it. */
   late?: boolean
+  /** Whoever agreed may still refuse it until midnight. */
+  regrets?: boolean
   /** What a passed change makes of the record as it stands by then; its own status says so already. */
   applied?(record: Kept<T>, proposed: never, drops?: number[]): Partial<T>
   changed?(record: Kept<T>, by: UserId): void
@@ -101,6 +103,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     ],
     {
       outlives: projects.hearers,
+      regrets: kind.regrets,
       says: (record, event) => about(record as Kept<T>, event, 1),
       passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),
       rejected: (record, by) => kind.rejected?.(record as Kept<T>, by),
