@@ -247,6 +247,7 @@ export const buildServer = async (office: Office) => {
   })
   const context: FeatureContext = { app, uploads, office, serve: server(app, office).serve }
   for (const open of features) await open(context)
+  office.decisions.update()
   office.store.refuseNewer()
   dropFormerIndexes(office.store)
   if (office.demo.isFresh) await playScenes(office)

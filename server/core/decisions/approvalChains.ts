@@ -42,6 +42,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
   const { atomic } = store
   const chains: ((userIds: UserId[], named?: UserId) => Waiting[])[] = []
   /** What waits for one of these now, or will once its turn comes for who is named in it. */
+  const all: (() => Waiting[])[] = []
   const waitingFor = (userIds: UserId[], named?: UserId) => chains.flatMap(waiting => waiting(userIds, named))
   // An office that loses an approver mustn't keep anybody waiting for ever; who comes back finds what waits for them.
   staff.onMove(userId => {
@@ -57,6 +58,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
 
   return {
     waitingFor,
+    waiting: () => all.flatMap(waiting => waiting()),
 
     chain<T extends object>(name: string, indexed: string[], subject: Subject<T>) {
       type Record_ = Stored<T & Decided>
@@ -140,6 +142,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         const record = records.get(id)
         if (record?.status === pending) renew(record)
       })
+      all.push(() => records.ids({ status: pending } as Where<T & Decided>).map(id => [name, id]))
       chains.push((userIds, named) => {
         const ids = (where: object) => records.ids(where as Where<T & Decided>)
         const waiting = [

@@ -220,6 +220,22 @@ test('who leaves the company decides nothing there any more, wherever else they 
   await close()
 })
 
+test('what waits for managers who may not decide it any more is asked anew after an update, once', async () => {
+  const { office, close, leaves, file, attempt, told, three, boss, organizationId } = await open()
+  const { id } = file([three])
+  office.staff.memberships.remove(office.staff.membership(three, organizationId)!.id)
+  const stranger = office.staff.accounts.first({ mobile: '13900000022' })!.id
+  leaves.records.change(id, { turn: [stranger] })
+  expect([stranger, boss].map(who => attempt(() => leaves.decide(who, id, passed)))).toEqual(['权限不足', '权限不足'])
+  office.store.query('DELETE FROM step WHERE name LIKE ?').run('managers of the applicant%')
+  office.decisions.update()
+  expect([leaves.records.get(id)!.turn.includes(boss), told(boss)]).toEqual([true, ['asked']])
+  leaves.records.change(id, { turn: [stranger] })
+  office.decisions.update()
+  expect(leaves.records.get(id)!.turn).toEqual([stranger])
+  await close()
+})
+
 test('who has left in the meantime gets no copy', async () => {
   const { office, close, leaves, file, told, one, three, reader, organizationId } = await open()
   const { id } = file([one], { copies: [three, reader] })

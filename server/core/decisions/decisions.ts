@@ -32,6 +32,16 @@ export const openDecisions = ({
       renewals.ask([...chains.waitingFor([...new Set([...before, ...now])]), ...questions.waiting()])
     },
 
+    /** Once all kinds are known. */
+    update: () =>
+      store.steps([
+        {
+          // Those of the approver's company were asked: they may decide nothing in the applicant's.
+          name: 'managers of the applicant’s company stand in',
+          run: () => renewals.ask(chains.waiting()),
+        },
+      ]),
+
     /** Asks again what nobody who may decide has before them any more. */
     remind: () => renewals.ask(questions.waiting()),
   }
