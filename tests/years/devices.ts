@@ -311,7 +311,7 @@ export const devices: Life<Book> = {
           isOn: true,
           off: 0,
           said: {},
-          areas: new Set<number>(),
+          areas: known?.areas ?? new Set<number>(),
           isGone: undefined,
           open: new Set<string>(),
           fires: new Map<string, number>(),

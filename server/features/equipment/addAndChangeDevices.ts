@@ -105,7 +105,13 @@ export const serveRegistration = ({
   /** One that is reached elsewhere is no longer the demo's, and nothing is known of it yet. */
   const replace = (before: StoredDevice, now: ReturnType<typeof registered>) => {
     const isElsewhere = addressOf(before) !== addressOf(now)
-    devices.change(before.id, { ...now, removed: undefined, isSimulated: isElsewhere ? undefined : before.isSimulated })
+    devices.change(before.id, {
+      ...now,
+      groups: before.formerGroups ?? before.groups,
+      formerGroups: undefined,
+      removed: undefined,
+      isSimulated: isElsewhere ? undefined : before.isSimulated,
+    })
     if (isElsewhere || before.deviceType !== now.deviceType) live.forget(before.id)
   }
 
@@ -113,7 +119,7 @@ export const serveRegistration = ({
     adddevice(asked) {
       const organizationId = managed(asked, asked.body.organizationId)
       const device = registered(asked.body as Sent, organizationId)
-      // Back again, with all that it has measured.
+      // Back again, with all that it has measured, and in its areas.
       const before = same(device).at(-1)
       if (before) replace(before, device)
       else devices.add({ ...device, groups: [], createTime: getDate() })
@@ -130,8 +136,8 @@ export const serveRegistration = ({
       return done('修改成功')
     },
     deldevice(asked) {
-      const { id } = seen(asked, asked.params.id, true)
-      devices.change(id, { removed: 1, groups: [] })
+      const { id, groups } = seen(asked, asked.params.id, true)
+      devices.change(id, { removed: 1, groups: [], formerGroups: groups })
       alarms.reset([id], asked.user.id)
       live.forget(id)
       changed()

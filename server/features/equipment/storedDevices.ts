@@ -39,6 +39,8 @@ export interface Device {
   limits?: Record<string, number>
   createTime: string
   removed?: 1
+  /** Those in which it comes back. */
+  formerGroups?: number[]
   /** Of the demo: its figures are made up. */
   isSimulated?: 1
 }

@@ -40,10 +40,11 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
   }
   /** On the route, or on that of a walk under way. */
   const pointOf = (task: Stored<Task>, code: string, at = Date.now()) => {
-    const point = code ? points.first({ code }) : undefined
-    const isThere = ({ points: ids }: { points: readonly (number | string)[] }) => !!point && ids.includes(point.id)
     const patrol = book.patrolOf(task, at)
-    return point && (isThere(patrol) || patrol.runs.some(isThere)) ? point : refuse('该点位不属于当前任务')
+    const walked = new Set([patrol, ...patrol.runs].flatMap(({ points: ids }) => ids.map(Number)))
+    // One that was deleted and made anew has the same label.
+    const found = code ? points.find({ code }, '-id') : []
+    return found.find(({ id }) => walked.has(id)) ?? refuse('该点位不属于当前任务')
   }
 
   const arrivalOf = ({ arrived }: { arrived?: number }) =>
@@ -249,7 +250,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
       pointOf(taskOf(user.id, query.taskId), query.pointCode)
     },
     getPointsCheckItems({ query, user }) {
-      const point = query.pointCode ? points.first({ code: query.pointCode }) : undefined
+      const point = query.pointCode ? points.first({ code: query.pointCode }, '-id') : undefined
       return point && worksIn(user.id, point.organizationId)
         ? checkItemsOf(point.checkItems)
         : refuse('点位不存在或已删除')
@@ -336,8 +337,9 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
     getHistoryList({ query, user }) {
       const task = tasks.get(query.taskId) ?? refuse('任务不存在或已删除')
       if (!manages(user.id, task.organizationId)) taskOf(user.id, task.id)
-      const point = (query.pointCode && points.first({ code: query.pointCode })) || refuse('点位不存在或已删除')
-      const { records, total } = logs.page(query, { taskId: task.id, pointId: point.id }, '-at')
+      const pointId = query.pointCode ? points.ids({ code: query.pointCode }) : []
+      if (!pointId.length) refuse('点位不存在或已删除')
+      const { records, total } = logs.page(query, { taskId: task.id, pointId }, '-at')
       const { from } = partOf(query)
       return { records: records.map((log, at) => logRow(log, total - from - at)), total }
     },

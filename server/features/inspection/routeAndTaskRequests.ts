@@ -209,9 +209,14 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
       return { records: records.map(pointRow), total }
     },
     addPoint(asked) {
+      const organizationId = managed(asked, asked.body.organizationId)
+      const { name, location } = asked.body
+      // Its label hangs there already.
+      const before = points.first({ organizationId, name, location, removed: 1 }, '-id')
+      const isFree = before && !points.first({ code: before.code, removed: null })
       points.add({
-        organizationId: managed(asked, asked.body.organizationId),
-        code: newCode(),
+        organizationId,
+        code: isFree ? before.code : newCode(),
         createTime: getDate(),
         ...placed(asked.body, asked.user.id),
       })
