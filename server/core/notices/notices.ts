@@ -185,6 +185,7 @@ export const openNotices = (
   }
 
   const states: ((notice: Notice) => Params | undefined)[] = []
+  const waiting: ((notice: Notice) => boolean)[] = []
 
   const columns =
     'n.id, n.userId, n.category, n.organizationId, t.said, t.params FROM notice n JOIN notice_text t ON t.id = n.text'
@@ -342,6 +343,10 @@ export const openNotices = (
   return {
     /** What a notice says of its subject is as old as the notice; features tell here how things stand now. */
     withState: (state: (typeof states)[number]) => void states.push(state),
+
+    /** Nothing but the notice leads to what its reader is asked: it can't be deleted before they have answered. */
+    staysWhile: (waits: (typeof waiting)[number]) => void waiting.push(waits),
+    stays: (notice: Notice) => waiting.some(waits => waits(notice)),
 
     /** Tells each receiver once. A reminder `replaces` the last one of the same kind and link that they hold. */
     send(userIds: Iterable<UserId>, about: Telling, replaces = false) {
@@ -554,7 +559,12 @@ export const openNotices = (
     remove: (userId: UserId, id: GivenId) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),
     removeAll(userId: UserId, organizationId: Place, code: Category) {
       const { text, values } = mine(userId, organizationId, code)
-      remove(text, values)
+      const open = query<Row>(`SELECT ${columns} WHERE ${text} AND n.waits = ${forever}`).all(...values)
+      const kept = open.map(whole).filter(notice => this.stays(notice))
+      remove(`${text} AND n.id NOT IN (SELECT value FROM json_each(?))`, [
+        ...values,
+        JSON.stringify(kept.map(({ id }) => id)),
+      ])
     },
 
     /** The id under which a category's notices are deleted together: those of the place where they were listed. */

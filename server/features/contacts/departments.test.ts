@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addressBookApi, noticeApi, userApi } from '~/model/api'
+import type { Id } from '~/model/api/service'
 import type { AddressBookNode } from '~/model/records/people'
 import { findDataById } from '~/model/rules/departmentTree'
 import { openTestOffice } from '~/tests/office'
@@ -75,11 +76,17 @@ test('an invitation moves the person once they agree, and is answered once', asy
   const { id, name } = await notice(brand)
   expect(name).toBe(`${office.account(head).name}邀请您加入人力资源部`)
   const answer = (mobile: string, how: string) => office.as(mobile)('PUT', `department/invite/join/${id}/audit:${how}`)
+  const drop = () => office.ask(brand, () => noticeApi.delnotice(id))
+  expect((await drop()).msg, 'nothing else leads to it').toBe('请先同意或拒绝，再删除')
+  const lists = (await office.ask(brand, () => noticeApi.querynotice())).data.records as { id: Id; code: string }[]
+  await office.ask(brand, () => noticeApi.delbatchmessage(lists.find(({ code }) => code === 'NOTICE')!.id))
+  expect((await notice(brand)).id).toBe(id)
   expect((await answer(technician, 'pass')).code, 'of somebody else').not.toBe(0)
   expect((await answer(brand, 'pass')).code).toBe(0)
   expect((await answer(brand, 'refuse')).msg).toBe('该申请已处理')
   expect(JSON.parse((await notice(brand)).paramsJSON).status).toBe(1)
   expect((await notice(head)).name, 'whoever invited them').toBe('何雨桐已加入人力资源部')
+  expect((await drop()).code).toBe(0)
   expect([await inside(from), await inside(to)]).toEqual([
     expect.not.arrayContaining(['何雨桐']),
     expect.arrayContaining(['何雨桐']),

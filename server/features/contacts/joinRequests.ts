@@ -68,6 +68,12 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     return { status, originalName, ...(status === pending ? givesUp(request) : {}) }
   })
 
+  notices.staysWhile(({ linkId, userId, params }) => {
+    const request = params.request ? requests.get(linkId) : undefined
+    const isTheirs = request?.what === 'invitation' || request?.what === 'head'
+    return isTheirs && request.userId === userId && request.status === pending
+  })
+
   const same = ({ what, userId, organizationId, departmentId }: JoinRequest) => ({
     what,
     userId,

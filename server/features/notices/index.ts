@@ -53,7 +53,9 @@ export default ({ office, serve }: FeatureContext) => {
     delnotice: {
       anybody: true,
       run({ params, user }) {
-        notices.remove(user.id, own(user.id, params.id).id)
+        const notice = own(user.id, params.id)
+        if (notices.stays(notice)) refuse('请先同意或拒绝，再删除')
+        notices.remove(user.id, notice.id)
         return done('删除成功')
       },
     },

@@ -195,7 +195,8 @@ test('a request outlives its notice: asked again, it is told anew', async () => 
     office.as(manager)('POST', 'department/invite/join', { departmentId: place, userIds: [office.account(staff).id] })
   await asks()
   const [lost] = await listed(staff)
-  expect((await office.as(staff)('DELETE', `message/notice/${lost.id}`)).code).toBe(0)
+  // Earlier versions let them delete it.
+  office.office.notices.remove(office.account(staff).id, lost.id)
   expect((await asks()).code).toBe(0)
   await asks()
   const again = (await listed(staff)).filter(({ linkId }) => linkId === lost.linkId)
