@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { personnelApi } from '~/model/api'
 import { personnelBodies } from '~/model/bodies/staff'
 import type { OrganizationId, UserId } from '~/model/records/ids'
@@ -92,14 +93,17 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
 
   /** What somebody else has changed since a form was opened isn't lost under what the form sends; `seen` is the revision that it showed. */
   const change = (
-    { id, turn: revision = 0, by }: Stored<Draft>,
+    { id, turn: revision = 0, by, released }: Stored<Draft>,
     amounts: Amounts,
     userId: UserId,
     { seen }: { seen: number | undefined },
   ) => {
     if (by && by !== userId && seen !== undefined && seen !== revision)
       refuse(`${staff.accounts.get(by)?.name ?? '其他管理员'}刚刚修改过，请返回后重新打开`)
-    drafts.change(id, { amounts, turn: revision + 1, by: userId })
+    const turn = revision + 1
+    // A slip that was mended leaves the figures of the last payslip.
+    const isMended = released && released.turn !== -1 && isDeepStrictEqual(slips.get(released.slip)?.amounts, amounts)
+    drafts.change(id, { amounts, turn, by: userId, ...(isMended ? { released: { ...released, turn } } : {}) })
   }
 
   const announce = (
