@@ -2,10 +2,9 @@ import { cloudDiskApi } from '~/model/api'
 import { diskBodies } from '~/model/bodies/disk'
 import type { GivenId, UserId } from '~/model/records/ids'
 import { getDate } from '~/model/rules/dates'
-import { mostOfPage } from '~/model/rules/listLimits'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
-import { pageOf, type Stored } from '../../core/data/records'
+import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import type { Share, Disk } from './storedFiles'
 import { checkColleagues, idsOf } from './chosenMembers'
@@ -48,11 +47,11 @@ export const serveShares = (
       return done('转发成功')
     },
     getfileShareListMe({ query, user }) {
-      const { records, total } = pageOf(disk.openShares({ userId: user.id }), query, mostOfPage)
+      const { records, total } = shares.page(query, disk.openShares({ userId: user.id }), '-id')
       return { records: records.map(shareRow), total }
     },
     getfileShareListMemberMe({ query, user }) {
-      const { records, total } = pageOf(disk.openShares({ members: { has: user.id } }), query, mostOfPage)
+      const { records, total } = shares.page(query, disk.openShares({ members: { has: user.id } }), '-id')
       return { records: records.map(shareRow), total }
     },
     getfileShareMeDateil({ params, user }) {
@@ -69,7 +68,8 @@ export const serveShares = (
     },
     readfileShare({ params, user }) {
       const share = shares.get(params.id)
-      if (!share || !disk.isOpen(share) || !share.members.includes(user.id)) return refuse('分享已关闭')
+      if (!share || share.isCancel || !disk.isOpen(share) || !share.members.includes(user.id))
+        return refuse('分享已关闭')
       if (!share.readTimes[user.id])
         shares.change(share.id, { readTimes: { ...share.readTimes, [user.id]: getDate() } })
     },

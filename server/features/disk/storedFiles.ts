@@ -279,11 +279,15 @@ export const openDisk = ({ store, staff, files }: Office) => {
       !!isDir && !entries.first({ spaceId, parentId: id, removed: null }),
 
     /** Nobody hands on what they may not read themselves; whoever may again finds their shares as they were. */
-    isOpen({ userId, entryId, isCancel }: Share) {
+    isOpen({ userId, entryId }: Pick<Share, 'userId' | 'entryId'>) {
       const entry = entries.get(entryId)
-      return !isCancel && !!entry && disk.right(userId, entry, false) > 0
+      return !!entry && disk.right(userId, entry, false) > 0
     },
-    openShares: (where: Where<Share>) => shares.find({ ...where, isCancel: 0 }, '-id').filter(disk.isOpen),
+    openShares(where: Where<Share>) {
+      const given: Where<Share> = { ...where, isCancel: 0 }
+      const closed = shares.sums(['userId', 'entryId'], [], given).filter(share => !disk.isOpen(share))
+      return { ...given, id: { but: closed.flatMap(({ userId, entryId }) => shares.ids({ userId, entryId })) } }
+    },
     expel(space: Stored<Space>, userIds: UserId[], ownerId = space.ownerId) {
       const members = space.members.filter(id => !userIds.includes(id))
       spaces.change(space.id, { members: members.includes(ownerId) ? members : [...members, ownerId], ownerId })
