@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -6,6 +6,7 @@ import { type Field } from '~/model/rules/formFields'
 import { type SectionName, sections } from '~/model/rules/personnelFileFields'
 import { nextId } from '~/server/core/data/records'
 import { openTestOffice } from './office'
+import { waysBack } from './waysBack'
 
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 
@@ -417,8 +418,7 @@ const told = (value: unknown, key = ''): unknown =>
         : value
 
 test('every line that is undone by doing it again is tried here, or says why not', () => {
-  const lines = readFileSync('server/core/requests/undo.txt', 'utf8').split('\n')
-  const again = lines.flatMap(line => /^\s*(\S+ \S+): again/.exec(line)?.[1] ?? [])
+  const again = [...waysBack].flatMap(([door, { way }]) => (way === 'again' ? door : []))
   expect([...Object.keys(slips), ...Object.keys(others)].sort()).toEqual(again.sort())
 })
 

@@ -1,7 +1,16 @@
-import { readFileSync } from 'node:fs'
 import { expect } from 'vitest'
-import { addressBookApi, applicationApi, inspectionApi, meetingApi, noticeApi, personnelProfileApi } from '~/model/api'
+import {
+  addressBookApi,
+  applicationApi,
+  inspectionApi,
+  materialApi,
+  meetingApi,
+  noticeApi,
+  personnelProfileApi,
+  roleManagerApi,
+} from '~/model/api'
 import { readMoment } from '~/model/rules/dates'
+import { waysBack } from '~/tests/waysBack'
 import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
 import type { Application, Company, Town } from './town'
@@ -13,7 +22,7 @@ interface Slip {
   /** What was done, by its way. */
   request: string
   due: number
-  undo(): Promise<unknown>
+  undo(by: Person): Promise<unknown>
   /** What the pages say of it: the same before and afterwards. */
   reads(): Promise<unknown>
   before: unknown
@@ -24,21 +33,35 @@ interface Book {
 }
 type Made = Pick<Slip, 'undo'>
 type Mistake = (given: { town: Town; who: Person; company: Company; dice: Dice; name: string }) => {
+  /** Asked by whoever leads the company. */
   reads: Slip['reads']
   does(): Promise<Made>
 }
 
-/** By which request each is undone; the app's tests see that none is missing. */
-const ways = new Map(
-  readFileSync(new URL('../../server/core/requests/undo.txt', import.meta.url), 'utf8')
-    .trim()
-    .split('\n')
-    .map(line => /^(\S+ \S+): (.+)$/.exec(line)!.slice(1) as [string, string]),
-)
 const all = { pageSize: 500 }
 const day = 24 * 60 * 60_000
 /** In days: after the story, however late a slip is seen. */
 const faraway = 250
+
+/** Somebody has a function for as long as the work takes, and then has lost it. */
+const trusted = async <T>(town: Town, company: Company, code: string, person: Person, work: () => Promise<T>) => {
+  const { boss, id } = company
+  const before = town.world.office.staff.holders(id as never, code)
+  if (before.includes(person.id)) return work()
+  const give = (userIds: number[], seen: number[]) =>
+    town.need(boss, () => roleManagerApi.addrole({ code, userIds, seen }), company)
+  const now = [...before, person.id]
+  await give(now, before)
+  try {
+    return await work()
+  } finally {
+    await give(before, now)
+  }
+}
+/** The function that undoes it; without one it is up to whoever did it, or is named in `undo.txt`. */
+const functionFor = (request: string) => /ROLE_\w+/.exec(waysBack.get(request)!.by)?.[0]
+
+const brief = new Set(['POST api/v1/material/distribute', 'POST api/v1/meeting/room'])
 
 /** What a manager may do in a moment, without meaning it. */
 const mistakes: Record<string, Mistake> = {
@@ -47,7 +70,7 @@ const mistakes: Record<string, Mistake> = {
     const titled = ({ title }: { title: string }) => title === name
     return {
       reads: async () => {
-        const { records } = await town.need(who, () => noticeApi.querybulletin(all), company)
+        const { records } = await town.need(company.boss, () => noticeApi.querybulletin(all), company)
         return records.filter(titled)
       },
       async does() {
@@ -55,7 +78,7 @@ const mistakes: Record<string, Mistake> = {
         await town.need(who, () => noticeApi.fbulletin(body), company)
         const { records } = await town.need(who, () => noticeApi.querybulletin(all), company)
         const { id } = records.find(titled)!
-        return { undo: () => town.need(who, () => noticeApi.delbulletin(id), company) }
+        return { undo: by => town.need(by, () => noticeApi.delbulletin(id), company) }
       },
     }
   },
@@ -70,7 +93,7 @@ const mistakes: Record<string, Mistake> = {
       return { undo: () => town.need(who, () => addressBookApi.deldepartment({ id: Number(id) }), company) }
     },
   }),
-  'POST api/v1/leave/member': ({ town, who, company }) => {
+  'POST api/v1/leave/member': ({ town, who: slips, company }) => {
     // The boss stays.
     const [leaveType, year] = [5, Number(town.today().slice(0, 4)) + 2]
     const reads = async () => {
@@ -81,9 +104,10 @@ const mistakes: Record<string, Mistake> = {
       )
       return rows[leaveType]
     }
-    const set = (limits: object) =>
+    const who = company.boss
+    const set = (by: Person, limits: object) =>
       town.need(
-        who,
+        by,
         () =>
           personnelProfileApi.setLeaveMemberList({
             members: [{ userId: who.id, year, leaveType, seen: '', ...limits }],
@@ -94,15 +118,15 @@ const mistakes: Record<string, Mistake> = {
       reads,
       async does() {
         const { isLimit, leaveUnit, duration } = await reads()
-        await set({ isLimit: 1, leaveUnit: 1, duration: 1 })
-        return { undo: () => set({ isLimit, leaveUnit, duration }) }
+        await set(slips, { isLimit: 1, leaveUnit: 1, duration: 1 })
+        return { undo: by => set(by, { isLimit, leaveUnit, duration }) }
       },
     }
   },
   'POST api/v1/py/points/admin': ({ town, who, company, name }) => {
     const found = async () => {
       const { records } = await town.need(
-        who,
+        company.boss,
         () => inspectionApi.getPointList({ ...all, organizationId: company.id } as never),
         company,
       )
@@ -113,7 +137,55 @@ const mistakes: Record<string, Mistake> = {
       async does() {
         await town.need(who, () => inspectionApi.addPoint({ name, organizationId: company.id } as never), company)
         const [{ id }] = await found()
-        return { undo: () => town.need(who, () => inspectionApi.delPoint(id), company) }
+        return { undo: by => town.need(by, () => inspectionApi.delPoint(id), company) }
+      },
+    }
+  },
+  'POST api/v1/material/distribute': ({ town, who, company, name }) => {
+    const things = async () =>
+      (await town.need(company.boss, () => materialApi.getWriteList({ type: 2, ...all } as object), company)).records
+    return {
+      reads: things,
+      async does() {
+        const bytes = Buffer.from('picture')
+        const about = { fileName: '图.png', bizCode: '10401', bizId: '', organizationId: company.id, userId: who.id }
+        const { id: annexId } = await town.world.office.files.bring(bytes, about)
+        await town.need(who, () => materialApi.addWrite({ name, attachments: [{ annexId }] }), company)
+        const { id: materialId } = (await things()).find(thing => thing.name === name)!
+        await town.need(who, () => materialApi.addMaterial({ materialId, quantity: 3 }), company)
+        const { records: came } = await town.need(
+          who,
+          () => materialApi.getMaterialList({ stockType: 1 } as object),
+          company,
+        )
+        const employees = town.members(company).slice(-3)
+        const body = {
+          employees: employees.map(({ id }) => ({ userId: id })),
+          distributeDetails: [{ materialId, quantity: 1 }],
+        }
+        await town.need(who, () => materialApi.addDistribute(body), company)
+        const { records } = await town.need(who, () => materialApi.getDistributeList({}), company)
+        return {
+          async undo(by) {
+            const others = await town.need(by, () => materialApi.delDistribute(records[0].id), company)
+            expect(others?.others ?? 0, 'who else got it').toBe(employees.length - 1)
+            if (others) await town.need(by, () => materialApi.delDistributeTogether(others.together), company)
+            await town.need(by, () => materialApi.delMaterial(came[0].id), company)
+            await town.need(by, () => materialApi.delWrite(materialId, undefined), company)
+          },
+        }
+      },
+    }
+  },
+  'POST api/v1/meeting/room': ({ town, who, company, name }) => {
+    const rooms = () => town.need(company.boss, () => meetingApi.getmeetList({ organizationId: company.id }), company)
+    return {
+      reads: rooms,
+      async does() {
+        const body = { name, containNumber: 9, position: '-', deviceType: '1', organizationId: company.id }
+        await town.need(who, () => meetingApi.createmeet(body), company)
+        const made = (await rooms()).find(room => room.name === name)!
+        return { undo: by => town.need(by, () => meetingApi.delmeet(made.id), company) }
       },
     }
   },
@@ -174,6 +246,26 @@ const mistakes: Record<string, Mistake> = {
   },
 }
 
+/** Whoever slipped has lost the function, or left: somebody else undoes it who has it now. */
+const mend = async (town: Town, { who, company, request, undo, reads, before }: Slip, dice: Dice) => {
+  const { told } = town.world
+  const from = told.length
+  const code = functionFor(request)
+  const other = dice.pick(town.members(company).filter(town.isHere))
+  await (code && dice.chance(50) ? trusted(town, company, code, other, () => undo(other)) : undo(who))
+  const { way } = waysBack.get(request)!
+  const asked = told.slice(from).flatMap(
+    line =>
+      /: ([A-Z]+) (\S+)/
+        .exec(line)
+        ?.slice(1)
+        .join(' api/v1/')
+        .replaceAll(/\d{2,}/g, '{}') ?? [],
+  )
+  expect(asked, `what undoes ${request}`).toContain(way === 'again' ? request : way)
+  expect(await reads(), `${request} is undone`).toEqual(before)
+}
+
 /** Somebody does what they didn't mean, and takes the way back some minutes, a day or a month later: then all is as if neither had been. */
 export const oops: Life<Book> = {
   begins: town => ({ town, slips: [] }),
@@ -188,11 +280,15 @@ export const oops: Life<Book> = {
         // One at a time: what stood there before is what stands there.
         if (slips.some(slip => slip.request === request && slip.company === company)) return
         const name = `误${dice.below(99_999)}`
-        const { reads, does } = mistakes[request]({ town, who, company, dice, name })
+        const code = functionFor(request)
+        const slipped = code ? dice.pick(town.members(company).filter(town.isHere)) : who
+        const { reads, does } = mistakes[request]({ town, who: slipped, company, dice, name })
         const before = await reads()
-        const { undo } = await does()
-        const due = Date.now() + dice.pick([10 * 60_000, day, 30 * day])
-        slips.push({ who, company, request, due, undo, reads, before })
+        const { undo } = await (code ? trusted(town, company, code, slipped, does) : does())
+        const slip = { who, company, request, due: Date.now(), undo, reads, before }
+        // What other books count is seen at once.
+        if (brief.has(request)) return mend(town, slip, dice)
+        slips.push({ ...slip, due: slip.due + dice.pick([10 * 60_000, day, 30 * day]) })
       },
     },
     'sees what they did': {
@@ -200,20 +296,7 @@ export const oops: Life<Book> = {
       by: ({ slips }) => slips.filter(({ due }) => due <= Date.now()).map(({ who }) => who),
       async does(who, { town, slips }, dice) {
         const slip = dice.pick(slips.filter(slip => slip.who === who && slip.due <= Date.now()))
-        const { told } = town.world
-        const from = told.length
-        await slip.undo()
-        const way = ways.get(slip.request)!
-        const asked = told.slice(from).flatMap(
-          line =>
-            /: ([A-Z]+) (\S+)/
-              .exec(line)
-              ?.slice(1)
-              .join(' api/v1/')
-              .replaceAll(/\d{2,}/g, '{}') ?? [],
-        )
-        expect(asked, `what undoes ${slip.request}`).toContain(way === 'again' ? slip.request : way)
-        expect(await slip.reads(), `${slip.request} is undone`).toEqual(slip.before)
+        await mend(town, slip, dice)
         slips.splice(slips.indexOf(slip), 1)
       },
     },

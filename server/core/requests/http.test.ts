@@ -8,7 +8,9 @@ import * as api from '~/model/api'
 import { formPress } from '~/model/api/presses'
 import { get, type Line, post, put, service } from '~/model/api/service'
 import { count, id, nothing, text } from '~/model/records/wire'
+import { functions } from '~/model/rules/staffRoles'
 import { openTestOffice } from '~/tests/office'
+import { waysBack } from '~/tests/waysBack'
 import { file } from './replies'
 import { served, server } from './http'
 import { kind } from '../data/records'
@@ -81,17 +83,10 @@ test('who may ask what is as it is written down', async () => {
   await expect(`${rights.sort().join('\n')}\n`).toMatchFileSnapshot('rights.snapshot.txt')
 })
 
-/** `METHOD path: way`, where a way is the request that undoes it, `again` (with what stood there before), `asks “its question”`, or why there is nothing to lose; several where it depends (on what). */
 test('whatever people do can be undone, or a question comes before it', () => {
   const textOf = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf8')
-  const ways = new Map(
-    textOf('undo.txt')
-      .trim()
-      .split('\n')
-      .map(line => /^(\S+ \S+): (.+)$/.exec(line)!.slice(1) as [string, string]),
-  )
   const writing = rights.map(right => right.split(': ')[0]).filter(door => !door.startsWith('GET'))
-  expect([...ways.keys()].sort(), 'a new one needs its line in undo.txt').toEqual(writing.sort())
+  expect([...waysBack.keys()].sort(), 'a new one needs its line in undo.txt').toEqual(writing.sort())
 
   const services = Object.values(api) as unknown as Record<string, { line?: Line }>[]
   const asked = new Set(
@@ -105,7 +100,19 @@ test('whatever people do can be undone, or a question comes before it', () => {
     return question ? said.includes(question) : way === 'again' || /^nothing: ./.test(way) || asked.has(way)
   }
   const parts = (way: string) => way.split('; ').map(part => part.replace(/ \(.+\)$/, ''))
-  expect([...ways].filter(([, way]) => !parts(way).every(isWay))).toEqual([])
+  expect([...waysBack].filter(([, { way }]) => !parts(way).every(isWay))).toEqual([])
+
+  const mayAsk = new Map(rights.map(right => right.split(': ') as [string, string]))
+  const rolesIn = (text = '') => text.match(/ROLE_\w+/g) ?? []
+  expect([...waysBack].filter(([, { by }]) => !by || rolesIn(by).some(role => !(role in functions)))).toEqual([])
+  const isTheirs = (door: string, by: string) => {
+    const needed = rolesIn(mayAsk.get(door))
+    return !needed.length || needed.some(role => by.includes(role))
+  }
+  const helpless = [...waysBack].filter(
+    ([door, { way, by }]) => !parts(way).every(part => isTheirs(part === 'again' ? door : part, by)),
+  )
+  expect(helpless, 'who undoes it may do so').toEqual([])
 })
 
 test('a role is asked for before the body is read', async () => {
