@@ -227,6 +227,39 @@ test('what the warehouse hands out is collected with the code on the phone', asy
   await top(member).getByRole('img', { name: '已核销' }).waitFor()
 })
 
+test('what went to several people by mistake is taken back from all of them', async () => {
+  const page = await as(keeper)
+  await page.goto('/subpkgApprove/pages/writeOff/recordList?type=3')
+  await page.evaluate(async () => {
+    const stored = (key: string) => JSON.parse(localStorage.getItem(`office.${key}`)!)
+    const ask = async (path: string, body?: object) => {
+      const headers = {
+        authorization: `Bearer ${stored('token')}`,
+        id: String(stored('OrganizingId')),
+        'content-type': 'application/json',
+      }
+      const reply = await fetch(`/api/v1/${path}`, {
+        method: body ? 'POST' : 'GET',
+        headers,
+        body: JSON.stringify(body),
+      })
+      return (await reply.json()).data
+    }
+    const [{ id: materialId }] = (await ask('material/list?type=2&name=抽纸')).records
+    const employees = (await ask('employee/list?pageSize=3')).records
+    await ask('material/distribute', { employees, distributeDetails: [{ materialId, quantity: 1 }] })
+  })
+  await page.reload()
+  const parcels = top(page).locator('.card').filter({ hasText: '未领取' })
+  await parcels.first().waitFor()
+  const before = await parcels.count()
+  await parcels.first().getByRole('button', { name: '取消' }).click()
+  await page.getByRole('alertdialog').getByText('同时分发的其余2份也取消？').waitFor()
+  await page.getByRole('button', { name: '全部取消' }).click()
+  await says(page, '已取消2份分发')
+  await expect.poll(() => parcels.count()).toBe(before - 3)
+})
+
 test('what somebody else took meanwhile leaves the form', async () => {
   const page = await as(keeper)
   await page.goto('/subpkgApprove/pages/writeOff/distribution')

@@ -62,6 +62,16 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
     .waitFor()
   // Nobody is sent theirs again with the next ones.
   await expect.poll(() => ticked.getAttribute('aria-checked')).toBe('false')
+  // The next pay under the title of the last one.
+  await ticked.click()
+  await press(hr, '确认')
+  await inSheet(hr, '发送')
+  await hr
+    .getByRole('alertdialog')
+    .getByText(/将替换1人未确认的“年终奖”（\d+月\d+日发放）/)
+    .waitFor()
+  await hr.getByRole('alertdialog').getByRole('button', { name: '取消' }).click()
+  await says(hr, '取消发送！')
 
   await employee.goto('/pages/index/noticeDetails')
   await row(employee, '人事助手').click()

@@ -444,13 +444,13 @@ test('a stage that was finished by mistake is planned anew under its name: its m
     description: '',
     ...more,
   })
+  type Step = { id: Id }
   const passNewest = async (
-    list: () => Promise<Envelope<{ records: { id: Id; [process: string]: unknown }[] }>>,
+    list: () => Promise<Envelope<{ records: { id: Id; auditProcess?: Step; pmAuditProcessVo?: Step }[] }>>,
     pass: (body: ReturnType<typeof decide>) => Promise<Envelope>,
   ) => {
     const [{ id, pmAuditProcessVo, auditProcess }] = (await office.ask(boss, list)).data.records
-    const { id: step } = (pmAuditProcessVo ?? auditProcess) as { id: Id }
-    expect((await office.ask(boss, () => pass(decide(id, step)))).code).toBe(0)
+    expect((await office.ask(boss, () => pass(decide(id, (pmAuditProcessVo ?? auditProcess)!.id)))).code).toBe(0)
     return id
   }
   const sent = (...progressDetails: object[]) => ({ pmProjectId: project.id, progressDetails }) as never
