@@ -21,6 +21,8 @@ export interface Store {
    * frames, pushes and bytes. What must happen is written in the transaction.
    */
   after(tell: () => void): void
+  /** Once at the end of the transaction under way, still a part of it: what follows from all that it has changed. */
+  lastly(name: string, work: () => void): void
   /** The same for work that waits for something, such as a file: for the start, while nobody else writes. */
   whole(work: () => unknown): Promise<void>
   /** One of many in a transaction: what fails is undone alone, with what it left for `after`, and told to the operator as `what`. */
@@ -55,6 +57,9 @@ const former = [
   'reports by template, period and author',
   'records of projects by company alone',
   'leave that no clock tells of',
+  'days at another company',
+  'days that no clock tells of',
+  'days after the last one',
 ]
 
 /** Thousands of usual records, or a page of those that name thousands of people: no list that a page shows is longer. */
@@ -145,9 +150,17 @@ export const openStore = (folder: string, readOnly = false): Store => {
   let changes = 0
   /** What the transaction under way has for `after`. */
   let untold: (() => void)[] | undefined
+  const endings = new Map<string, () => void>()
   const begin = () => {
     transactions++
+    endings.clear()
     return (untold = [])
+  }
+  const end = () => {
+    for (const [name, work] of endings) {
+      endings.delete(name)
+      work()
+    }
   }
   const tellAll = (all: (() => void)[]) => {
     if (isOwn) settleSoon()
@@ -181,7 +194,13 @@ export const openStore = (folder: string, readOnly = false): Store => {
       const told = begin()
       let result
       try {
-        result = sql.transaction(work).immediate()
+        result = sql
+          .transaction(() => {
+            const done = work()
+            end()
+            return done
+          })
+          .immediate()
       } finally {
         untold = undefined
       }
@@ -189,11 +208,16 @@ export const openStore = (folder: string, readOnly = false): Store => {
       return result
     },
     after: tell => void (untold ? untold.push(tell) : tell()),
+    lastly(name, work) {
+      if (sql.inTransaction) endings.set(name, work)
+      else store.atomic(work)
+    },
     async whole(work) {
       const told = begin()
       try {
         sql.exec('BEGIN IMMEDIATE')
         await work()
+        end()
         sql.exec('COMMIT')
       } catch (error) {
         // A full disk has undone it already.

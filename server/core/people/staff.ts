@@ -56,8 +56,13 @@ export const openStaff = (store: Store) => {
   const accounts = {
     ...named,
     change(id: Given<UserId>, fields: Partial<Account>) {
-      const formerName = named.get(id)?.name
-      return named.change(id, fields.name && fields.name !== formerName ? { ...fields, formerName } : fields)
+      const former = named.get(id)
+      const changed = named.change(
+        id,
+        fields.name && fields.name !== former?.name ? { ...fields, formerName: former?.name } : fields,
+      )
+      if (changed.state !== former?.state) for (const place of places.find({ userId: changed.id })) followed(place)
+      return changed
     },
   }
   const companies = kind<Organization, Given<OrganizationId>>(store, 'organization', ['parentId'])
@@ -87,6 +92,12 @@ export const openStaff = (store: Store) => {
       const gone = existing.get(id)
       if (gone) dissolved.add({ departmentId: gone.id, name: gone.name, parentId: gone.parentId })
       existing.remove(id)
+      if (gone) followed({ organizationId: gone.organizationId })
+    },
+    change(id: Given<DepartmentId>, fields: Partial<Department>) {
+      const changed = existing.change(id, fields)
+      if (fields.parentId) followed({ organizationId: changed.organizationId })
+      return changed
     },
     nameOf: (id: DepartmentId | null | undefined) =>
       id ? ((existing.get(id) ?? dissolved.first({ departmentId: id }))?.name ?? '') : '',
@@ -102,18 +113,26 @@ export const openStaff = (store: Store) => {
     store,
     (userId, organizationId) => !!membership(userId, organizationId),
   )
+  /** Whose place in a company has changed; nobody's means that of all its people. */
+  const followers: ((organizationId: OrganizationId, userId?: UserId) => void)[] = []
+  const followed = <T extends { organizationId: OrganizationId; userId?: UserId }>(place: T) => {
+    for (const follow of followers) follow(place.organizationId, place.userId)
+    return place
+  }
   const memberships = {
     ...places,
+    add: (record: Membership) => followed(places.add(record)),
     change(id: GivenId, fields: Partial<Membership>) {
       const departmentId = places.get(id)?.departmentId ?? null
       const hasMoved = fields.departmentId !== undefined && fields.departmentId !== departmentId
-      return places.change(id, hasMoved ? { ...fields, before: { departmentId, until: Date.now() } } : fields)
+      return followed(places.change(id, hasMoved ? { ...fields, before: { departmentId, until: Date.now() } } : fields))
     },
     remove(id: GivenId) {
       const gone = places.get(id)
       if (!gone) return
       store.atomic(() => {
         places.remove(id)
+        followed(gone)
         leave(gone)
       })
     },
@@ -293,11 +312,14 @@ export const openStaff = (store: Store) => {
     onDissolve: (listener: (gone: Stored<Department>[]) => void) => void dissolutions.push(listener),
     dissolve: (gone: Stored<Department>[]) => dissolutions.forEach(tell => tell(gone)),
 
+    /** Somebody came, moved, left, was locked out or is back: what follows belongs to the same transaction. */
+    onPlace: (follow: (typeof followers)[number]) => void followers.push(follow),
     whenLeaving,
     undone,
     /** Closes places for as long as the operator's setting names them. */
     closePlace(place: Stored<Membership>, setting: string) {
       places.remove(place.id)
+      followed(place)
       close(place, setting)
     },
     reopenPlaces(settings: string[]) {
@@ -306,7 +328,7 @@ export const openStaff = (store: Store) => {
         .filter(({ closedBy }) => !settings.includes(closedBy!))
       return over.map(({ id, time: _time, undone: _undone, closedBy: _closedBy, ...place }) => {
         left.remove(id)
-        if (!membership(place.userId, place.organizationId)) places.add(place)
+        if (!membership(place.userId, place.organizationId)) memberships.add(place)
         return place.userId
       })
     },
