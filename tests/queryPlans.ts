@@ -9,7 +9,10 @@ const excused = {
   'once in the life of an office': /^SELECT id, data FROM "[\w ]+"$/,
   'once at the start': /^SELECT name FROM step|FROM "account records" r WHERE data ->> 'state' = \? ORDER/,
   'once a night': /^DELETE FROM (session|im_token|login_network) WHERE (until|last) < \?$/,
-  'once the clock has been ahead': /FROM (punch WHERE time|(day|overtime) WHERE date) >=? \?$/,
+  'once the clock has been ahead':
+    /(FROM (punch WHERE time|(day|overtime) WHERE date)|SET (next = 0 WHERE date|at = \? WHERE at)) >=? \?$/,
+  'empty but for some seconds': /FROM touched$/,
+  'for the demo': /^UPDATE OR REPLACE (bound|rule_version) SET at = \?(, holdsFrom = \?)?$/,
   'everybody is wanted, and remembered': /"membership records" m JOIN|FROM (im_person|push)$|GROUP BY data ->> 'name'/,
   'everybody is wanted': /^SELECT r.id(, r.data)? FROM "account records" r( ORDER BY r.id|$)/,
 }

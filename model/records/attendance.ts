@@ -172,6 +172,10 @@ export interface Duty {
   since?: number
   /** They came under the rule on this day: what they didn't clock wasn't needed. */
   isFirst?: boolean
+  /** They were there for another company, or it had asked for these minutes: counts like leave. */
+  elsewhere?: Range[]
+  /** The clock refused them then. */
+  shut?: Range[]
   /** What a punch outside all places comes to, by `scopes`; where only those inside count it is refused. */
   outside: number
   /** Leave excuses only intervals that it covers whole. */

@@ -8,8 +8,24 @@ export const minutesOf = (time: string) => {
   const [hours, minutes] = time.split(':').map(Number)
   return hours * 60 + (minutes || 0)
 }
+const wholeDays = new Map<string, number | undefined>()
+/** When a day begins; undefined where the clocks are changed on it or the next one. */
+const beginningOf = (date: string) => {
+  if (!wholeDays.has(date)) {
+    if (wholeDays.size > 2000) wholeDays.clear()
+    const at = readMoment(date)
+    const [first, ...next] = [0, 1, 2].map(day =>
+      new Date(at.getFullYear(), at.getMonth(), at.getDate() + day).getTime(),
+    )
+    wholeDays.set(date, next.every((day, index) => day === first + (index + 1) * wholeDay * 60_000) ? first : undefined)
+  }
+  return wholeDays.get(date)
+}
 /** The moment of a minute of this day, in ms, and back; seconds are cut off. */
 export const momentAt = (date: string, minute: number) => {
+  // Asked a hundred times for each day of attendance.
+  const first = beginningOf(date)
+  if (first !== undefined && minute >= 0 && minute <= 2 * wholeDay) return first + minute * 60_000
   const at = readMoment(date)
   return new Date(at.getFullYear(), at.getMonth(), at.getDate(), 0, minute).getTime()
 }

@@ -2,7 +2,7 @@ import type { Duty, Span } from '~/model/records/attendance'
 import type { Id } from '~/model/api/service'
 import { absences, away, reclock } from '../applicationTypes'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
-import { type Range, minus, lengthOf } from './minuteRanges'
+import { common, lengthOf, minus, type Range } from './minuteRanges'
 import { dayFaults, dayStates, punched, scopes } from './attendanceCodes'
 import { closesAt } from './requiredWork'
 
@@ -50,7 +50,6 @@ export interface Day {
   isNormal: 0 | 1 | 2
   /** By `dayFaults`: how often, and for how many minutes. */
   detail: { result: number; time: number; duration: number }[]
-  isAtAnother?: boolean
 }
 
 /** With flexible hours the clock-in moves the last clock-out. */
@@ -62,18 +61,19 @@ export const endOf = ({ date, elastic, spans }: Duty, span: Span, clockedIn: num
 
 /** What leave and trips change of a day, in its minutes. */
 const absenceOn = (duty: Duty, applications: Excuse[]) => {
-  const { date, rest, spans, workDuration } = duty
+  const { date, rest, spans, workDuration, elsewhere = [] } = duty
   const isFree = workDuration !== undefined
   // Free hours end in the night, but leave that begins after midnight is for the next day.
   const ranges = (types: number[]) =>
     applications
       .filter(({ type, from }) => types.includes(type) && !(isFree && from >= momentAt(date, wholeDay)))
       .map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)])
-  const leave: Range[] = [...ranges(absences), ...(duty.since ? [[-wholeDay, duty.since] as Range] : [])]
+  const leave: Range[] = [...ranges(absences), ...elsewhere, ...(duty.since ? [[-wholeDay, duty.since] as Range] : [])]
   const trips = ranges(away)
-  const isAwayAt = (minute: number, isIn: boolean) =>
-    leave.some(([from, to]) => (isIn ? from <= minute && minute < to : from < minute && minute <= to))
-  const freeLeave = isFree ? lengthOf(leave, [spans[0].in, spans[0].out + 1]) : 0
+  const covers = (all: Range[], minute: number, isIn: boolean) =>
+    all.some(([from, to]) => (isIn ? from <= minute && minute < to : from < minute && minute <= to))
+  const isAwayAt = (minute: number, isIn: boolean) => covers(leave, minute, isIn)
+  const freeLeave = isFree ? lengthOf(common([[spans[0].in, spans[0].out + 1]], leave)) : 0
   return {
     leave,
     isAwayAt,
@@ -85,7 +85,7 @@ const absenceOn = (duty: Duty, applications: Excuse[]) => {
       isFree
         ? freeLeave > 0 && freeLeave >= workDuration
         : duty.leaveNeedsPunches
-          ? leave.some(([from, to]) => from <= span.in && to >= span.out)
+          ? covers(elsewhere, set, isIn) || leave.some(([from, to]) => from <= span.in && to >= span.out)
           : isAwayAt(set, isIn),
     /** Outside all places, but on a trip, is field work. */
     scopeOf: ({ scope, time }: Punch, set: number) =>
@@ -124,13 +124,13 @@ const judgeSpan = (
   span: Span,
   duty: Duty,
   { leave, isAwayAt, workOf, isExcused, scopeOf }: ReturnType<typeof absenceOn>,
-  { punches, applications, isAtAnother = false, closures = [] }: Clocked,
+  { punches, applications, closures = [] }: Clocked,
   now: number,
 ): DayDetail => {
   const { date, elastic } = duty
   const isFree = duty.workDuration !== undefined
   const minute = (moment: number) => minuteIn(date, moment)
-  const closed = closures.map(({ from, to }): Range => [minute(from), minute(to)])
+  const closed = [...closures.map(({ from, to }): Range => [minute(from), minute(to)]), ...(duty.shut ?? [])]
   /** Nobody could clock when it was due, or ever. Free hours have no such time. */
   const isImpossible = (set: number, [opens, closes]: Range) =>
     closed.some(([from, to]) => (!isFree && from <= set && set <= to) || (from <= opens && closes <= to))
@@ -184,7 +184,7 @@ const judgeSpan = (
     const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut) && !isImpossible(set, window)
     if (!punch) {
       const isGone = now >= momentAt(date, window[1] + 1)
-      if (!isNeeded || isAtAnother || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
+      if (!isNeeded || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
       return isGone || now >= closesAt(duty)
         ? { result: duty.isFirst ? punched.notNeeded : punched.missing, minutes: 0 }
         : { minutes: 0 }
@@ -208,8 +208,6 @@ interface Clocked {
   applications: Excuse[]
   /** Clocked out of office. */
   wasElsewhere?: boolean
-  /** Worked for another company that day, or was on leave from it, and didn't come here. */
-  isAtAnother?: boolean
   /** When the office was closed, in ms. */
   closures?: { from: number; to: number }[]
 }
@@ -250,7 +248,6 @@ export const judge = (duty: Duty, clocked: Clocked, now: number): Day => {
   ]
   return {
     duty,
-    isAtAnother: clocked.isAtAnother,
     details,
     isNormal: detail.length ? dayStates.wrong : isClosed ? dayStates.normal : dayStates.unsettled,
     detail,

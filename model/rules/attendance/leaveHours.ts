@@ -1,8 +1,8 @@
 import type { CalendarDay, Duty } from '~/model/records/attendance'
 import { freeHours } from './clockTypes'
 import { officeClock, readMoment } from '../dates'
-import { minuteIn, wholeDay } from '../dayMinutes'
-import { lengthOf, overlap, type Range } from './minuteRanges'
+import { minuteIn } from '../dayMinutes'
+import { lengthOf, minus, overlap, type Range } from './minuteRanges'
 import { isWork } from './requiredWork'
 
 /** How long applications last. */
@@ -12,8 +12,12 @@ const lasts = (from: number, to: number) => officeClock.momentOf(to) - officeClo
 /** Trips, outings, overtime and cars count every hour. */
 export const plainHours = (from: number, to: number) => Math.round(lasts(from, to) / 36_000) / 100
 
-/** Where no set hours say how long a day is. */
-const usualDay = 480
+/** From nine to six with an hour of rest, where no set hours say when a day is worked. */
+const usualHours: Range[] = [
+  [540, 720],
+  [780, 1080],
+]
+const usualDay = lengthOf(usualHours)
 /** By the calendar alone. */
 export const isWorkday = (date: string, festival: CalendarDay | undefined) =>
   festival ? !festival.isHoliday : ![0, 6].includes(readMoment(date).getDay())
@@ -23,22 +27,25 @@ interface Time {
   to: number
 }
 /**
- * What a leave takes of a day, in minutes, and how many that day has. This is how payroll, statistics and limits count
- * it: without set hours at most a day's work, together with those that begin earlier on it; and where nobody has told
- * whether the day is worked, the calendar does.
+ * What a leave takes of a day, in minutes, and how many that day has: statistics, payroll, limits and the form of who has
+ * no rule count it by this. Where nobody has told whether the day is worked, the calendar does.
  */
 export const leaveOn = (
   date: string,
   duty: Duty | undefined,
-  { isWorkday, leaves, ...own }: Time & { isWorkday: boolean; leaves: Time[] },
+  { from, to, isWorkday }: Time & { isWorkday: boolean },
 ) => {
-  const told = duty?.isOpen || duty?.isUntold ? undefined : duty
+  const told = duty?.isUntold ? undefined : duty
   if (told ? !isWork(told) : !isWorkday) return { taken: 0, length: usualDay }
-  const set = told?.workDuration === undefined ? told?.spans.map((span): Range => [span.in, span.out]) : undefined
-  const length = set ? lengthOf(set) : Math.max(0, told?.workDuration ?? 0) || usualDay
-  const takenBy = ({ from, to }: Time) => lengthOf(set ?? [[0, wholeDay]], [minuteIn(date, from), minuteIn(date, to)])
-  const before = leaves.reduce((sum, leave) => (leave.from < own.from ? sum + takenBy(leave) : sum), 0)
-  return { taken: Math.min(Math.max(0, length - before), takenBy(own)), length }
+  const set =
+    told && told.workDuration === undefined
+      ? minus(
+          told.spans.map((span): Range => [span.in, span.out]),
+          told.rest,
+        )
+      : usualHours
+  const length = Math.max(0, told?.workDuration ?? 0) || lengthOf(set)
+  return { taken: Math.min(length, lengthOf(set, [minuteIn(date, from), minuteIn(date, to)])), length }
 }
 
 /** Hours of a leave on its form: what the days ask between its ends, breaks included. */

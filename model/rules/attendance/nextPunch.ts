@@ -1,9 +1,10 @@
-import type { Duty, Span } from '~/model/records/attendance'
+import type { Span } from '~/model/records/attendance'
 import { formatDate } from '../dates'
 import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
 import { isExtraSpan } from './requiredWork'
-import { type Day, judge, type Punch } from './lateAndAbsent'
+import type { Day } from './lateAndAbsent'
+import { latestOut, longest } from './reading'
 
 /** Which punch comes next. */
 
@@ -14,9 +15,6 @@ export interface Place {
   /** When it is due, in ms. */
   due: number
 }
-
-/** So many ms somebody may work at a stretch. */
-const longest = 16 * 3_600_000
 
 /** The first window that is open; `days` are yesterday, today and tomorrow, which may begin this evening. */
 export const clockAt = (days: Day[], now: number): Place | undefined => {
@@ -47,23 +45,21 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
             return isIn(begun && !done ? span.outWindow : span.inWindow)
               ? [{ rank: isExtraSpan(span.id) ? 4 : 0, place: place(begun ? 0 : 1) }]
               : []
+          // Whoever is still there goes home by the day that they began, until four in the morning.
+          const staysLate = duty.date < today && begun && !done && minuteIn(today, now) < 240
+          const isLongGone = done && now > momentAt(duty.date, detail.end + 240)
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
-            ...(isIn(span.outWindow)
-              ? [{ rank: !isToday && begun && !done ? 0 : !isToday ? 3 : done ? 2 : 1, place: place(0) }]
+            ...(isIn(span.outWindow) || (staysLate && span === duty.spans.at(-1) && now <= latestOut(duty.date, span))
+              ? [
+                  {
+                    rank: !isToday && begun && !done ? 0 : !isToday ? (isLongGone ? 7 : 3) : done ? 2 : 1,
+                    place: place(0),
+                  },
+                ]
               : []),
           ]
         }),
   )
   return found.sort((one, other) => one.rank - other.rank)[0]?.place
-}
-
-/** Where the punches of a day belong: its times may have become known after them. */
-export const placed = (duty: Duty, punches: Punch[]): Punch[] => {
-  const known = new Set(duty.spans.map(({ id }) => String(id)))
-  if (punches.every(({ spanId }) => known.has(String(spanId)))) return punches
-  return punches.reduce<Punch[]>((before, punch) => {
-    const place = clockAt([judge(duty, { punches: before, applications: [] }, punch.time)], punch.time)
-    return [...before, place ? { ...punch, side: place.side, spanId: place.span.id } : punch]
-  }, [])
 }

@@ -1,7 +1,7 @@
 import type { Duty, OvertimeRule } from '~/model/records/attendance'
 import { leave, overtime } from '../applicationTypes'
 import { wholeDay, minuteIn } from '../dayMinutes'
-import { byApproval, byPunches, type DateType, workday } from './clockTypes'
+import { byApproval, byPunches, type DateType, publicHoliday, workday } from './clockTypes'
 import { type Range, minus, lengthOf, common } from './minuteRanges'
 import { rangeBetween } from './clockWindows'
 import { type Punch, type Excuse, type Day } from './lateAndAbsent'
@@ -25,6 +25,8 @@ interface Worked {
   day?: Day
   punches: Punch[]
   applications: Excuse[]
+  /** What another company has agreed to before. */
+  others?: Range[]
   /** From where this day begins to where the next one does. */
   reach: () => Range
 }
@@ -33,7 +35,7 @@ export const overtimeOf = (
   date: string,
   dateType: DateType,
   overtimes: OvertimeRule[],
-  { day: worked, punches, applications, reach }: Worked,
+  { day: worked, punches, applications, others = [], reach }: Worked,
 ) => {
   const rule = overtimes.find(it => it.dateType === dateType)
   if (!rule?.allowOvertime) return
@@ -46,7 +48,9 @@ export const overtimeOf = (
   if (way !== byPunches && !approved.length) return
   const details = worked?.details ?? []
   const isFree = worked?.duty.workDuration !== undefined
-  const own = isFree ? [] : details.map(({ span, end }): Range => [span.in + end - span.out, end])
+  // On a public holiday the shift itself is paid as such.
+  const own =
+    isFree || dateType === publicHoliday ? [] : details.map(({ span, end }): Range => [span.in + end - span.out, end])
   const times = (
     worked ? details.flatMap(detail => [detail.in.time, detail.out.time]) : punches.map(({ time }) => time)
   ).map(time => time && minuteIn(date, time))
@@ -64,7 +68,7 @@ export const overtimeOf = (
   const counted =
     way === byPunches
       ? minus(presence, [[-Infinity, workEnds]])
-      : minus(common(way === byApproval ? [reach()] : presence, approved), [...own, ...rangesOf(leave)])
+      : minus(common(way === byApproval ? [reach()] : presence, approved), [...own, ...rangesOf(leave), ...others])
 
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
   const rests =

@@ -16,7 +16,7 @@ import { codes, refuse } from '../../core/refusal'
 import { type bindApplications, longest, periodOf } from './leaveAndOvertime'
 import { dayKey, hasPartIn, type PunchRow } from './storedDays'
 import { followedBy } from './followedDays'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import type { Rules } from './storedRules'
 
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))

@@ -9,7 +9,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import type { KeptRule } from './storedRules'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import type { Rules } from './storedRules'
 import { datesOf } from './attendanceRecords'
 
@@ -76,7 +76,7 @@ export const serveShiftChoice = ({ office: { calendar }, serve }: FeatureContext
       if (rules.schedule.chosenOn(user.id, commute.id, date) !== undefined && hasClocked(user.id, here(), date))
         refuse('今日已打卡，不能更换班次')
       rules.schedule.plan(user.id, commute.id, date, { shiftId: body.shiftId, isOwn: true })
-      days.planned(user.id, here(), [date])
+      days.planned(user.id, [date])
       return done('选择成功')
     },
   })

@@ -14,7 +14,7 @@ import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { openFaces } from './faceCheck'
 import { addressOf } from './addressOfPosition'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import type { Rules } from './storedRules'
 import type { Records } from './attendanceRecords'
 
@@ -92,7 +92,7 @@ export const serveClockIn = ({ office, serve }: FeatureContext, rules: Rules, da
         lon,
         address,
       })
-      const day = days.refresh(user.id, organizationId, place.date, { now })
+      const day = days.of(user.id, organizationId, place.date, { now })
       // Who presses again in the morning still has clocked in at that time.
       const detail = day?.details.find(({ span }) => span.id === place.span.id)
       const standing = detail && (place.side ? detail.in : detail.out).id

@@ -8,7 +8,7 @@ import { scopes } from '~/model/rules/attendance/attendanceCodes'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
 import { fixed } from '~/server/demo/companiesAndPeople'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import type { Rules } from './storedRules'
 
 const weeks = 9
@@ -87,8 +87,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
         calculationType: it.dateType === workday ? byPunches : byApproval,
       })),
     })
-    const made = rules.create(body, organizationId)
-    return rules.rules.change(made.id, { ruleMembers: made.ruleMembers.map(member => ({ ...member, since })) })
+    return rules.create(body, organizationId)
   }
 
   const office = {
@@ -158,7 +157,6 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
         objectType: nodeTypes.department,
         objectId: id,
         objectName: name,
-        since,
       })),
     })
   }
@@ -176,16 +174,18 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
     }
   }
 
+  days.beganAt(since)
   store.atomic(() => {
     for (const organizationId of [stage, park])
       for (const { userId, account } of staff.people(organizationId)) {
         const own = rules.forPerson(userId, organizationId)
         if (!own.commute) continue
+        const asked = days.asked(userId, organizationId, { from: start, to: today })
         // Whoever tries the demo clocks in today themselves.
         const isTried = fixed.some(({ mobile }) => mobile === account.mobile)
         for (let step = 0; step <= 7 * weeks - Number(isTried); step++) {
           const date = dayAfter(start, step)
-          const [span] = days.asked(own, userId, date, { now: momentAt(date, 0) })?.spans ?? []
+          const [span] = asked(date).duty?.spans ?? []
           if (!span || Number(span.id) < 0) continue
           const { late, early, comes, leaves } = habit(userId, step)
           const away = days
@@ -226,7 +226,6 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
               lon: 121.4454,
               address: '上海市静安区延安中路1000号',
             })
-          days.refresh(userId, organizationId, date, { now: Date.now(), own, isDue: true })
         }
       }
   })

@@ -10,7 +10,7 @@ interface Heirs {
 }
 
 /** The rules of dissolved departments stay with their people, until another department has a rule for them. */
-export const keepHeirs = (staff: Office['staff'], rules: Pick<Rules, 'rules' | 'of' | 'since' | 'departmentsOf'>) =>
+export const keepHeirs = (staff: Office['staff'], rules: Pick<Rules, 'rules' | 'of' | 'departmentsOf'>) =>
   staff.onDissolve(gone => {
     const [{ organizationId }] = gone
     const ids = new Set(gone.map(({ id }) => id))
@@ -23,13 +23,12 @@ export const keepHeirs = (staff: Office['staff'], rules: Pick<Rules, 'rules' | '
       if (!departmentId || !ids.has(departmentId)) continue
       const before = departmentsOf(departmentId)
       const person = { ...place, id: userId, departments: before }
-      const heir = (since: number): Member => ({
+      const heir: Member = {
         objectType: nodeTypes.person,
         objectId: userId,
         objectName: account.name,
-        since,
         isHeir: true,
-      })
+      }
       const [then, now] = [before, after].map(departments => ruleFor({ id: userId, departments }, all))
       for (const name of ['commute', 'outside'] as const) {
         const rule = then[name]
@@ -37,8 +36,8 @@ export const keepHeirs = (staff: Office['staff'], rules: Pick<Rules, 'rules' | '
         const { bound, spared } = heirsOf.get(rule.id) ?? { bound: [], spared: [] }
         const losesRule = now[name]?.id !== rule.id
         const losesFreedom = isSpared(rule, person) && !isSpared(rule, { ...person, departments: after })
-        if (losesRule) bound.push(heir(rules.since(person, rule)))
-        if (losesFreedom) spared.push(heir(0))
+        if (losesRule) bound.push(heir)
+        if (losesFreedom) spared.push(heir)
         heirsOf.set(rule.id, { bound, spared })
       }
     }

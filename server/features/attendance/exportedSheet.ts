@@ -5,7 +5,6 @@ import { leave } from '~/model/rules/applicationTypes'
 import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleSettings'
 import { attendanceResults, type Day, type DayDetail } from '~/model/rules/attendance/lateAndAbsent'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
-import { leaveOn } from '~/model/rules/attendance/leaveHours'
 import { isExtraSpan } from '~/model/rules/attendance/requiredWork'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { dayFaults, dayStates, punched } from '~/model/rules/attendance/attendanceCodes'
@@ -15,6 +14,7 @@ import { kind } from '../../core/data/records'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
 import { type Employee, openStaff } from '../../core/people/staff'
 import { dayKey, type ExcuseRow, type Followed, openDayBook } from './storedDays'
+import { leaveCounter } from './hoursOfLeave'
 import { openRules } from './storedRules'
 
 export interface SheetAsked {
@@ -71,14 +71,12 @@ export const attendanceSheet = largeRead(
     const said = (
       excuses: ExcuseRow[],
       date: string,
-      { duty, isThere }: { duty: Duty | undefined; isThere: boolean },
+      { duty, taken }: { duty: Duty | undefined; taken: ReturnType<typeof leaveCounter> },
     ) => {
-      const isWorkday = isThere && calendar.has(date)
       const end = Math.max(1440, ...(duty?.spans ?? []).map(({ out }) => out))
       const found = new Map<string, number>()
-      const leaves = excuses.filter(({ type }) => type === leave)
       for (const { type, applicationId, from, to } of excuses) {
-        const hours = type === leave ? leaveOn(date, duty, { from, to, isWorkday, leaves }).taken / 60 : 0
+        const hours = type === leave ? taken(date, { duty }, { from, to }).taken / 60 : 0
         if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
         else if (type !== leave && from < momentAt(date, end) && (from === to || to > momentAt(date, 0)))
           found.set(kindOf(type)!.name, 0)
@@ -102,7 +100,7 @@ export const attendanceSheet = largeRead(
             .filter(Boolean)
             .join(' · '),
         })
-        const works = rules.worksOn(userId, organizationId)
+        const taken = leaveCounter(rules, { userId, organizationId }, date => calendar.has(date))
         const overtimes = days.overtimes(userId, organizationId, from, { to })
         const found: Line[] = []
         const asked = new Set<string>()
@@ -123,7 +121,7 @@ export const attendanceSheet = largeRead(
               rule: terms?.name ?? names.get(Number(ruleId)),
               date,
               detail,
-              ...said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, isThere: true }),
+              ...said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, taken }),
               ...(at ? {} : once),
             })
         }
@@ -131,7 +129,7 @@ export const attendanceSheet = largeRead(
           for (const detail of day.details) {
             const { date, ruleId } = day.duty
             const excuses = days.excusesOf(userId, organizationId, date)
-            const more = said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, isThere: true })
+            const more = said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, taken })
             found.push({ ...who(), rule: names.get(Number(ruleId)), date, detail, ...more })
           }
         // Days off ask nothing, but their overtime is paid, and trips go on; of others no clock tells, only their leave.
@@ -144,7 +142,7 @@ export const attendanceSheet = largeRead(
         for (const date of off) {
           const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}
           const overtime = overtimes.get(date)
-          const more = said(days.excusesOf(userId, organizationId, date), date, { duty, isThere: works(date) })
+          const more = said(days.excusesOf(userId, organizationId, date), date, { duty, taken })
           if (overtime || more.applications)
             found.push({
               ...who(departmentId),

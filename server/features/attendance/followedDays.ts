@@ -3,7 +3,7 @@ import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import { managers, type Staff } from '../../core/people/staff'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import { dayKey, type Followed } from './storedDays'
 
 /**

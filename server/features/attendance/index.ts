@@ -2,11 +2,10 @@ import type { FeatureContext } from '../../core/featureContext'
 import { bindApplications } from './leaveAndOvertime'
 import { furnishAttendance } from './demo'
 import { tellOutages } from './outageNotices'
-import { openDays } from './dutiesAndResults'
+import { openDays } from './workedDays'
 import { learnHolidays } from './newHolidayLists'
 import { limitLeave } from './leaveLimits'
 import { remind } from './clockReminders'
-import { settleDays } from './settledDays'
 import { keepHeirs } from './dissolvedDepartments'
 import { openRules } from './storedRules'
 import { serveRules } from './ruleRequests'
@@ -24,16 +23,10 @@ export default (context: FeatureContext) => {
   const rules = openRules(office)
   keepHeirs(office.staff, rules)
   const days = openDays(office, rules)
-  office.staff.whenLeaving('days after the last one', days.leave)
-  // Earlier versions left them as absences.
-  office.store.steps([
-    { name: 'days after the last one', run: () => office.staff.left.find().forEach(place => days.leave(place)) },
-  ])
   office.staff.onLeave = openWholeLeave(office, days)
   const applications = bindApplications(office, rules, days)
   limitLeave(office, applications, days)
   learnHolidays(office, days)
-  settleDays(office, rules, days)
   const plans = openPlans(office, rules, days)
   remind(office, rules, days, plans)
   tellOutages(office, rules)

@@ -21,7 +21,7 @@ import { type Filed, paramOf, type Sent } from '../../core/decisions/application
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import type { ExcuseRow } from './storedDays'
 import type { Rules } from './storedRules'
 
@@ -70,9 +70,7 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
     const { userId, organizationId, applicationType } = application
     const { from, to } = periodOf(application)
     if (applicationType !== leave) return String(plainHours(from, to))
-    if (!organizationId) return
-    // Days that nobody had planned or ruled when it was filed are asked again once it is read.
-    return days.formHours(userId, organizationId, { from, to, isDue: !('id' in application) })?.toFixed(1)
+    return organizationId ? days.formHours(userId, organizationId, { from, to }).toFixed(1) : undefined
   }
   /** Of two that wait only one can pass. */
   const refuseOverlap = (application: Filed) => {

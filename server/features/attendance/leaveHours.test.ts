@@ -3,27 +3,33 @@ import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
 import { clockRule, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
-import { untoldDays } from './storedDays'
 
 const { office, boss, at, id, days, member, apply, sheet } = clockingOffice('2026-11-02T08:00:00')
 const leave = (startDate: string, endDate: string) => ({ startDate, endDate, leaveType: '1' })
 
 test('a leave takes the same hours in statistics, payroll and limits, before and after, whatever clock asks whom', async () => {
-  const [clocks, spared, unplanned, free, ruleless] = [
+  const [clocks, spared, unplanned, sparedToo, free, ruleless] = [
     '13800000003',
     '13800000004',
     '13900000011',
+    '13900000014',
     '13900000012',
     '13900000013',
   ]
   const add = (rule: object) => office().ask(boss, () => attendanceApi.addRule(rule as never))
   const { data: rule } = await add(clockRule('办公', [clocks, spared].map(member), { ruleWhiteList: [member(spared)] }))
-  await add(clockRule('车间', [member(unplanned)], { clockType: 3, clockShifts: Object.values(shifts) }))
+  const byName = { clockType: 3, clockShifts: Object.values(shifts), ruleWhiteList: [member(sparedToo)] }
+  const { data: workshop } = await add(clockRule('车间', [unplanned, sparedToo].map(member), byName))
+  const shift = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId: workshop.id }))).data.records[0]
+  const date = '2026-11-05'
+  const planned = [{ userId: id(sparedToo), clockShiftSchedules: [{ shiftDate: date, shiftId: Number(shift.id) }] }]
+  const plan = { ruleId: workshop.id, startDate: date, endDate: date, userClockShiftSchedules: planned }
+  await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))
   const freeWeek = { week: '1,2,3,4,5', isWorkday: 1, workDuration: 420, startNewDayClockTime: '05:00' }
   await add(clockRule('工地', [member(free)], { clockType: 4, clockShifts: [freeWeek] }))
 
   // Wednesday to Monday: four workdays, a weekend, and half a day.
-  const taken = { [clocks]: 39, [spared]: 35, [unplanned]: 35, [free]: 31, [ruleless]: 35 }
+  const taken = { [clocks]: 39, [spared]: 35, [unplanned]: 35, [sparedToo]: 35, [free]: 31, [ruleless]: 35 }
   for (const [who, hours] of Object.entries(taken)) {
     const quota = { userId: id(who), year: 2026, leaveType: 0, isLimit: 1, leaveUnit: 0, duration: hours, seen: '' }
     await office().ask(boss, () => personnelProfileApi.setLeaveMemberList({ members: [quota] }))
@@ -70,7 +76,7 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
         return paramOf({ params }, 'duration')
       }),
     )
-  const written = ['36.0', '36.0', '0.0', '144.0', '0.1']
+  const written = ['36.0', '36.0', '0.0', '8.0', '144.0', '32.0']
   await same()
   expect(await papers()).toEqual(written)
   for (const date of ['2026-11-05', '2026-11-09', '2026-11-11', '2026-12-01']) await at(`${date}T12:00:00`)
@@ -87,28 +93,28 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
 
   // As an earlier version has kept these days, on one of which the shift worker had a planned rest.
   const { sql } = office().office.store
-  const bare = `json_remove(text, '$.isUntold')`
-  sql.exec(`INSERT OR IGNORE INTO duty (text) SELECT ${bare} FROM duty;
-            UPDATE day SET dutyId = (SELECT id FROM duty WHERE text = (SELECT ${bare} FROM duty WHERE id = day.dutyId));
+  const bare = `json_set(json_remove(text, '$.isUntold'), '$.isOff', json('true'))`
+  sql.exec(`INSERT OR IGNORE INTO duty (text) SELECT ${bare} FROM duty WHERE text ->> 'isUntold';
+            UPDATE day SET isGiven = 1, dutyId = coalesce((SELECT id FROM duty WHERE text = (SELECT ${bare} FROM duty WHERE id = day.dutyId)), dutyId);
             INSERT INTO shift_day (ruleId, userId, date, shiftId)
               SELECT ruleId, userId, date, 0 FROM day WHERE userId = ${id(unplanned)} AND date = '2026-11-05'`)
-  expect([await payroll(spared), await payroll(unplanned)]).toEqual([0, 0])
-  sql.exec(untoldDays.run)
   // Some is agreed to only now.
   for (const who of [spared, unplanned])
     await apply(who, 11, { ...leave('2026-11-12 09:00:00', '2026-11-12 15:00:00'), leaveType: '2' })
-  // Without set hours a morning and an afternoon take no more than the day has.
+  // Without set hours leave takes the usual ones, two halves of a day no more than the day has.
   for (const [from, to] of [
     ['13:00', '18:00'],
     ['08:00', '12:00'],
   ])
     await apply(free, 11, { ...leave(`2026-11-12 ${from}:00`, `2026-11-12 ${to}:00`), leaveType: '2' })
-  expect(await told(free)).toMatchObject({ own: taken[free] + 7, team: taken[free] + 7 })
+  expect(await told(free)).toMatchObject({ own: taken[free] + 8, team: taken[free] + 8 })
   const mended = {
     ...taken,
-    [free]: taken[free] + 7,
-    [spared]: taken[spared] + 6,
-    [unplanned]: taken[unplanned] - 8 + 6,
+    [free]: taken[free] + 8,
+    [spared]: taken[spared] + 5,
+    [unplanned]: taken[unplanned] - 8 + 5,
+    // They can't tell why a planned day was off.
+    [sparedToo]: taken[sparedToo] - 8,
   }
   for (const [who, hours] of Object.entries(mended)) expect(await payroll(who), office().account(who).name).toBe(hours)
 })

@@ -43,7 +43,7 @@ test('leave ends at the limit of its calendar year, whatever waits counted; what
   await office.ask(brand, () => applicationApi.applicationRevoke(waiting, {}))
   expect(await file('1', '2031-03-05 09:00', '2031-03-05 18:00', 9)).toBe('提交成功')
   expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18), 'another kind has hours of its own').toBe(
-    '超出2031年事假限额：共10小时，连同本次已申请18小时',
+    '超出2031年事假限额：共10小时，连同本次已申请16小时',
   )
   expect(await file('3', '2031-03-10 09:00', '2031-03-21 18:00', 90), 'without a limit').toBe('提交成功')
   expect(

@@ -8,7 +8,7 @@ import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { type Kind, kind } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 
 type Quota = LeaveQuota & { userId: UserId; organizationId: OrganizationId; year: number; leaveType: number }
 

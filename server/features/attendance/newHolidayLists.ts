@@ -1,9 +1,8 @@
-import type { OrganizationId, UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { kind } from '../../core/data/records'
 import type { Office } from '../../core/office'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 
 interface Lists {
   /** Free days. */
@@ -15,23 +14,9 @@ interface Lists {
 
 /** Lists of public holidays come late, and are mended: past days are as if the present one had always been there. */
 export const learnHolidays = (
-  {
-    store,
-    staff,
-    calendar,
-    atomic,
-    resumableWork,
-  }: Pick<Office, 'store' | 'staff' | 'calendar' | 'atomic' | 'resumableWork'>,
+  { store, staff, calendar, atomic }: Pick<Office, 'store' | 'staff' | 'calendar' | 'atomic'>,
   days: Days,
 ) => {
-  const judgeAnew = resumableWork(
-    'days of another calendar',
-    20,
-    (userIds: UserId[], { organizationId, date }: { organizationId: OrganizationId; date: string }) => {
-      for (const userId of userIds)
-        store.attempt(`the day of ${userId} ${organizationId} ${date}`, () => days.learn(userId, organizationId, date))
-    },
-  )
   const lists = kind<Lists>(store, 'known public holidays')
   const known = lists.first({})
   const today = getFormattedDate()
@@ -51,9 +36,9 @@ export const learnHolidays = (
     else lists.add({ dates: free, worked, from })
     // A day that has begun is written down for who has clocked; work at midnight is clocked the evening before.
     for (const date of new Set(learned.filter(date => date <= dayAfter(today))))
-      for (const { id: organizationId } of staff.organizations.find()) {
-        const userIds = days.keptOn(organizationId, date)
-        if (userIds.length) judgeAnew(`${organizationId} ${date}`, userIds, { organizationId, date })
+      for (const { id } of staff.organizations.find()) {
+        days.askAnew(id, date)
+        days.touch(days.keptOn(id, date), { from: dayAfter(date, -1), to: dayAfter(date) })
       }
   })
 }

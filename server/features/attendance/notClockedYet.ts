@@ -5,7 +5,7 @@ import { isWork } from '~/model/rules/attendance/requiredWork'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { inTurns } from '../../core/jobs/inTurns'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import { dayKey, type Followed } from './storedDays'
 
 /** Free hours have begun when there is no time left to begin them. */
@@ -17,9 +17,9 @@ const hasBegun = ({ duty: { date, elastic, workDuration }, details }: Day, now: 
       now >= momentAt(date, workDuration === undefined ? span.in + (elastic?.late ?? 0) : span.out - workDuration),
   )
 
-/** Who should have come by now, and hasn't: nothing is written down of their day until it is over. */
+/** Who should have come by now, and hasn't. */
 export const notClockedYet = (
-  days: Pick<Days, 'keptOn' | 'of'>,
+  days: Pick<Days, 'waitingOn' | 'of'>,
   organizationId: OrganizationId,
   userIds: UserId[],
   { from, to, elsewhere }: Followed,
@@ -28,9 +28,9 @@ export const notClockedYet = (
   // A night that began yesterday goes on.
   const open = [dayAfter(today, -1), today].filter(date => from <= date && date <= to)
   const unwritten = open.flatMap(date => {
-    const kept = new Set(days.keptOn(organizationId, date))
+    const waiting = new Set(days.waitingOn(organizationId, date))
     return userIds
-      .filter(userId => !kept.has(userId) && !elsewhere.has(dayKey(userId, date)))
+      .filter(userId => waiting.has(userId) && !elsewhere.has(dayKey(userId, date)))
       .map(userId => ({ userId, date }))
   })
   return inTurns('who has not come', unwritten, 30, some =>

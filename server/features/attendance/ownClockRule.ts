@@ -7,7 +7,7 @@ import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import { withoutPeople } from './storedRules'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import type { Rules } from './storedRules'
 import type { ShiftChoice } from './chooseShift'
 import { datesOf } from './attendanceRecords'
@@ -84,12 +84,13 @@ export const serveOwnRule = (
 
     /** As it holds for who asks, and held on days gone by: public days, their rule's switch, its special dates. */
     getCalendar({ query, user, organizationId }) {
-      const own = organizationId ? rules.forPerson(user.id, organizationId) : {}
-      const { commute } = own
+      const { commute } = organizationId ? rules.forPerson(user.id, organizationId) : {}
+      const today = getFormattedDate()
       return datesOf(query).flatMap((date): CalendarDay[] => {
         const known = calendar(date)
         const kept = organizationId ? days.day(user.id, organizationId, date) : undefined
-        const rule = (kept?.is === 'closed' && kept.terms) || commute
+        const rule = (date < today && kept?.terms) || commute
+        if (!rule && organizationId && rules.isDayOff(organizationId, date)) return [{ exactDate: date, isHoliday: 1 }]
         if (!rule || rule.clockType === byShifts) return known ? [known] : []
         const asks = !!dutyOf(date, rule, { calendar })
         const usually = !!dutyOf(

@@ -25,7 +25,6 @@ test('a white list follows its departments until somebody of them has to clock a
   expect(keys(whole)).toEqual([department.id])
   const rest = members.spared(whole, { went: [entry(ann.userId)] }, organizationId)
   expect(keys(rest)).toEqual([ben.userId])
-  expect(Object.keys(members.unspared(whole, rest, organizationId))).toEqual([String(ann.userId)])
 })
 
 test('who needn’t clock still needn’t after their account was locked for a while', () => {

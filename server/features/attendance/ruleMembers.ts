@@ -6,7 +6,7 @@ import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 
-export type Member = RuleMember & Heir & { /** Under the rule from this moment on, in ms. */ since: number }
+export type Member = RuleMember & Heir
 /** What a manager ticked and unticked: the rest may be another manager's work by now. */
 export interface MemberChanges {
   came?: MemberBody[] | null
@@ -17,21 +17,11 @@ export interface Bound {
   ruleMembers: Member[]
   /** People of these departments whom the rule doesn't mean. */
   leftOut: number[]
-  /** Who came to the rule later than their department did, or off its white list, and when. */
-  arrived?: Record<UserId, number>
 }
 
 const isPerson = ({ objectType }: RuleMember) => Number(objectType) === nodeTypes.person
 export const keyOf = (member: RuleMember) =>
   `${isPerson(member) ? nodeTypes.person : nodeTypes.department}:${member.objectId}`
-
-const entries = new WeakMap<Member[], Map<string, Member>>()
-/** By their keys, the first of each: a list of thousands is asked for each of them. */
-export const entriesOf = (members: Member[]) => {
-  const found = entries.get(members) ?? new Map([...members].reverse().map(member => [keyOf(member), member]))
-  entries.set(members, found)
-  return found
-}
 
 /** Thousands share a few departments: what holds for each of these is worked out once. */
 export const byPlace = <Found>(read: (departmentId: DepartmentId | null) => Found) => {
@@ -56,9 +46,7 @@ export const openMembers = (staff: Office['staff']) => {
   }
 
   /** Names come from the office's own books; who isn't there can't be bound. */
-  const from = (given: MemberBody[] | null | undefined, organizationId: OrganizationId, before: Member[] = []) => {
-    const now = Date.now()
-    const known = new Map(before.map(member => [keyOf(member), member.since]))
+  const from = (given: MemberBody[] | null | undefined, organizationId: OrganizationId) => {
     const found = new Map<string, Member>()
     const { here } = peopleAt(staff, organizationId)
     for (const member of flatMembers(given as RuleMember[])) {
@@ -75,7 +63,6 @@ export const openMembers = (staff: Office['staff']) => {
           objectType: isPerson(member) ? nodeTypes.person : nodeTypes.department,
           objectId: id,
           objectName: name,
-          since: known.get(key) ?? now,
         })
     }
     return [...found.values()]
@@ -102,33 +89,26 @@ export const openMembers = (staff: Office['staff']) => {
 
   /** The list with everybody whom its departments mean. */
   const whole = (
-    { ruleMembers, leftOut = [], arrived = {} }: Partial<Bound> & Pick<Bound, 'ruleMembers'>,
+    { ruleMembers, leftOut = [] }: Partial<Bound> & Pick<Bound, 'ruleMembers'>,
     organizationId: OrganizationId,
   ) => {
     const without = new Set(leftOut)
     const { here } = peopleAt(staff, organizationId)
-    const people = [...below(ruleMembers, organizationId)].filter(([id]) => !without.has(id))
-    const members = people.map(([id, { since }]): Member => ({
+    const people = [...below(ruleMembers, organizationId).keys()].filter(id => !without.has(id))
+    const members = people.map((id): Member => ({
       objectType: nodeTypes.person,
       objectId: id,
       objectName: here.get(id)?.account.name,
-      since: Math.max(since, arrived[id] ?? 0),
     }))
-    const own = ruleMembers.map(member =>
-      isPerson(member) ? { ...member, since: Math.max(member.since, arrived[Number(member.objectId)] ?? 0) } : member,
-    )
-    return [...new Map([...members, ...own].map(member => [keyOf(member), member])).values()]
+    return [...new Map([...members, ...ruleMembers].map(member => [keyOf(member), member])).values()]
   }
 
   const settled = (members: Member[], organizationId: OrganizationId): Bound => {
     const inside = below(members, organizationId)
-    const named = new Map(members.filter(isPerson).map(({ objectId, since }) => [Number(objectId), since]))
+    const named = new Set(members.filter(isPerson).map(({ objectId }) => Number(objectId)))
     return {
       ruleMembers: members.filter(member => !isPerson(member) || !inside.has(Number(member.objectId))),
       leftOut: [...inside.keys()].filter(id => !named.has(id)),
-      arrived: Object.fromEntries(
-        [...inside].flatMap(([id, { since }]) => ((named.get(id) ?? 0) > since ? [[id, named.get(id)!]] : [])),
-      ),
     }
   }
 
@@ -154,8 +134,8 @@ export const openMembers = (staff: Office['staff']) => {
     settled,
 
     /** A list that names somebody below its departments means just those, one of departments alone everybody. */
-    bound(given: MemberBody[] | null | undefined, organizationId: OrganizationId, before?: Member[]): Bound {
-      const members = from(given, organizationId, before)
+    bound(given: MemberBody[] | null | undefined, organizationId: OrganizationId): Bound {
+      const members = from(given, organizationId)
       const inside = below(members, organizationId)
       return settled(
         members.some(member => isPerson(member) && inside.has(Number(member.objectId)))
@@ -184,15 +164,6 @@ export const openMembers = (staff: Office['staff']) => {
         members.filter(member => isPerson(member) || !broken.has(Number(member.objectId))),
         organizationId,
       ).ruleMembers
-    },
-    /** Coming off the white list counts like coming under the rule. */
-    unspared(before: Member[], now: Member[], organizationId: OrganizationId): Record<UserId, number> {
-      const people = (ruleMembers: Member[]) =>
-        whole({ ruleMembers }, organizationId)
-          .filter(isPerson)
-          .map(({ objectId }) => Number(objectId))
-      const spared = new Set(people(now))
-      return Object.fromEntries(people(before).flatMap(id => (spared.has(id) ? [] : [[id, Date.now()]])))
     },
   }
 }

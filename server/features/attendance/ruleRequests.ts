@@ -1,11 +1,11 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies, type ShiftBody } from '~/model/bodies/attendance'
 import type { SpecialDate } from '~/model/records/attendance'
-import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
+import type { GivenId, UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { specialRefusal } from '~/model/rules/attendance/specialDates'
-import { getFormattedDate } from '~/model/rules/dates'
+import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { editedShift, shiftFrom } from '~/model/rules/attendance/workTimesEditor'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -15,7 +15,7 @@ import { nextId, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { type Employee, type Staff, superAdmin } from '../../core/people/staff'
 import { peopleAt } from '../../core/people/whoWorksWhere'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import { openShiftNotices } from './shiftNotices'
 import { type Body, type KeptRule, type Rules, withoutPeople } from './storedRules'
 import type { Plans } from './unplannedDays'
@@ -39,52 +39,22 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     if (own.commute?.id !== found.id && own.outside?.id !== found.id) asked.needs(...personnel)
     return found
   }
-  /** Days that have begun and may still be planned, for a month: nobody had, or only since then. */
+  /** Days that have begun and may still be planned: yesterday and today, and for a month those that nobody had planned. */
   const openDays = (rule: Stored<KeptRule>, from: string, to: string) => {
     const today = getFormattedDate()
-    const open = new Set<string>()
-    const [first, last] = [dayAfter(today, -31), dayAfter(today, -1)]
-    if (from <= last)
-      for (const { userId, date } of rules.schedule.begunWithout(rule, {
-        from: from > first ? from : first,
-        to: to < last ? to : last,
-      }))
-        open.add(`${userId} ${date}`)
-    const planned = rules.schedule.between(rule.id, today, today).filter(({ isLate }) => !isLate)
-    const closed = new Set([
-      ...planned.map(({ userId }) => userId),
-      ...days.keptOn(rule.organizationId, today, rule.id),
-    ])
-    return (userId: UserId, date: string) =>
-      date === today ? from <= today && today <= to && !closed.has(userId) : open.has(`${userId} ${date}`)
+    const yesterday = dayAfter(today, -1)
+    const [first, last] = [[from, dayAfter(today, -31)].sort()[1], [to, dayAfter(today, -2)].sort()[0]]
+    const open = new Set(
+      first <= last
+        ? rules.schedule.begunWithout(rule, { from: first, to: last }).map(({ userId, date }) => `${userId} ${date}`)
+        : [],
+    )
+    return (userId: UserId, date: string) => (yesterday <= date && date <= today) || open.has(`${userId} ${date}`)
   }
-  /** Days under way by mended hours and places, or the `gone` ones. */
-  const mend = office.resumableWork(
-    'days under way by mended hours',
-    20,
-    (userIds: UserId[], { ruleId, gone }: { ruleId: number; gone?: string[] }) => {
-      const rule = rules.rules.get(ruleId)
-      for (const userId of rule ? userIds : [])
-        office.store.attempt(`the days of ${userId}`, () => days.correct(userId, rule!.organizationId, rule!, { gone }))
-    },
-  )
-  const mendToday = (rule: { id: number }) => {
-    const people = rules.covered(rules.rules.get(rule.id)!).map(({ userId }) => userId)
-    mend(rule.id, people, { ruleId: rule.id })
+  const firstOfLastMonth = () => {
+    const at = new Date()
+    return formatDate(new Date(at.getFullYear(), at.getMonth() - 1, 1))
   }
-  /** Whom this month shows at fault until yesterday, by their days. */
-  const faulty = ({ organizationId }: KeptRule) => {
-    const [first, last] = [`${getFormattedDate().slice(0, 7)}-01`, dayAfter(getFormattedDate(), -1)]
-    return first <= last ? days.faulty(organizationId, { from: first, to: last }) : []
-  }
-  const judgePlanned = office.resumableWork(
-    'days that were planned afterwards',
-    20,
-    (people: [userId: UserId, dates: string[]][], { organizationId }: { organizationId: OrganizationId }) => {
-      for (const [userId, dates] of people)
-        office.store.attempt(`the planned days of ${userId}`, () => days.planned(userId, organizationId, dates))
-    },
-  )
   const withAlone = (said: string, alone: Employee[]) =>
     alone.length ? `${said}，${someOf(office.staff, alone)}现在没有打卡规则` : said
   const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) =>
@@ -157,7 +127,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       run({ here }) {
         const bound = rules.of(here()).filter(({ clockType }) => clockType !== outOfOffice)
         return bound.flatMap(({ id, ruleMembers }) =>
-          ruleMembers.filter(({ isHeir }) => !isHeir).map(({ since: _, ...member }) => ({ ...member, ruleId: id })),
+          ruleMembers.filter(({ isHeir }) => !isHeir).map(member => ({ ...member, ruleId: id })),
         )
       },
     },
@@ -189,16 +159,18 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       role: personnel,
       run: asked => done(withAlone('删除成功', rules.remove(managed(asked, asked.params.id)))),
     },
-    /** On how many days gone by its hours and places of now would find less fault. */
+    /** How many days since last month would be other ones, had what it says now held since then. */
     getMendable: {
       role: personnel,
       async run(asked) {
         const rule = managed(asked, asked.params.id)
+        const range = { from: firstOfLastMonth(), to: dayAfter(getFormattedDate(), -1) }
         const found = new Set<string>()
-        const all = faulty(rule).flatMap(({ date, userIds }) => userIds.map(userId => [userId, date] as const))
-        await inTurns('days that a mended rule would change', all, 50, some => {
-          for (const [userId, date] of some)
-            if (!found.has(date) && days.isMended(userId, rule.organizationId, date, rule)) found.add(date)
+        const begun = Date.now()
+        // Of thousands the first tell on which days.
+        await inTurns('days that a mended rule would change', rules.covered(rule), 2, people => {
+          for (const { userId } of Date.now() - begun < 8000 ? people : [])
+            for (const date of days.changedBy(rule, userId, range)) found.add(date)
           return []
         })
         return { days: found.size }
@@ -207,10 +179,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     mendDays: {
       role: personnel,
       run(asked) {
-        const rule = managed(asked, asked.params.id)
-        const wrong = faulty(rule)
-        const gone = wrong.map(({ date }) => date)
-        mend(`${rule.id} gone`, [...new Set(wrong.flatMap(({ userIds }) => userIds))], { ruleId: rule.id, gone })
+        days.holdFrom(managed(asked, asked.params.id).id, firstOfLastMonth())
         return done('已重新计算')
       },
     },
@@ -229,7 +198,6 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       run(asked) {
         const rule = managed(asked, asked.params.ruleId)
         addPart(rule, 'clockPositions', asked.body)
-        mendToday(rule)
         return done('添加成功')
       },
     },
@@ -239,7 +207,6 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const rule = managed(asked, asked.params.ruleId)
         const { positionId } = asked.params
         part(rule, 'clockPositions', positionId, asked.changes(partOf(rule, 'clockPositions', positionId)))
-        mendToday(rule)
         return done('修改成功')
       },
     },
@@ -309,7 +276,6 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
         rules.shifts.save(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)
         shiftNotices.changedHours(rules.rules.get(rule.id)!, shift)
-        mendToday(rule)
         return done('修改成功')
       },
     },
@@ -410,7 +376,6 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           .flatMap(({ days = [] }) => days.flatMap(date => (date && date < tomorrow ? date : [])))
           .sort()
         const hasBegun = begun.length ? openDays(rule, begun[0], begun.at(-1)!) : () => false
-        const planned: [UserId, string[]][] = []
         const told = shiftNotices.changedPlan(rule)
         for (const { userId, days: changed, clockShiftSchedules } of userClockShiftSchedules) {
           // Whoever has left meanwhile doesn't stop the others' shifts.
@@ -418,18 +383,21 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           const tell = told(userId)
           const isOpen = (date: string) => (from <= date && date <= to) || hasBegun(userId, date)
           const named = changed && new Set(changed.flatMap(date => (date && isOpen(date) ? date : [])))
+          const late = [...(named ?? [])].filter(date => date < tomorrow).sort()
+          const planOf = late.length
+            ? rules.schedule.planOf(userId, rule.id, { from: late[0], to: tomorrow })
+            : undefined
+          const begunWithout = new Set(late.filter(date => !planOf!(date).shiftId || planOf!(date).isLate))
           for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]])
             rules.schedule.clear(userId, rule.id, { from: first!, to: last! })
           for (const { shiftDate, shiftId } of clockShiftSchedules) {
             if (!shiftDate || (named ? !named.has(shiftDate) : shiftDate < from || shiftDate > to)) continue
             if (!shifts.has(shiftId)) refuse('所选班次已删除，请返回重试')
-            rules.schedule.plan(userId, rule.id, shiftDate, { shiftId, isLate: shiftDate < tomorrow })
+            rules.schedule.plan(userId, rule.id, shiftDate, { shiftId, isLate: begunWithout.has(shiftDate) })
           }
-          const late = [...(named ?? [])].filter(date => date < tomorrow).sort()
-          if (late.length) planned.push([userId, late])
+          days.planned(userId, late)
           tell()
         }
-        if (planned.length) judgePlanned(nextId(office.store), planned, { organizationId: rule.organizationId })
         return done('保存成功')
       },
     },

@@ -71,14 +71,15 @@ test('whoever clocks in one company is neither reminded nor missed in the other'
   await at('2031-03-04T18:10:00')
   await ask(both, 0, () => attendanceApi.clockIn(inside))
   await at('2031-03-05T00:10:00')
-  expect(await told('2031-03-04')).toEqual(['1,1 0 1', '7,7 0 0'])
+  expect(await told('2031-03-04')).toEqual(['1,1 0 1', '7,7 0 1'])
 })
 
 test('a leave that one company grants holds in the other, also for days gone by', async () => {
   await at('2031-03-05T09:01:00')
-  expect(await reminders()).toBe(2)
+  expect(await reminders()).toBe(1)
   await at('2031-03-06T00:10:00')
-  expect(await told('2031-03-05')).toEqual(['6,6 1 1', '6,6 1 1'])
+  // Nobody is in two places: they are missed where they clocked last.
+  expect(await told('2031-03-05')).toEqual(['6,6 1 1', '7,7 0 1'])
 
   const period = { startDate: '2031-03-05 09:00:00', endDate: '2031-03-05 18:00:00' }
   const params = paramsOf(fieldsOf(kindOf(leave)!), { ...period, duration: '8', leaveType: '1', reason: '感冒' })
@@ -88,7 +89,7 @@ test('a leave that one company grants holds in the other, also for days gone by'
   const query = { result: '0,3', pageSize: 1, applicationUserIds: office.account(both).id }
   const [{ id: applicationId }] = (await ask(managers[0], 0, () => applicationApi.audit(query))).data.records
   expect(await ask(managers[0], 0, () => applicationApi.auditPass({ applicationId }))).toMatchObject({ code: 0 })
-  expect(await told('2031-03-05')).toEqual(['7,7 0 1', '7,7 0 0'])
+  expect(await told('2031-03-05')).toEqual(['7,7 0 1', '7,7 0 1'])
 
   const [from, to] = ['2031-03-05', '2031-03-06'].map(date => Date.parse(`${date}T00:00:00+08:00`))
   const { onLeave } = office.office.staff

@@ -17,7 +17,7 @@ import { file } from '../../core/requests/replies'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import { codes, refuse } from '../../core/refusal'
 import { dayKey, type ExcuseRow, type Followed, hasPartIn, keysOf, notElsewhere } from './storedDays'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import { attendanceSheet } from './exportedSheet'
 import { daySums, sumsOf } from './daySums'
 import { followedBy } from './followedDays'
@@ -62,18 +62,20 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     return { from, to }
   }
 
-  const team = ({ user, here, query }: Who) => {
+  const team = async ({ user, here, query }: Who) => {
+    await days.settleAll()
     const organizationId = here()
     const followed =
       followedBy({ staff, days }, user.id, organizationId, rangeOf(query)) ?? refuse('权限不足', codes.noRight)
     return { organizationId, followed, has: followed.has }
   }
   /** Somebody's own figures, or those of one of their people. */
-  const one = (asked: Who, userId = asked.user.id) => {
+  const one = async (asked: Who, userId = asked.user.id) => {
     const organizationId = asked.here()
+    days.settle(userId)
     if (userId === asked.user.id)
       return { userId, organizationId, followed: { ...rangeOf(asked.query), elsewhere: new Set<string>() } }
-    const { has, followed } = team(asked)
+    const { has, followed } = await team(asked)
     if (!has(userId)) refuse('权限不足', codes.noRight)
     return { userId, organizationId, followed }
   }
@@ -103,7 +105,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
   }
 
   /** Of one day, also whoever hasn't come yet: a month tells of days that are written down. */
-  const missingOf = async ({ organizationId, has, followed }: ReturnType<typeof team>) =>
+  const missingOf = async ({ organizationId, has, followed }: Awaited<ReturnType<typeof team>>) =>
     followed.from === followed.to
       ? notClockedYet(days, organizationId, [...peopleAt(staff, organizationId).here.keys()].filter(has), followed)
       : []
@@ -140,7 +142,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       .excusesIn(organizationId, { from: followed.from, to: dayAfter(followed.to), userId })
       .filter(it => isOf(it, followed))
   /** Over the holidays half a company is on leave: others have their turns in between. */
-  const teamExcuses = ({ organizationId, has, followed }: ReturnType<typeof team>) => {
+  const teamExcuses = ({ organizationId, has, followed }: Awaited<ReturnType<typeof team>>) => {
     const found = days.excusesIn(organizationId, { from: followed.from, to: dayAfter(followed.to) })
     return inTurns('who was on leave', found, 30, some =>
       some.filter(it => has(it.userId) && countedAsLeave.includes(it.type) && isOf(it, followed)),
@@ -174,16 +176,16 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     sheets,
     { team: sheetQuery, own: sheetQuery },
     {
-      team(asked) {
-        const { organizationId, has, followed } = team(asked)
+      async team(asked) {
+        const { organizationId, has, followed } = await team(asked)
         if (!asked.query.userIds.length) refuse('请选择导出人员')
         // "All" of the picker is the whole company.
         const userIds = asked.query.userIds.filter(has)
         if (!userIds.length) refuse('所选成员不在您管理的部门', codes.noRight)
         return sheet(asked.user.id, organizationId, { ...asked.query, userIds }, followed)
       },
-      own(asked) {
-        const { userId, organizationId, followed } = one(asked)
+      async own(asked) {
+        const { userId, organizationId, followed } = await one(asked)
         return sheet(userId, organizationId, { ...asked.query, userIds: [userId] }, followed)
       },
     },
@@ -191,8 +193,8 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
   serve(attendanceApi, attendanceBodies, {
     /** Whose days a sheet may still tell, though they aren't in the address book any more. */
-    getLeavers(asked) {
-      const { organizationId, has } = team(asked)
+    async getLeavers(asked) {
+      const { organizationId, has } = await team(asked)
       const { here } = peopleAt(staff, organizationId)
       return days
         .peopleIn(organizationId, rangeOf(asked.query))
@@ -203,8 +205,8 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
         }))
     },
 
-    getAbnormal(asked) {
-      const { userId, organizationId, followed } = one(asked, asked.query.userId)
+    async getAbnormal(asked) {
+      const { userId, organizationId, followed } = await one(asked, asked.query.userId)
       const { from, to } = followed
       const [found] = sumsOf(office.store, { organizationId, from, to, userId, elsewhere: keysOf(followed) })
       // A day that runs well so far is no fault.
@@ -215,7 +217,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       }
     },
     async getAbnormalAll(asked) {
-      const whose = team(asked)
+      const whose = await team(asked)
       const { organizationId, has, followed } = whose
       const found = (await teamSums(organizationId, followed)).filter(({ userId }) => has(userId))
       const notClocked = (await missingOf(whose)).length
@@ -229,8 +231,8 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
 
     /** A line for each interval of each day; an absent day is one. */
-    getStatisticStaff(asked) {
-      const { userId, organizationId, followed } = one(asked, asked.query.userId)
+    async getStatisticStaff(asked) {
+      const { userId, organizationId, followed } = await one(asked, asked.query.userId)
       const person = personOf(userId)
       return [...days.kept(userId, organizationId, followed)].flatMap(({ day, terms }) => {
         const { duty, details, isNormal } = day
@@ -267,7 +269,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       })
     },
     async getStatisticStaffAll(asked) {
-      const whose = team(asked)
+      const whose = await team(asked)
       const { organizationId, has, followed } = whose
       const { from, to } = followed
       const sums = (await teamSums(organizationId, followed)).filter(({ userId }) => has(userId))
@@ -314,8 +316,8 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       ])
     },
 
-    getAttendanceList(asked) {
-      const { userId, organizationId, followed } = one(asked, asked.query.userId)
+    async getAttendanceList(asked) {
+      const { userId, organizationId, followed } = await one(asked, asked.query.userId)
       const found = excusesOf(userId, organizationId, followed)
       return countedAsLeave.map(attandanceType => ({
         attandanceType,
@@ -323,14 +325,14 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       }))
     },
     async getAttendanceListAll(asked) {
-      const found = await teamExcuses(team(asked))
+      const found = await teamExcuses(await team(asked))
       return countedAsLeave.map(attandanceType => ({
         attandanceType,
         popleNumber: new Set(found.filter(({ type }) => type === attandanceType).map(({ userId }) => userId)).size,
       }))
     },
-    getAttendance(asked) {
-      const { userId, organizationId, followed } = one(asked, asked.query.userIds[0])
+    async getAttendance(asked) {
+      const { userId, organizationId, followed } = await one(asked, asked.query.userIds[0])
       const { attendanceType } = asked.query
       return excusesOf(userId, organizationId, followed)
         .filter(
@@ -344,7 +346,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     },
     async getAttendanceAll(asked) {
       const { attendanceType } = asked.query
-      const whose = team(asked)
+      const whose = await team(asked)
       const wanted = (await teamExcuses(whose)).filter(
         ({ type }) => !attendanceType.length || attendanceType.includes(type),
       )
@@ -374,24 +376,24 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       )
     },
 
-    getOvertimeTotal(asked) {
-      const { userId, organizationId, followed } = one(asked, asked.query.userId)
+    async getOvertimeTotal(asked) {
+      const { userId, organizationId, followed } = await one(asked, asked.query.userId)
       const { from, to } = followed
       const { minutes } = sql<{ minutes: number | null }>(
         `SELECT sum(minutes) minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND ${notElsewhere}`,
       ).get(userId, from, to, organizationId, keysOf(followed))!
       return { duration: hours(minutes ?? 0) }
     },
-    getOvertimeTotalAll(asked) {
-      const { organizationId, has, followed } = team(asked)
+    async getOvertimeTotalAll(asked) {
+      const { organizationId, has, followed } = await team(asked)
       const { from, to } = followed
       const found = sql<{ userId: UserId }>(
         `SELECT DISTINCT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ? AND ${notElsewhere}`,
       ).all(organizationId, from, to, keysOf(followed))
       return { popleNumber: found.filter(({ userId }) => has(userId)).length }
     },
-    getOvertimeDetail(asked) {
-      const { userId, organizationId, followed } = one(asked, asked.query.userIds[0])
+    async getOvertimeDetail(asked) {
+      const { userId, organizationId, followed } = await one(asked, asked.query.userIds[0])
       const { from, to } = followed
       const { dateTypes, checkComputation } = asked.query
       return sql<{ date: string; dateType: number; checkComputation: number; minutes: number }>(
@@ -410,8 +412,8 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
           duration: hours(minutes),
         }))
     },
-    getOvertimeDetailAll(asked) {
-      const { organizationId, has, followed } = team(asked)
+    async getOvertimeDetailAll(asked) {
+      const { organizationId, has, followed } = await team(asked)
       const { from, to } = followed
       const { dateTypes, checkComputation } = asked.query
       const found = sql<{ userId: UserId; dateType: number; minutes: number }>(
@@ -432,14 +434,14 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       )
     },
 
-    getEgressTotal(asked) {
-      const { organizationId, has, followed } = team(asked)
+    async getEgressTotal(asked) {
+      const { organizationId, has, followed } = await team(asked)
       return {
         pepoleNumber: days.timesOutside(organizationId, followed).filter(({ userId }) => has(userId)).length,
       }
     },
-    getEgressDetail(asked) {
-      const { organizationId, has, followed } = team(asked)
+    async getEgressDetail(asked) {
+      const { organizationId, has, followed } = await team(asked)
       return told(
         organizationId,
         days.timesOutside(organizationId, followed).filter(({ userId }) => has(userId)),

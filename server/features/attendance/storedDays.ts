@@ -1,10 +1,11 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { countedAsLeave, reclock } from '~/model/rules/applicationTypes'
-import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
-import { closesAt, settlingMoments } from '~/model/rules/attendance/requiredWork'
+import { reclock } from '~/model/rules/applicationTypes'
+import { outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { closesAt, extraSpan } from '~/model/rules/attendance/requiredWork'
 import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
-import { placed } from '~/model/rules/attendance/nextPunch'
+import { placed } from '~/model/rules/attendance/reading'
+import type { GivenDay } from '~/model/rules/attendance/workOut'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { dayFaults } from '~/model/rules/attendance/attendanceCodes'
@@ -16,7 +17,7 @@ export interface PunchRow {
   id: number
   organizationId: OrganizationId
   userId: UserId
-  /** The schedule day, not always that of the moment. */
+  /** The day for which it counts, not always that of the moment. */
   date: string
   time: number
   /** Null out of office. */
@@ -37,10 +38,8 @@ export interface ExcuseRow extends Excuse {
   hours: number
 }
 
-/** What a day asked of somebody, whatever has become of the rule since. */
+/** What a day asked of somebody, as it was worked out last. */
 export interface KeptDay {
-  /** Once closed it is judged by nothing else. */
-  is: 'kept' | 'closed'
   duty: Duty
   /** Days of earlier versions whose rule was gone by then have none. */
   terms?: RuleTerms
@@ -59,8 +58,9 @@ export const dayKey = (userId: UserId, date: string) => `${userId} ${date}`
 export const notElsewhere = `userId || ' ' || date NOT IN (SELECT value FROM json_each(?))`
 export const keysOf = ({ elsewhere }: Pick<Followed, 'elsewhere'>) => JSON.stringify([...elsewhere])
 
-/** Of a kept day: 0 something is wrong, 1 normal, 2 still being settled, 3 nothing was asked. */
+/** Of a kept day: 0 something is wrong, 1 normal, 2 still being settled, 3 nothing was asked, 4 nobody has come yet. */
 const nothingAsked = 3
+export const waiting = 4
 
 export const steps = [
   {
@@ -108,26 +108,29 @@ export const steps = [
   },
   { name: 'terms by their rule', run: `CREATE INDEX terms_of ON terms (text ->> 'id')` },
   {
-    name: 'days at another company',
-    run: `UPDATE day SET state = 3, lack = 0, absent = 0, absentMinutes = 0 WHERE absent > 0 AND (
-            EXISTS (SELECT 1 FROM punch WHERE userId = day.userId AND date = day.date AND organizationId <> day.organizationId)
-            OR EXISTS (SELECT 1 FROM excuse WHERE userId = day.userId AND until > unixepoch(day.date, 'utc') * 1000
-              AND since < unixepoch(day.date, '+1 day', 'utc') * 1000 AND +organizationId <> day.organizationId AND type IN (${countedAsLeave})))`,
+    // Days of earlier versions are given: that is what people were paid by.
+    name: 'days by what happened',
+    run: (sql: Store['sql']) => {
+      sql.exec(`ALTER TABLE day ADD COLUMN isGiven INTEGER DEFAULT 1;
+                ALTER TABLE day ADD COLUMN givenDutyId INTEGER;
+                ALTER TABLE day ADD COLUMN givenTermsId INTEGER;
+                UPDATE day SET isGiven = 0 WHERE next IS NOT NULL;
+                CREATE TABLE counted (punchId INTEGER PRIMARY KEY, date TEXT, side INTEGER, spanId INTEGER, scope INTEGER);
+                CREATE TABLE touched (userId INTEGER, since TEXT, until TEXT, PRIMARY KEY (userId, since, until)) WITHOUT ROWID`)
+      // An earlier version took whoever works for two companies for excused in both.
+      if (!sql.prepare(`SELECT 1 FROM step WHERE name = 'days at another company'`).get()) return
+      const { changes } = sql
+        .prepare(
+          `INSERT OR IGNORE INTO touched SELECT userId, date, date FROM day WHERE state = ${nothingAsked} AND dutyId IN
+             (SELECT id FROM duty WHERE json_array_length(text, '$.spans') > 0 AND text ->> '$.spans[0].id' <> ${extraSpan} AND text ->> 'isOff' IS NOT 1)`,
+        )
+        .run()
+      const people = sql.prepare('SELECT count(DISTINCT userId) FROM touched').pluck().get() as number
+      if (changes)
+        console.log(`Attendance: ${changes} days of ${people} people who work for several companies are judged anew.`)
+    },
   },
 ]
-
-/** Earlier versions didn't write down which days no clock tells of: leave on them would count for nothing, also where it is agreed after the update. */
-export const untoldDays = {
-  name: 'days that no clock tells of',
-  run: `INSERT OR IGNORE INTO duty (text) SELECT json_set(text, '$.isUntold', json('true')) FROM duty
-          WHERE json_array_length(text, '$.spans') = 0;
-        UPDATE day SET dutyId = told.untold FROM
-          (SELECT old.id, own.id untold, old.text ->> 'isOff' isOff FROM duty old JOIN duty own
-             ON own.text = json_set(old.text, '$.isUntold', json('true'))
-           WHERE json_array_length(old.text, '$.spans') = 0 AND (old.text ->> 'isOff' OR old.text ->> 'clockType' = ${byShifts})) told
-          WHERE told.id = day.dutyId AND (told.isOff OR NOT EXISTS
-            (SELECT 1 FROM shift_day WHERE ruleId = day.ruleId AND userId = day.userId AND date = day.date))`,
-}
 
 const termsText = new WeakMap<object, string>()
 const textOf = (rule: RuleTerms) => {
@@ -181,12 +184,16 @@ export const openDayBook = (store: Store) => {
 
   const read = <T extends object>(table: 'duty' | 'terms') => {
     const known = new Map<number, T>()
+    /** Of the transaction under way, which may yet be undone. */
+    let [own, ownIn] = [new Map<number, T>(), 0]
     return (id: number) => {
-      const found =
-        known.get(id) ??
-        (JSON.parse(query<{ text: string }>(`SELECT text FROM ${table} WHERE id = ?`).get(id)!.text) as T)
-      // What is being written may yet be undone.
-      if (!store.current()) known.set(id, found)
+      const current = store.current()
+      if (current && current !== ownIn) [own, ownIn] = [new Map(), current]
+      const before = known.get(id) ?? (current ? own.get(id) : undefined)
+      if (before) return before
+      const found = JSON.parse(query<{ text: string }>(`SELECT text FROM ${table} WHERE id = ?`).get(id)!.text) as T
+      if (current) own.set(id, found)
+      store.after(() => known.set(id, found))
       return found
     }
   }
@@ -201,11 +208,22 @@ export const openDayBook = (store: Store) => {
     terms: termsId === null ? undefined : termsOf(termsId),
     departmentId: departmentId ?? undefined,
   })
+  const ids = new Map<string, number>()
   const idOf = (table: 'duty' | 'terms', text: string) => {
+    const before = ids.get(text)
+    if (before) return before
     query(`INSERT OR IGNORE INTO ${table} (text) VALUES (?)`).run(text)
-    return query<{ id: number }>(`SELECT id FROM ${table} WHERE text = ?`).get(text)!.id
+    const { id } = query<{ id: number }>(`SELECT id FROM ${table} WHERE text = ?`).get(text)!
+    if (ids.size > 5000) ids.clear()
+    store.after(() => ids.set(text, id))
+    return id
   }
 
+  type Counted = PunchRow & { onDate: string | null; asSide: 1 | 0; asSpan: number; atScope: number }
+  const counted = ({ onDate, asSide, asSpan, atScope, ...punch }: Counted): PunchRow =>
+    onDate === null ? punch : { ...punch, date: onDate, side: asSide, spanId: asSpan, scope: atScope }
+  const countedPunch = `SELECT p.*, c.date onDate, c.side asSide, c.spanId asSpan, c.scope atScope
+    FROM punch p LEFT JOIN counted c ON c.punchId = p.id`
   // One person's rows are few: the plus keeps indexes of the organization from leading away from them.
   const punchesOf = (
     userId: UserId,
@@ -213,9 +231,12 @@ export const openDayBook = (store: Store) => {
     from: string,
     { to = from }: { to?: string } = {},
   ) =>
-    query<PunchRow>(
-      'SELECT * FROM punch WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY time, id',
-    ).all(userId, from, to, organizationId)
+    query<Counted>(
+      `${countedPunch} WHERE p.userId = ? AND p.date >= ? AND p.date <= ? AND +p.organizationId = ? ORDER BY p.time, p.id`,
+    )
+      .all(userId, dayAfter(from, -2), dayAfter(to, 2), organizationId)
+      .map(counted)
+      .filter(({ date }) => from <= date && date <= to)
 
   interface StoredExcuse extends Omit<ExcuseRow, 'from' | 'to' | 'side' | 'spanId'> {
     since: number
@@ -245,24 +266,7 @@ export const openDayBook = (store: Store) => {
       .map(excuse)
       .filter(it => touches(it, from, to))
 
-  /** Whoever works for several companies can be at one of them alone: what they clocked, or had granted, in another. */
-  const isAtAnother = (userId: UserId, organizationId: OrganizationId, date: string) =>
-    !!query('SELECT 1 FROM punch WHERE userId = ? AND date = ? AND organizationId <> ? LIMIT 1').get(
-      userId,
-      date,
-      organizationId,
-    ) ||
-    query<StoredExcuse>('SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? AND +organizationId <> ?')
-      .all(userId, momentAt(date, 0), momentAt(date, 1440), organizationId)
-      .map(excuse)
-      .some(it => countedAsLeave.includes(it.type) && hasPartIn(it, date))
-
-  const judged = (
-    duty: Duty,
-    punches: PunchRow[],
-    applications: ExcuseRow[],
-    { userId, organizationId, now }: { userId: UserId; organizationId: OrganizationId; now: number },
-  ) => {
+  const judged = (duty: Duty, punches: PunchRow[], applications: ExcuseRow[], { now }: { now: number }) => {
     const commuting = punches.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]
     return judge(
       duty,
@@ -270,10 +274,6 @@ export const openDayBook = (store: Store) => {
         punches: placed(duty, commuting),
         applications,
         wasElsewhere: commuting.length < punches.length,
-        isAtAnother:
-          !commuting.length &&
-          !applications.some(({ type }) => type === reclock) &&
-          isAtAnother(userId, organizationId, duty.date),
         closures: closures.between(momentAt(duty.date, 0), closesAt(duty)),
       },
       now,
@@ -290,13 +290,57 @@ export const openDayBook = (store: Store) => {
           .map(({ userId }) => userId),
       ),
     excusesOf,
-    judged,
+    termsId: (rule: RuleTerms) => idOf('terms', textOf(rule)),
+    termsOf,
+
+    /** All presses of these days, in all companies, as they were made. */
+    pressesOf: (userId: UserId, { from, to }: { from: string; to: string }) =>
+      query<PunchRow>('SELECT * FROM punch WHERE userId = ? AND date >= ? AND date <= ? ORDER BY time, id').all(
+        userId,
+        from,
+        to,
+      ),
+    /** Where they clocked last before this day. */
+    lastPlace: (userId: UserId, date: string) =>
+      query<OrganizationId>('SELECT organizationId FROM punch WHERE userId = ? AND date < ? ORDER BY date DESC LIMIT 1')
+        .pluck()
+        .all(userId, date) as OrganizationId[],
+    papersOf: (userId: UserId, { from, to }: { from: string; to: string }): ExcuseRow[] =>
+      query<StoredExcuse>('SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? ORDER BY applicationId')
+        .all(userId, momentAt(from, 0), momentAt(to, 1440))
+        .map(excuse),
+    closuresIn: ({ from, to }: { from: string; to: string }) =>
+      closures.between(momentAt(from, 0), momentAt(to, 2 * 1440)),
 
     day(userId: UserId, organizationId: OrganizationId, date: string): KeptDay | undefined {
-      const found = query<StoredDay & { next: number | null }>(
-        'SELECT dutyId, termsId, departmentId, next FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
+      const found = query<StoredDay>(
+        'SELECT dutyId, termsId, departmentId FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
       ).get(userId, date, organizationId)
-      return found && { ...keptOf({ ...found, date }), is: found.next === null ? 'closed' : 'kept' }
+      return found && keptOf({ ...found, date })
+    },
+    /** What earlier versions have kept of these days, by company and date. */
+    givenDays: (userId: UserId, { from, to }: { from: string; to: string }) =>
+      new Map(
+        query<StoredDay & { organizationId: OrganizationId; date: string; isGiven: number }>(
+          `SELECT organizationId, date, isGiven, departmentId, coalesce(givenDutyId, dutyId) dutyId, coalesce(givenTermsId, termsId) termsId
+           FROM day WHERE userId = ? AND date >= ? AND date <= ? AND isGiven > 0`,
+        )
+          .all(userId, from, to)
+          .map((row): [string, GivenDay] => [
+            `${row.organizationId} ${row.date}`,
+            { ...keptOf(row), asksAnew: row.isGiven > 1 },
+          ]),
+      ),
+    /** A day as it has just been worked out; nothing where nobody had a rule. */
+    told(userId: UserId, organizationId: OrganizationId, date: string): Day | undefined {
+      const found = query<StoredDay & { state: number }>(
+        'SELECT dutyId, termsId, departmentId, state FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
+      ).get(userId, date, organizationId)
+      const { duty } = found ? keptOf({ ...found, date }) : {}
+      if (!duty?.spans.length) return
+      return judged(duty, punchesOf(userId, organizationId, date), excusesOf(userId, organizationId, date), {
+        now: Date.now(),
+      })
     },
     /** Where somebody worked, by day; days of earlier versions don't say it. */
     departmentsOf: (userId: UserId, organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
@@ -307,7 +351,7 @@ export const openDayBook = (store: Store) => {
           .all(userId, from, to, organizationId)
           .map(({ date, departmentId }) => [date, departmentId]),
       ),
-    /** Without a result the day asked nothing. */
+    /** Without a result the day asked nothing. What an earlier version has made of it isn't lost. */
     keepDay(
       userId: UserId,
       organizationId: OrganizationId,
@@ -316,39 +360,38 @@ export const openDayBook = (store: Store) => {
         terms,
         departmentId,
         day,
-        now,
-      }: Pick<KeptDay, 'terms' | 'departmentId'> & { day?: Pick<Day, 'isNormal' | 'detail'>; now: number },
+        isWaiting,
+        next,
+      }: Pick<KeptDay, 'terms' | 'departmentId'> & { day?: Day; isWaiting?: boolean; next?: number },
     ) {
       const of = (result: number) => day?.detail.find(entry => entry.result === result)
       const { late, early, missing, absent, other } = dayFaults
       const times = [late, early, missing, absent, other].map(result => of(result)?.time ?? 0)
       const minutes = [late, early, absent].map(result => of(result)?.duration ?? 0)
-      const next = settlingMoments({ date, ...duty }).find(moment => moment > now) ?? null
       query(
-        `INSERT OR REPLACE INTO day (organizationId, date, userId, ruleId, state, late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes, dutyId, termsId, next, departmentId)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        `INSERT INTO day (organizationId, date, userId, ruleId, state, late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes, dutyId, termsId, next, departmentId, isGiven)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 0)
+         ON CONFLICT DO UPDATE SET
+           givenDutyId = CASE WHEN isGiven THEN coalesce(givenDutyId, dutyId) END,
+           givenTermsId = CASE WHEN isGiven THEN coalesce(givenTermsId, termsId) END,
+           (ruleId, state, late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes, dutyId, termsId, next, departmentId)
+             = (excluded.ruleId, excluded.state, excluded.late, excluded.early, excluded.lack, excluded.absent, excluded.other, excluded.lateMinutes,
+                excluded.earlyMinutes, excluded.absentMinutes, excluded.dutyId, excluded.termsId, excluded.next, excluded.departmentId)`,
       ).run(
         organizationId,
         date,
         userId,
         duty.ruleId,
-        day ? day.isNormal : nothingAsked,
+        day ? (isWaiting ? waiting : day.isNormal) : nothingAsked,
         ...times,
         ...minutes,
         idOf('duty', JSON.stringify(duty)),
         terms ? idOf('terms', textOf(terms)) : null,
-        next,
+        next ?? null,
         departmentId ?? null,
       )
     },
-    /** Nobody has clocked yet, and something else is asked of the day. */
-    forget: (userId: UserId, organizationId: OrganizationId, date: string) =>
-      void query('DELETE FROM day WHERE userId = ? AND date = ? AND organizationId = ? AND next IS NOT NULL').run(
-        userId,
-        date,
-        organizationId,
-      ),
-    /** Nothing was asked of the day: it stood there by a re-clock alone. */
+    /** Nobody asked anything of the day after all. */
     drop(userId: UserId, organizationId: OrganizationId, date: string) {
       for (const table of ['day', 'overtime'])
         query(`DELETE FROM ${table} WHERE userId = ? AND date = ? AND organizationId = ?`).run(
@@ -357,26 +400,47 @@ export const openDayBook = (store: Store) => {
           organizationId,
         )
     },
-    /** The place where they stood is one of their rule, as it turned out. */
-    placePunch: (id: number, scope: number) => void query('UPDATE punch SET scope = ? WHERE id = ?').run(scope, id),
-    /** The day whose shift it began or ended became known afterwards. */
-    movePunch: (id: number, date: string) => void query('UPDATE punch SET date = ? WHERE id = ?').run(date, id),
-    /** Whose day is written down, or of whom only what another rule asked. */
-    keptOn: (organizationId: OrganizationId, date: string, otherThan = 0) =>
-      query<{ userId: UserId }>('SELECT userId FROM day WHERE organizationId = ? AND date = ? AND ruleId <> ?')
-        .all(organizationId, date, otherThan)
+    /** For which day a press counts, and how; it stays written as it was made. */
+    count(punch: PunchRow, as: Pick<PunchRow, 'date' | 'side' | 'spanId' | 'scope'>) {
+      const isAsMade = (['date', 'side', 'spanId', 'scope'] as const).every(name => punch[name] === as[name])
+      if (isAsMade) query('DELETE FROM counted WHERE punchId = ?').run(punch.id)
+      else
+        query('INSERT OR REPLACE INTO counted VALUES (?, ?, ?, ?, ?)').run(
+          punch.id,
+          as.date,
+          as.side,
+          as.spanId,
+          as.scope,
+        )
+    },
+
+    /** These days have to be worked out: something has become known of them. */
+    touch: (userIds: Iterable<UserId>, { from, to = from }: { from: string; to?: string }) =>
+      void query('INSERT OR IGNORE INTO touched SELECT value, ?, ? FROM json_each(?)').run(
+        from,
+        to,
+        JSON.stringify([...userIds]),
+      ),
+    touchedOf: (userId: UserId) =>
+      query<{ from: string; to: string }>('SELECT since "from", until "to" FROM touched WHERE userId = ?').all(userId),
+    untouch: (userId: UserId) => void query('DELETE FROM touched WHERE userId = ?').run(userId),
+    touched: () => query<UserId>('SELECT DISTINCT userId FROM touched').pluck().all() as UserId[],
+
+    keptOn: (organizationId: OrganizationId, date: string) =>
+      query<{ userId: UserId }>('SELECT userId FROM day WHERE organizationId = ? AND date = ?')
+        .all(organizationId, date)
         .map(({ userId }) => userId),
-    /** The other companies in which a day of theirs is written down. */
-    keptAtOthers: (userId: UserId, organizationId: OrganizationId, date: string) =>
-      query<{ organizationId: OrganizationId }>(
-        'SELECT organizationId FROM day WHERE userId = ? AND date = ? AND organizationId <> ?',
-      )
-        .all(userId, date, organizationId)
-        .map(row => row.organizationId),
-    keptAfter: (userId: UserId, organizationId: OrganizationId, date: string) =>
-      query<{ date: string }>('SELECT date FROM day WHERE userId = ? AND date > ? AND +organizationId = ?')
-        .all(userId, date, organizationId)
-        .map(row => row.date),
+    /** Of whom nothing has been heard yet. */
+    waitingOn: (organizationId: OrganizationId, date: string) =>
+      query<{ userId: UserId }>(`SELECT userId FROM day WHERE organizationId = ? AND date = ? AND state = ${waiting}`)
+        .all(organizationId, date)
+        .map(({ userId }) => userId),
+    /** Another list of public holidays: what earlier versions have kept of this day is asked anew. */
+    askAnew: (organizationId: OrganizationId, date: string) =>
+      void query('UPDATE day SET isGiven = 2 WHERE organizationId = ? AND date = ? AND isGiven = 1').run(
+        organizationId,
+        date,
+      ),
     /** What a rule said last to somebody in this time. */
     termsIn(
       ruleId: GivenId,
@@ -407,9 +471,7 @@ export const openDayBook = (store: Store) => {
       ),
     /** Open days of which something has become certain. */
     due: (now: number) =>
-      query<{ userId: UserId; organizationId: OrganizationId; date: string }>(
-        'SELECT userId, organizationId, date FROM day WHERE next <= ?',
-      ).all(now),
+      query<{ userId: UserId; date: string }>('SELECT userId, date FROM day WHERE next <= ?').all(now),
 
     /** The office's clock was ahead: what it made of days to come never was. */
     turnBack(now: number) {
@@ -421,20 +483,9 @@ export const openDayBook = (store: Store) => {
       const today = formatDate(new Date(now))
       for (const table of ['day', 'overtime']) query(`DELETE FROM ${table} WHERE date > ?`).run(today)
       query('DELETE FROM punch WHERE time > ?').run(now + 60_000)
-      for (const { userId, organizationId, date, dutyId } of query<{
-        userId: UserId
-        organizationId: OrganizationId
-        date: string
-        dutyId: number
-      }>('SELECT userId, organizationId, date, dutyId FROM day WHERE date >= ?').all(dayAfter(today, -1))) {
-        if (closesAt({ ...dutyOf(dutyId), date }) <= now) continue
-        const key = [userId, date, organizationId]
-        if (punchesOf(userId, organizationId, date).length)
-          query('UPDATE day SET next = 0 WHERE userId = ? AND date = ? AND organizationId = ?').run(...key)
-        else
-          for (const table of ['day', 'overtime'])
-            query(`DELETE FROM ${table} WHERE userId = ? AND date = ? AND organizationId = ?`).run(...key)
-      }
+      query('UPDATE day SET next = 0 WHERE date >= ?').run(dayAfter(today, -1))
+      for (const table of ['bound', 'rule_version'])
+        query(`UPDATE OR REPLACE ${table} SET at = ? WHERE at > ?`).run(now, now)
     },
 
     keepExcuse: ({ applicationId, userId, organizationId, type, from, to, side, spanId, hours }: ExcuseRow) =>
@@ -585,7 +636,7 @@ export const openDayBook = (store: Store) => {
       for (const row of rows.all(userId, from, to, organizationId)) {
         const { duty, ...then } = keptOf(row)
         const applications = excuses.filter(it => touches(it, row.date))
-        const day = judged(duty, punches.get(row.date) ?? [], applications, { userId, organizationId, now })
+        const day = judged(duty, punches.get(row.date) ?? [], applications, { now })
         yield { ...then, day, excuses: applications }
       }
     },

@@ -2,11 +2,13 @@ import type { output } from 'zod'
 import type { attendanceBodies, MemberBody } from '~/model/bodies/attendance'
 import type { ClockRule, SpecialDate } from '~/model/records/attendance'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { byShifts, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { byShifts, fixedHours, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { dutyOf } from '~/model/rules/attendance/requiredWork'
+import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
 import { type Employed, isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
 import { outsideParams } from '~/model/rules/attendance/clockRuleSettings'
-import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
-import { formatDate, getFormattedDate } from '~/model/rules/dates'
+import { momentAt } from '~/model/rules/dayMinutes'
+import { formatDate } from '~/model/rules/dates'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
 import { derivedCache } from '../../core/data/derivedCache'
@@ -14,7 +16,7 @@ import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Employee } from '../../core/people/staff'
 import type { Membership } from '../../core/people/membership'
-import { type Bound, byPlace, entriesOf, keyOf, type Member, openMembers } from './ruleMembers'
+import { type Bound, byPlace, keyOf, type Member, openMembers } from './ruleMembers'
 import { openSchedule } from './shiftSchedule'
 import { openShifts } from './shifts'
 
@@ -32,23 +34,39 @@ export const withoutPeople = <Rule extends object>(rule: Rule) => ({
   leftOut: undefined,
   arrived: undefined,
 })
+/** What decides who is bound by a rule. */
+const aboutPeople = ['ruleMembers', 'ruleWhiteList', 'leftOut', 'clockType']
+
+interface Arrived {
+  arrived?: Record<UserId, number>
+}
 
 export type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
-
-/** Who was taken out of a rule, or spared by it, on a day, and since when it had asked them. */
-interface Released {
-  organizationId: OrganizationId
-  ruleId: number
-  day: string
-  since: Record<UserId, number>
-}
 
 const holidaySwitch = 'FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH'
 
 /** The rules by which people clock in, with all their parts. */
 export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => {
-  const rules = kind<KeptRule>(store, 'clockRule', ['organizationId', 'clockShifts[].id', 'clockShiftCycles[].id'])
-  const released = kind<Released>(store, 'people out of a rule', ['organizationId day'])
+  const kept = kind<KeptRule>(store, 'clockRule', ['organizationId', 'clockShifts[].id', 'clockShiftCycles[].id'])
+  const followers: ((rule: Stored<KeptRule>, isAboutPeople: boolean) => void)[] = []
+  const followed = (rule: Stored<KeptRule>, isAboutPeople = true) => {
+    for (const follow of followers) follow(rule, isAboutPeople)
+    return rule
+  }
+  const rules = {
+    ...kept,
+    add: (rule: KeptRule) => followed(kept.add(rule)),
+    change: (id: GivenId, fields: Partial<KeptRule>) =>
+      followed(
+        kept.change(id, fields),
+        aboutPeople.some(name => name in fields),
+      ),
+    remove(id: GivenId) {
+      const gone = kept.get(id)
+      kept.remove(id)
+      if (gone) followed(gone)
+    },
+  }
   const schedule = openSchedule(store)
   const shifts = openShifts(store, rules, schedule)
   const members = openMembers(staff)
@@ -129,55 +147,16 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   const withIds = <T extends object>(list: T[], ruleId: number) =>
     list.map(entry => ({ ...entry, id: nextId(store), ruleCommutingId: ruleId }))
 
-  const noteReleased = (people: UserId[], known: Stored<KeptRule>) => {
-    const { id: ruleId, organizationId } = known
-    const since = people.flatMap(userId => {
-      const person = employed(userId, organizationId)
-      return person ? [[userId, it.since(person, known)]] : []
-    })
-    if (!since.length) return
-    const day = getFormattedDate()
-    for (const old of released.ids({ organizationId, day: { to: dayAfter(day, -3) } })) released.remove(old)
-    released.add({ organizationId, ruleId, day, since: Object.fromEntries(since) })
-  }
-  /** Whomever this rule doesn't mean any more comes under another one now; answers who has none. */
-  const release = (people: Employee[], known: Stored<KeptRule>) => {
-    const { id, organizationId } = known
+  /** Whom this rule doesn't mean any more, nor any other one. */
+  const alone = (people: Employee[], { organizationId }: Stored<KeptRule>) => {
     const now = people.length ? everybody(organizationId) : undefined
-    noteReleased(
-      people.flatMap(({ userId }) => (now?.get(userId)?.commute?.id === id ? [] : userId)),
-      known,
-    )
-    const came = new Map<Stored<KeptRule>, number[]>()
-    const alone: Employee[] = []
-    for (const person of people) {
-      const commute = now?.get(person.userId)?.commute
-      if (!commute) alone.push(person)
-      else if (commute.id !== id) came.set(commute, [...(came.get(commute) ?? []), person.userId])
-    }
-    for (const [rule, ids] of came)
-      rules.change(rule.id, {
-        arrived: { ...rule.arrived, ...Object.fromEntries(ids.map(userId => [userId, Date.now()])) },
-      })
-    return alone
-  }
-
-  /** Taken out by mistake and back on the same day, also by a rule that was made anew: it counts as if they had always been there. */
-  const backSince = (
-    userId: UserId,
-    { ruleId, organizationId }: { ruleId: number; organizationId: OrganizationId },
-    since: number,
-  ) => {
-    // Only of a day that isn't closed yet anybody asks.
-    if (since < Date.now() - 2 * 86_400_000) return since
-    const before = released
-      .find({ organizationId, day: formatDate(new Date(since)) })
-      .filter(it => it.ruleId === ruleId || (it.id < ruleId && !rules.get(it.ruleId)))
-    return Math.min(since, ...before.flatMap(it => it.since[userId] ?? []))
+    return people.filter(({ userId }) => !now?.get(userId)?.commute)
   }
 
   const it = {
     rules,
+    /** Hears in the same transaction of each rule that is made, changed or gone, and whether others may be bound by it now. */
+    onChange: (follow: (typeof followers)[number]) => void followers.push(follow),
     shifts,
     schedule,
     of,
@@ -262,20 +241,18 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         ? members.rebound(known, changed.ruleMembers, organizationId)
         : ruleMembers === undefined
           ? undefined
-          : members.bound(ruleMembers, organizationId, members.whole(known, organizationId))
+          : members.bound(ruleMembers, organizationId)
       if (bound && !bound.ruleMembers.length) refuse(isOutside ? '可见范围不能为空' : '请选择打卡人员')
       if (bound && !isOutside) refuseDoubles(bound, organizationId, known.id)
       const people = bound && !isOutside ? it.covered(known) : []
       const [workdays] = known.clockType === freeHours ? (body.clockShifts ?? []) : []
       if (workdays) shifts.check(workdays, 4)
       const given = new Map(body.ruleCommutingParams?.map(param => [param.code, param]))
-      noteReleased(Object.keys(members.unspared(whiteList, known.ruleWhiteList, organizationId)).map(Number), known)
       rules.change(known.id, {
         name: body.name || known.name,
         selfChooseShift: body.selfChooseShift ?? known.selfChooseShift,
         ...bound,
         ruleWhiteList: whiteList,
-        arrived: { ...(bound ?? known).arrived, ...members.unspared(known.ruleWhiteList, whiteList, organizationId) },
         ruleCommutingParams: known.ruleCommutingParams.map(param => given.get(param.code) ?? param),
         ...(workdays
           ? {
@@ -289,7 +266,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
             }
           : {}),
       })
-      return release(people, known)
+      return alone(people, known)
     },
 
     setHolidays: (known: Stored<KeptRule>, isFree: boolean) =>
@@ -302,12 +279,12 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const people = it.covered(known)
       // Nobody asks for its shifts any more.
       rules.remove(id)
-      return release(people, known)
+      return alone(people, known)
     },
 
     // ——— Whom a rule concerns
 
-    /** The rules that hold for somebody now, and from when on. */
+    /** The rules that hold for somebody now. */
     forPerson(userId: UserId, organizationId: OrganizationId) {
       const person = employed(userId, organizationId)
       if (!person) return {}
@@ -315,31 +292,24 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       return {
         commute,
         outside: elsewhere,
-        since: commute && it.since(person, commute),
         isSpared: !!commute && isSpared(commute, person),
         departmentId: person.departmentId,
-        lastDay: person.leavesOn ?? person.lastDay,
       }
     },
-    since(
-      { id, departments, joined, before }: NonNullable<ReturnType<typeof employed>>,
-      { id: ruleId, organizationId, ruleMembers, arrived }: KeptRule,
-    ) {
-      const entries = entriesOf(ruleMembers)
-      const near = [`4:${id}`, ...departments.map(department => `3:${department}`)]
-        .map(key => entries.get(key))
+    commuteOf: (person: Employed, organizationId: OrganizationId) => ruleFor(person, of(organizationId)).commute,
+    /** Since when somebody has been under their rule, as earlier versions kept it. */
+    arrivedAt(userId: UserId, organizationId: OrganizationId) {
+      const person = employed(userId, organizationId)
+      const rule = person && (ruleFor(person, of(organizationId)).commute as (KeptRule & Arrived) | undefined)
+      if (!rule) return 0
+      const near = [`4:${userId}`, ...person.departments.map(id => `3:${id}`)]
+        .map(key => rule.ruleMembers.find(member => keyOf(member) === key) as (Member & { since?: number }) | undefined)
         .find(member => member)
-      const since = Math.max(near?.since ?? 0, arrived?.[Number(id)] ?? 0, joined)
-      const isNew =
-        before &&
-        before.until > since &&
-        ruleFor({ id, departments: departmentsOf(organizationId, before.departmentId) }, of(organizationId)).commute
-          ?.id !== ruleId
-      return backSince(Number(id), { ruleId, organizationId }, isNew ? before.until : since)
+      return Math.max(near?.since ?? 0, rule.arrived?.[userId] ?? 0, person.joined)
     },
     /** Without those who have left: they find their place again when they come back. */
     there: (list: Member[], organizationId: OrganizationId): Member[] =>
-      members.from(list as MemberBody[], organizationId, list).map(it => {
+      members.from(list as MemberBody[], organizationId).map(it => {
         const departmentName =
           it.objectType === nodeTypes.person && staff.placeOfNamesake(Number(it.objectId), organizationId)
         return departmentName ? { ...it, departmentName } : it
@@ -353,21 +323,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
           ? []
           : it.covered(known).flatMap((person): Member[] => {
               const member = { objectType: nodeTypes.person, objectId: person.userId }
-              return listed.has(keyOf(member))
-                ? []
-                : [
-                    {
-                      ...member,
-                      since: it.since(
-                        {
-                          ...person,
-                          id: person.userId,
-                          departments: departmentsOf(organizationId, person.departmentId),
-                        },
-                        known,
-                      ),
-                    },
-                  ]
+              return listed.has(keyOf(member)) ? [] : [member]
             })
       return {
         ...known,
@@ -385,6 +341,20 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
             ruleFor({ id: userId, departments: departmentsOf(known.organizationId, departmentId) }, all).commute?.id ===
             known.id,
         )
+    },
+    /** Whoever has hours here needn't come on this day, though they usually would. */
+    isDayOff(organizationId: OrganizationId, date: string) {
+      const asks = (rule: KeptRule) => !!dutyOf(date, { ...rule, specialDates: [] }, { calendar: () => undefined })
+      const usual = of(organizationId).filter(
+        ({ clockType, ...rule }) => [fixedHours, freeHours].includes(clockType) && asks({ clockType, ...rule }),
+      )
+      return (
+        usual.length > 0 &&
+        usual.every(({ specialDates }) => {
+          const special = singleDateOn(date, specialDates) ?? dateRangeOn(date, specialDates)
+          return special?.isNeedClock === 0
+        })
+      )
     },
     /** Who works here and has no rule; undefined where nobody has one. Guests of a sister company, who come for its rooms, clock there. */
     alone(organizationId: OrganizationId) {

@@ -125,9 +125,8 @@ test('newcomers of a shift team are planned before they come, or on the day itse
   expect(await punch(second), 'who comes all the same').toBe('打卡成功')
   const isOpen = async (mobile: string) =>
     (await grid()).userClockShiftChedules.find(({ userId }) => userId === id(mobile))!.isOpenToday
-  expect([await isOpen(first), await isOpen(second)]).toEqual([false, true])
+  expect([await isOpen(first), await isOpen(second)]).toEqual([true, true])
   await plan(second, '2026-11-11', morning.id)
-  await plan(first, '2026-11-11', midnight.id)
   expect(await punch(second)).toBe('打卡成功')
   await at('2026-11-11T16:05:00')
   for (const mobile of [first, second]) await punch(mobile)

@@ -5,7 +5,7 @@ import { dutyOf } from '~/model/rules/attendance/requiredWork'
 import { isSpared } from '~/model/rules/attendance/ruleMembers'
 import type { Office } from '../../core/office'
 import type { Employee } from '../../core/people/staff'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 import type { Rules } from './storedRules'
 
 /** Whom nobody tells when they work. A planned day of rest is told, too; who chooses their own shift waits for nobody. */
@@ -37,7 +37,8 @@ export const openPlans = ({ calendar }: Pick<Office, 'calendar'>, rules: Rules, 
             .excusesIn(organizationId, { from: date, to: date })
             .flatMap(({ type, userId }) => (type === leave ? userId : [])),
         )
-        return userId => !planned.has(userId) && !onLeave!.has(userId)
+        return userId =>
+          !planned.has(userId) && !onLeave!.has(userId) && !rules.schedule.isBetweenPlanned(userId, ruleId, date)
       })
     },
     /** Whose last planned day this is. */

@@ -4,7 +4,7 @@ import { isWorkday } from '~/model/rules/attendance/leaveHours'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
-import type { Days } from './dutiesAndResults'
+import type { Days } from './workedDays'
 
 const dayOf = (moment: number) => formatDate(new Date(moment))
 const datesBetween = (from: number, to: number) => {

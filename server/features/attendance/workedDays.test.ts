@@ -330,12 +330,16 @@ test('nobody misses what their new rule asked before it was theirs', async () =>
   for (const { id } of [late, joining]) moveTo(id, '舞台技术组')
   await office.ask(boss, () => attendanceApi.delRule(joining.ruleId))
   for (const date of ['21', '22']) await midnight(`2026-10-${date}`)
-  for (const { id } of [late, joining])
+  // Who was out of the rule for a moment has been under it all day.
+  for (const [{ id }, days] of [
+    [late, '20 21'],
+    [joining, '21'],
+  ] as const)
     expect(await readBy({ id }, span('2026-10-20', '2026-10-21'))).toMatchObject({
-      view: '21',
-      list: '21',
-      absent: 1,
-      sheet: '21',
+      view: days,
+      list: days,
+      absent: days.split(' ').length,
+      sheet: days,
     })
 })
 
@@ -518,22 +522,20 @@ test('a day that can’t be judged leaves nobody else’s open', async () => {
   for (const { mobile } of people) await office.ask(mobile, () => attendanceApi.clockIn(inside))
   const [first, ...others] = isOpen()
   expect(others.length).toBeGreaterThan(0)
-  const broken = store
-    .query<{ dutyId: number }>(`SELECT dutyId FROM day WHERE date = '2026-11-05' AND userId = ?`)
-    .get(first)!
-  const put = (dutyId: number) =>
-    store.query(`UPDATE day SET dutyId = ? WHERE date = '2026-11-05' AND userId = ?`).run(dutyId, first)
-  put(0)
+  store.sql.exec(
+    `CREATE TEMP TRIGGER slip BEFORE UPDATE ON day WHEN NEW.userId = ${first} BEGIN SELECT RAISE(ABORT, 'on purpose'); END`,
+  )
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   // Until then somebody may still work whose day nobody had planned.
   at('2026-11-06T12:00:05')
   await office.office.scheduledJobs.tick()
   expect([isOpen(), logged.mock.calls.length > 0]).toEqual([[first], true])
   // Hundreds by the same slip, and due before that one.
-  store.sql.exec(`CREATE TEMP TABLE slip AS SELECT * FROM day WHERE date = '2026-11-05' AND userId = ${first}`)
+  store.sql.exec(
+    `DROP TRIGGER slip; CREATE TEMP TABLE slip AS SELECT * FROM day WHERE date = '2026-11-05' AND userId = ${first}`,
+  )
   for (let userId = -1; userId >= -120; userId--)
     store.sql.exec(`UPDATE slip SET userId = ${userId}, next = 0; INSERT INTO day SELECT * FROM slip`)
-  put(broken.dutyId)
   at('2026-11-06T12:01:05')
   await office.office.scheduledJobs.tick()
   logged.mockRestore()
@@ -636,12 +638,12 @@ test('whoever never came is absent also where that could only be judged later', 
     store.query<{ userId: number; state: number }>(`SELECT userId, state FROM day WHERE date = '2026-11-09'`).all()
   const [first] = people
   store.sql.exec(
-    `CREATE TEMP TRIGGER slip BEFORE INSERT ON day WHEN NEW.userId = ${first.id} AND NEW.state = 0 BEGIN SELECT RAISE(ABORT, 'on purpose'); END`,
+    `CREATE TEMP TRIGGER slip BEFORE UPDATE ON day WHEN NEW.userId = ${first.id} AND NEW.state = 0 BEGIN SELECT RAISE(ABORT, 'on purpose'); END`,
   )
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   await midnight('2026-11-10')
   const others = states().filter(({ userId }) => userId !== first.id)
-  expect(states()).toContainEqual({ userId: first.id, state: 2 })
+  expect(states()).toContainEqual({ userId: first.id, state: 4 })
   expect(others.map(({ state }) => state)).toContain(0)
   store.sql.exec('DROP TRIGGER slip')
   at('2026-11-10T00:01:05')
@@ -687,10 +689,9 @@ test('days of earlier versions stay as they were, with what their rule says at t
     {
       duty: { date: '2026-11-02', ...duty },
       terms: { id: rule.id, name: '上班', overtimes: [{ dateType: 1 }] },
-      is: 'closed',
     },
-    { terms: undefined, is: 'closed' },
-    { is: 'kept' },
+    { terms: undefined },
+    {},
   ])
   expect([...book.kept(7, 9, { from: '2026-11-01', to: '2026-11-03' })].map(({ day }) => day.detail)).toEqual([
     [{ result: 5, time: 1, duration: 540 }],

@@ -1,0 +1,176 @@
+import { expect, test } from 'vitest'
+import type { ClockRule, ClockShift, Duty } from '~/model/records/attendance'
+import { dayAfter, minutesOf, momentAt, timeText } from '../dayMinutes'
+import { withUsualWindows } from './clockWindows'
+import { judge } from './lateAndAbsent'
+import { type Press, readPresses } from './reading'
+import { dutyOf } from './requiredWork'
+
+const first = '2026-11-16'
+const inside = 3
+const labels: Record<number, string> = { 2: '迟到', 3: '早退', 4: '缺卡', 5: '旷工' }
+const untilNextDay = (clockInTime: string) => ({
+  clockInLimitStart: timeText(minutesOf(clockInTime) - 120),
+  clockInLimitEnd: '23:59',
+  clockOutLimitStart: '02:00',
+  clockOutLimitEnd: '23:59',
+  clockOutLimitStartNextDay: 1,
+  clockOutLimitEndNextDay: 1,
+  clockOutNextDay: 1,
+})
+/** Windows as the shift editor makes them: a clock-out until 23:59, of the next day after a night. */
+const shift = (id: number, ...times: [string, string][]): ClockShift => ({
+  id,
+  isWorkday: 1,
+  clockShiftTimeIntervals: withUsualWindows(
+    times.map(([clockInTime, clockOutTime]) => ({ clockInTime, clockOutTime })),
+  ).map((it, at) => ({ ...it, id: id * 10 + at, ...(times[0][1] < times[0][0] ? untilNextDay(it.clockInTime) : {}) })),
+})
+const shifts: Record<string, ClockShift | undefined> = {
+  早: shift(1, ['06:30', '14:30']),
+  中: shift(2, ['14:30', '22:30']),
+  夜: shift(3, ['22:30', '06:30']),
+  厨: shift(4, ['10:00', '14:00'], ['17:00', '22:00']),
+  两: shift(5, ['09:00', '12:00'], ['13:00', '18:00']),
+  日: shift(6, ['09:00', '18:00']),
+  长: shift(7, ['08:00', '07:30']),
+  休: { id: 9, isWorkday: 0 },
+  空: undefined,
+}
+const rule: ClockRule = {
+  id: 1,
+  organizationId: 1,
+  name: '',
+  clockType: 3,
+  ruleCommutingParams: [{ code: 'OUT_CIRCLE_AREA_CLOCK_RESULT', value: '1' }],
+  ruleMembers: null,
+  ruleWhiteList: null,
+  clockPositions: [],
+  clockShiftCycles: [],
+  clockShifts: [],
+  specialDates: [],
+  overtimes: [],
+}
+
+/** What somebody with these shifts, one a day, made of each by pressing at these minutes of the first. */
+const worked = (plan: string, minutes: number[]) => {
+  const dates = [...plan].map((_, at) => dayAfter(first, at))
+  const presses = minutes
+    .toSorted((one, other) => one - other)
+    .map((minute, id): Press => ({ id: id + 1, time: momentAt(first, minute), scope: inside }))
+  const dutyOn = (date: string): Duty | undefined => {
+    const name = plan[dates.indexOf(date)]
+    if (name) return dutyOf(date, rule, { calendar: () => undefined, schedule: shifts[name], isExtra: name === '休' })
+  }
+  const read = readPresses(
+    [-2, -1, ...dates.keys()].map(step => dayAfter(first, step)),
+    dutyOn,
+    presses,
+  )
+  const days = dates.map(date => {
+    const punches = read.get(date)!
+    return judge(dutyOn(date)!, { punches, applications: [] }, momentAt(first, 99 * 1440))
+  })
+  return { days, taken: [...read.values()].flat() }
+}
+const minuteOf = (text: string) => Number(text[0]) * 1440 + minutesOf(text.slice(2))
+
+test('each press counts for the work that it began or ended', () => {
+  for (const [about, plan, presses, outcome] of [
+    ['a night, then a day that nobody planned', '夜空', '0/22:20 1/06:40 1/14:20 1/22:40', '22:20-06:40 | 14:20-22:40'],
+    ['the same, planned since', '夜中', '0/22:20 1/06:40 1/14:20 1/22:40', '22:20-06:40 | 14:20-22:40'],
+    [
+      'and two more',
+      '夜中空空',
+      '0/22:20 1/06:40 1/14:20 1/22:40 2/14:20 2/22:40',
+      '22:20-06:40 | 14:20-22:40 | 14:20-22:40 | -',
+    ],
+    ['a night without its end', '夜中', '0/22:20 1/14:20 1/22:40', '22:20- 缺卡1 | 14:20-22:40'],
+    ['the same before a blank day', '夜空', '0/22:20 1/14:20 1/22:40', '22:20- 缺卡1 | 14:20-22:40'],
+    [
+      'three nights',
+      '夜夜夜休',
+      '0/22:20 1/06:40 1/22:20 2/06:35 2/22:21 3/06:41',
+      '22:20-06:40 | 22:20-06:35 | 22:21-06:41 | -',
+    ],
+    [
+      'one end of them forgotten',
+      '夜夜夜休',
+      '0/22:20 1/22:20 2/06:35 2/22:21 3/06:41',
+      '22:20- 缺卡1 | 22:20-06:35 | 22:21-06:41 | -',
+    ],
+    ['home after midnight', '中中', '0/14:20 1/00:20 1/14:21 1/22:31', '14:20-00:20 | 14:21-22:31'],
+    ['the same before a day of rest', '中休', '0/14:20 1/00:20', '14:20-00:20 | -'],
+    ['before an early shift', '中早', '0/14:20 1/00:20 1/06:20 1/14:31', '14:20-00:20 | 06:20-14:31'],
+    ['a cook who leaves late', '厨', '0/09:55 0/14:45 0/16:50 0/22:05', '09:55-14:45 16:50-22:05'],
+    ['a late lunch', '两', '0/08:55 0/12:35 0/12:55 0/18:02', '08:55-12:35 12:55-18:02'],
+    ['one press at noon', '两', '0/08:55 0/12:35 0/18:02', '08:55- 12:35-18:02 缺卡1'],
+    ['a day and a night', '早夜', '0/06:20 0/14:31 1/22:20 2/06:31', '06:20-14:31 | 22:20-06:31'],
+    ['an end forgotten before another shift', '早中', '0/06:20 1/14:20 1/22:31', '06:20- 缺卡1 | 14:20-22:31'],
+    ['overtime on a day of rest until two', '休早', '0/20:00 1/02:00 1/06:20 1/14:31', '20:00-02:00 | 06:20-14:31'],
+    [
+      'four such days in a row',
+      '休休休休日',
+      '0/20:00 1/02:00 1/20:00 2/02:00 2/20:00 3/02:00 3/20:00 4/02:00 4/08:50 4/18:01',
+      '20:00-02:00 | 20:00-02:00 | 20:00-02:00 | 20:00-02:00 | 08:50-18:01',
+    ],
+    ['pressed twice in the morning', '日日', '0/08:50 0/08:52 0/18:01 1/08:55 1/18:02', '08:50-18:01 | 08:55-18:02'],
+    ['a night with overtime until eleven', '夜空', '0/22:20 1/11:00', '22:20-11:00 | -'],
+    ['a blank day that went on into the night', '空空', '0/18:00 1/02:00 1/14:20 1/22:40', '18:00-02:00 | 14:20-22:40'],
+    ['the month closed at 02:40', '日日', '0/08:50 1/02:40 1/09:20 1/18:01', '08:50-02:40 | 09:20-18:01 迟到20'],
+    ['a duty of nearly a day', '长休', '0/07:55 1/07:35', '07:55-07:35 | -'],
+    ['from eight to half past two', '日休', '0/08:00 1/02:30', '08:00-02:30 | -'],
+    [
+      'neither the end of one nor the beginning of the next',
+      '夜夜',
+      '0/22:20 1/18:00 1/22:25 2/06:31',
+      '22:20- 缺卡1 | 22:25-06:31',
+    ],
+    ['left early', '日日', '0/08:50 0/16:30 1/08:55 1/18:02', '08:50-16:30 早退90 | 08:55-18:02'],
+  ]) {
+    const shown = worked(plan, presses.split(' ').map(minuteOf)).days.map(({ details, detail }) => {
+      const times = details.map(it =>
+        [it.in, it.out].map(({ time }) => (time ? new Date(time).toTimeString().slice(0, 5) : '')).join('-'),
+      )
+      return [...times, ...detail.map(({ result, time, duration }) => `${labels[result]}${duration || time}`)].join(' ')
+    })
+    expect(shown.join(' | '), about).toBe(outcome)
+  }
+})
+
+test('who pressed the clock when they came and when they went has no fault, and no press counts twice', () => {
+  let seed = 7
+  const below = (most: number) => (seed = (seed * 48_271) % 2_147_483_647) % most
+  const spans: Record<string, [number, number][]> = {
+    早: [[390, 870]],
+    中: [[870, 1350]],
+    夜: [[1350, 1830]],
+    厨: [
+      [600, 840],
+      [1020, 1320],
+    ],
+    两: [
+      [540, 720],
+      [780, 1080],
+    ],
+    日: [[540, 1080]],
+    休: [],
+  }
+  for (let round = 0; round < 1000; round++) {
+    let plan = ''
+    while (plan.length < 6) {
+      const next = '早中夜厨两日休空'[below(8)]
+      // Nobody begins before they have ended.
+      if (!(plan.endsWith('夜') && '早厨两日'.includes(next))) plan += next
+    }
+    const minutes = [...plan].flatMap((name, day) =>
+      (spans[name] ?? (below(2) ? [[600, 1000]] : [])).flatMap(([from, to], at, all) => {
+        const late = at < all.length - 1 ? below(name === '厨' ? 50 : 25) : below(4) ? below(20) : below(110)
+        return [from - below(at ? 12 : 25), to + late].map(minute => day * 1440 + minute)
+      }),
+    )
+    const { days, taken } = worked(plan, minutes)
+    const story = `${plan} ${minutes.map(it => `${Math.floor(it / 1440)}/${timeText(it)}`).join(' ')}`
+    expect([days.flatMap(({ detail }) => detail), taken.length], story).toEqual([[], minutes.length])
+  }
+})

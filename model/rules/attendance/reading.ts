@@ -1,0 +1,154 @@
+import type { Id } from '~/model/api/service'
+import type { Duty, Span } from '~/model/records/attendance'
+import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
+import type { Punch } from './lateAndAbsent'
+import { isExtraSpan } from './requiredWork'
+
+/** Whose work each press of the clock began or ended: nobody knows it in the moment of the press. */
+
+/** Nothing but what happened. */
+export interface Press {
+  id: Id
+  time: number
+  /** One of `scopes`. */
+  scope: number
+}
+
+/** A period of work; a day without set times is one, too: free hours, days of rest, and those that nobody planned. */
+interface Slot {
+  date: string
+  span?: Span
+  kind: 'set' | 'free' | 'loose'
+  in: number
+  out: number
+  /** No clock-in before, no clock-out after. */
+  opens: number
+  latest: number
+}
+
+const minute = 60_000
+const hour = 60 * minute
+/** As bad as a missing punch, in minutes: nobody works so long at a stretch. */
+const missing = wholeDay
+export const longest = 18 * hour
+/** A press without its other one, or a second clock-out hours after the first. */
+const single = 1000
+
+/** Work may be clocked out of so long, whatever its window says. */
+export const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
+  Math.max(momentAt(date, span.in) + longest, momentAt(date, wholeDay + 240), momentAt(date, span.out) + 4 * hour)
+
+const slotsOn = (date: string, duty: Duty | undefined): Slot[] =>
+  duty?.spans.length
+    ? duty.spans.map(span => {
+        const isLoose = isExtraSpan(span.id) || !!duty.isOff
+        const kind = isLoose ? 'loose' : duty.workDuration === undefined ? 'set' : 'free'
+        const [first, last] = isLoose ? [0, wholeDay - 1] : [span.in, span.out]
+        return {
+          date,
+          span,
+          kind,
+          in: momentAt(date, first),
+          out: momentAt(date, last),
+          opens: momentAt(date, kind === 'set' ? span.inWindow[0] : first),
+          latest: kind === 'set' ? latestOut(date, span) : Infinity,
+        }
+      })
+    : [
+        {
+          date,
+          kind: 'loose',
+          in: momentAt(date, 0),
+          out: momentAt(date, wholeDay - 1),
+          opens: momentAt(date, 0),
+          latest: Infinity,
+        },
+      ]
+
+/** Who came without set times may go home after midnight. */
+const looseBorder = (since: number, next: Slot, times: number[]) => {
+  const own = times.filter(time => since <= time && time < next.opens)
+  const until = next.opens + (next.kind === 'free' ? 5 : 12) * hour
+  const out = times.find(time => next.opens <= time && time < until)
+  return own.length % 2 && out !== undefined && out - own.at(-1)! <= longest ? out + minute : next.opens
+}
+
+interface Times {
+  times: number[]
+  /** When they pressed the clock of another company: whoever is there misses none here. */
+  elsewhere: number[]
+}
+/** From when on presses belong to the next period: the least fault of both wins, then what is nearest to the set times. */
+const setBorder = (one: Slot, next: Slot, after: Slot | undefined, { times, elsewhere }: Times) => {
+  const [half, end] = [one, next].map(slot => (slot.in + slot.out) / 2)
+  const until = next.kind === 'set' ? end : Math.min(next.out + minute, after?.opens ?? Infinity)
+  const near = times.filter(time => half < time && time < until && (time <= one.latest || time >= next.opens))
+  if (!near.length) return next.kind === 'set' ? Math.min(next.opens, end) : next.opens
+  const missingIn = (from: number, to: number) => (elsewhere.some(time => from < time && time < to) ? 0 : missing)
+  const costOf = (at: number) => {
+    const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
+    if (last > one.latest || first < next.opens) return Infinity
+    const ends =
+      last === undefined
+        ? // The first press after a night ends it, unless it is much nearer to what comes next.
+          missingIn(half, first) + (one.date < next.date && next.kind === 'set' ? 240 : 0)
+        : Math.abs(last - one.out) / minute + (former >= one.out && last - former > 4 * hour ? single : 0)
+    const begins =
+      next.kind !== 'set'
+        ? ((near.length - at) % 2) * single
+        : first === undefined
+          ? missingIn(last, end)
+          : Math.abs(first - next.in) / minute
+    return ends + begins
+  }
+  const costs = [...near.keys(), near.length].map(costOf)
+  return near[costs.indexOf(Math.min(...costs))] ?? near.at(-1)! + minute
+}
+
+const borderAfter = (since: number, one: Slot, next: Slot, after: Slot | undefined, all: Times) =>
+  one.kind === 'set'
+    ? setBorder(one, next, after, all)
+    : next.kind === 'set'
+      ? next.opens
+      : one.kind === 'free'
+        ? one.out + minute
+        : looseBorder(since, next, all.times)
+
+/** By day, for all days from one before the first to one after the last; `presses` in the order of their times. */
+export const readPresses = (
+  dates: string[],
+  dutyOn: (date: string) => Duty | undefined,
+  presses: Press[],
+  elsewhere: number[] = [],
+): Map<string, Punch[]> => {
+  const slots = [...dates, dayAfter(dates.at(-1)!)].flatMap(date => slotsOn(date, dutyOn(date)))
+  const times = presses.map(({ time }) => Math.floor(time / minute) * minute)
+  const found = new Map<string, Punch[]>(dates.map(date => [date, []]))
+  let since = -Infinity
+  for (const [at, slot] of slots.entries()) {
+    const next = slots[at + 1]
+    const until = next ? borderAfter(since, slot, next, slots[at + 2], { times, elsewhere }) : Infinity
+    for (const [index, press] of presses.entries()) {
+      const time = times[index]
+      if (time < since || time >= until || time < slot.opens || time > slot.latest) continue
+      const { span } = slot
+      found.get(slot.date)?.push({
+        id: press.id,
+        time: press.time,
+        scope: press.scope,
+        spanId: span?.id ?? 0,
+        side: !span || minuteIn(slot.date, press.time) <= span.inWindow[1] ? 1 : 0,
+      })
+    }
+    since = until
+  }
+  return found
+}
+
+/** Presses of a day as they were stored; its times may have become known after them. */
+export const placed = <T extends Press & Pick<Punch, 'side' | 'spanId'>>(duty: Duty, punches: T[]): Punch[] => {
+  const known = new Set(duty.spans.map(({ id }) => Number(id)))
+  return punches.every(({ spanId }) => known.has(Number(spanId)))
+    ? punches
+    : readPresses([duty.date], () => duty, punches).get(duty.date)!
+}

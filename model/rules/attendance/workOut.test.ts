@@ -1,0 +1,462 @@
+import { expect, test } from 'vitest'
+import type { ClockRule, ClockShift, RuleTerms } from '~/model/records/attendance'
+import { minutesOf, momentAt } from '../dayMinutes'
+import { leave, overtime, reclock, trip } from '../applicationTypes'
+import { withUsualWindows } from './clockWindows'
+import { byShifts, fixedHours, freeHours } from './clockTypes'
+import { ruleTemplate, listOfParams } from './clockRuleSettings'
+import {
+  type Bound,
+  type ClockPress,
+  type Company,
+  type Facts,
+  type Paper,
+  type Planned,
+  type Version,
+  workOut,
+} from './workOut'
+
+const today = '2026-11-17'
+const at = (text: string) => {
+  const [date, time] = text.includes(' ') ? text.split(' ') : [today, text]
+  return momentAt(date, minutesOf(time))
+}
+const labels: Record<number, string> = { 2: '迟到', 3: '早退', 4: '缺卡', 5: '旷工', 6: '其他' }
+
+const shift = (id: number, times: [string, string][], more: Partial<ClockShift> = {}): ClockShift => ({
+  id,
+  isWorkday: 1,
+  week: '1,2,3,4,5',
+  clockShiftTimeIntervals: withUsualWindows(
+    times.map(([clockInTime, clockOutTime]) => ({ clockInTime, clockOutTime })),
+  ).map((it, at) => ({ ...it, id: id * 10 + at })),
+  ...more,
+})
+const lunch = { enableRestTime: 1, restLimitStart: '12:00', restLimitEnd: '13:00' }
+const terms = (clockShifts: ClockShift[], more: Partial<ClockRule> = {}): RuleTerms => ({
+  id: 1,
+  organizationId: 1,
+  name: '',
+  clockType: fixedHours,
+  ruleCommutingParams: [{ code: 'OUT_CIRCLE_AREA_CLOCK_RESULT', value: '1' }],
+  clockPositions: [],
+  specialDates: [],
+  overtimes: ruleTemplate().overtimes.map(it => ({
+    ...it,
+    isDeductRestTime: 0,
+    overtimeParams: listOfParams(it.overtimeParams),
+  })),
+  clockShifts,
+  ...more,
+})
+const hours = (from: string, to: string) => terms([shift(1, [[from, to]])])
+const since = (moment: string, holdsFrom: string, terms: RuleTerms): Version => ({ at: at(moment), holdsFrom, terms })
+const always = (terms: RuleTerms) => since('2026-01-01 00:00', '2026-01-01', terms)
+const bound = (moment: string, ruleId: number | null = 1, more: Partial<Bound> = {}): Bound => ({
+  at: at(moment),
+  holdsFrom: moment.slice(0, 10),
+  ruleId,
+  isSpared: false,
+  departmentId: null,
+  ...more,
+})
+interface Told {
+  versions?: Version[]
+  /** By their rules. */
+  others?: Record<number, Version[]>
+  bound?: Bound[]
+  plan?: Record<string, Planned>
+  presses?: string
+  papers?: [type: number, from: string, to: string][]
+  gone?: number[]
+}
+const company = (id: number, { versions = [], others = {}, bound: all, plan = {}, gone = [] }: Told): Company => ({
+  id,
+  bound: all ?? [bound('2026-01-01 00:00')],
+  versionsOf: ruleId => others[ruleId] ?? versions,
+  planOf: (_, date) => plan[date] ?? { was: [], isOutside: true },
+  isGone: ruleId => gone.includes(ruleId),
+  given: () => undefined,
+})
+const said = (all: Told[], date = today, now = at('2026-12-01 00:00')) => {
+  const facts: Facts = {
+    calendar: Object.assign(
+      (day: string) => (day === '2026-10-01' ? { exactDate: day, isHoliday: 1, isLegal: true } : undefined),
+      {
+        knows: () => true,
+      },
+    ),
+    closures: [],
+    companies: all.map((told, index) => company(index + 1, told)),
+    presses: all
+      .flatMap(({ presses = '' }, index) =>
+        presses
+          .split(',')
+          .filter(Boolean)
+          .map((text, id): ClockPress => ({
+            id: 100 * index + id,
+            time: at(text.trim().includes(' ') ? text.trim() : `${date} ${text.trim()}`),
+            scope: 3,
+            organizationId: index + 1,
+            clockType: fixedHours,
+            lat: null,
+            lon: null,
+            date,
+            side: null,
+            spanId: null,
+          })),
+      )
+      .toSorted((one, other) => one.time - other.time),
+    papers: all.flatMap(({ papers = [] }, index) =>
+      papers.map(([type, from, to], id): Paper => ({
+        type,
+        from: at(from),
+        to: at(to),
+        organizationId: index + 1,
+        applicationId: 10 * id + index,
+        side: 1,
+      })),
+    ),
+  }
+  const found = workOut(facts, { from: date }, now)(date)
+  return facts.companies.map(({ id }) => {
+    const { day, overtime: extra } = found.get(id)!
+    const faults = day?.detail.map(({ result, time, duration }) => `${labels[result]}${duration || time}`) ?? []
+    const sides = day?.details.map(it => `${it.in.result ?? ''}/${it.out.result ?? ''}`) ?? []
+    return [...sides, ...faults, extra && `+${extra.minutes}`].filter(Boolean).join(' ')
+  })
+}
+
+test('of what a rule said when the day began, and says of it since, the milder counts', () => {
+  const usual = always(hours('09:00', '18:00'))
+  for (const [about, presses, versions, outcome, date] of [
+    [
+      'mistyped for a minute',
+      '09:40,18:01',
+      [usual, since('09:50', today, hours('10:00', '18:00')), since('09:51', today, hours('09:00', '18:00'))],
+      '3/1 迟到40',
+    ],
+    ['milder since ten', '09:40,18:01', [usual, since('09:50', today, hours('10:00', '18:00'))], '1/1'],
+    ['ends at five since ten', '08:55,17:02', [usual, since('10:00', today, hours('09:00', '17:00'))], '1/1'],
+    ['ends at seven since ten', '08:55,18:02', [usual, since('10:00', today, hours('09:00', '19:00'))], '1/1'],
+    ['harsher since five', '08:50,18:00', [usual, since('17:00', today, hours('08:30', '17:30'))], '1/1'],
+    [
+      'and the next day',
+      '08:50,18:00',
+      [usual, since('17:00', today, hours('08:30', '17:30'))],
+      '3/1 迟到20',
+      '2026-11-18',
+    ],
+    [
+      'harsher before anybody came',
+      '08:50,18:00',
+      [usual, since('07:00', today, hours('08:30', '17:30'))],
+      '3/1 迟到20',
+    ],
+    [
+      'mended from the first on',
+      '09:40,18:01',
+      [usual, since('09:50', '2026-11-01', hours('10:00', '18:00'))],
+      '1/1',
+      '2026-11-10',
+    ],
+    [
+      'mended for the days to come alone',
+      '09:40,18:01',
+      [usual, since('09:50', today, hours('10:00', '18:00'))],
+      '3/1 迟到40',
+      '2026-11-10',
+    ],
+    [
+      'mended, and mended back',
+      '09:40,18:01',
+      [
+        usual,
+        since('09:50', '2026-11-01', hours('10:00', '18:00')),
+        since('15:00', '2026-11-01', hours('09:00', '18:00')),
+      ],
+      '3/1 迟到40',
+      '2026-11-10',
+    ],
+    [
+      'harsher for days gone by',
+      '09:40,18:01',
+      [always(hours('10:00', '18:00')), since('09:50', '2026-11-01', hours('09:00', '18:00'))],
+      '1/1',
+      '2026-11-10',
+    ],
+  ] as [string, string, Version[], string, string?][])
+    expect(said([{ versions, presses }], date), about).toEqual([outcome])
+})
+
+test('whose rule they have', () => {
+  const versions = [always(hours('09:00', '18:00'))]
+  const others = { 2: [always(terms([shift(2, [['14:00', '22:00']])], { id: 2 }))] }
+  const first = bound('2026-01-01 00:00')
+  for (const [about, told, outcome, date] of [
+    ['came at ten', { bound: [bound(`${today} 10:00`)], presses: '10:30,18:01' }, '3/1 迟到30'],
+    ['and never clocked', { bound: [bound(`${today} 10:00`)] }, '7/7'],
+    [
+      'nor is missed once their rule is mended',
+      { bound: [{ ...bound(`${today} 10:00`), holdsFrom: '2026-11-01' }] },
+      '7/7',
+    ],
+    [
+      'out of it for some minutes',
+      { bound: [first, bound(`${today} 09:55`, null), bound(`${today} 10:00`)], presses: '10:30,18:01' },
+      '3/1 迟到90',
+    ],
+    [
+      'by a rule made anew',
+      {
+        bound: [first, bound(`${today} 09:55`, null), bound(`${today} 10:00`, 3)],
+        others: { 3: versions },
+        gone: [1],
+        presses: '10:30,18:01',
+      },
+      '3/1 迟到90',
+    ],
+    ['the rule is deleted at ten', { bound: [first, bound(`${today} 10:00`, null)], presses: '08:50,18:01' }, '1/1'],
+    ['and they had not come', { bound: [first, bound(`${today} 10:00`, null)] }, ''],
+    ['spared since ten', { bound: [first, bound(`${today} 10:00`, 1, { isSpared: true })], presses: '08:50' }, '1/7'],
+    ['left at ten', { bound: [first, bound(`${today} 10:00`, 0)], presses: '08:50' }, '1/7'],
+    [
+      'their last day was a week ago',
+      { bound: [first, { ...bound('2026-11-20 10:00', 0), holdsFrom: '2026-11-16' }] },
+      '',
+    ],
+    [
+      'moved to another rule at ten',
+      { bound: [first, bound(`${today} 10:00`, 2)], others, presses: '08:50,18:01' },
+      '1/1',
+    ],
+    [
+      'and that had been the wrong one',
+      { bound: [bound('2026-01-01 00:00', 2), bound(`${today} 20:00`)], others, presses: '09:20,18:01' },
+      '3/1 迟到20',
+    ],
+    [
+      'under the wrong rule for a week',
+      { bound: [first, bound('2026-11-20 10:00', 2)], others, presses: '13:55,22:01' },
+      '3/1 迟到295',
+    ],
+    [
+      'and put right from the first on',
+      { bound: [first, { ...bound('2026-11-20 10:00', 2), holdsFrom: '2026-11-01' }], others, presses: '13:55,22:01' },
+      '1/1',
+    ],
+    [
+      'moved to shifts that nobody has planned',
+      {
+        bound: [first, { ...bound('2026-11-20 10:00', 3), holdsFrom: '2026-11-01' }],
+        others: { 3: [always(terms([], { id: 3, clockType: byShifts }))] },
+      },
+      '6/6 旷工540',
+    ],
+    ['without a rule then', { bound: [bound('2026-11-20 10:00', 1)] }, ''],
+    [
+      'a re-clock says that they had come',
+      { bound: [bound('2026-11-20 10:00', 1)], papers: [[reclock, '09:00', '09:00']] },
+      '1/6 缺卡1',
+    ],
+  ] as [string, Told, string, string?][])
+    expect(said([{ versions, ...told }], date), about).toEqual([outcome])
+})
+
+test('a day that had begun, and is planned anew, is as it was planned before or now', () => {
+  const late = shift(2, [['14:30', '22:30']])
+  late.clockShiftTimeIntervals![0].clockInLimitStart = '12:30'
+  const night = shift(3, [['22:30', '06:30']])
+  Object.assign(night.clockShiftTimeIntervals![0], {
+    clockInLimitStart: '20:30',
+    clockInLimitEnd: '23:59',
+    clockOutLimitStart: '02:00',
+    clockOutLimitStartNextDay: 1,
+    clockOutLimitEndNextDay: 1,
+  })
+  const shifts = [shift(1, [['06:30', '14:30']]), late, night, { id: 9, isWorkday: 0 }]
+  const versions = [always(terms(shifts, { clockType: byShifts }))]
+  const plan = (shiftId: number, was?: number, until = '12:00'): Record<string, Planned> => ({
+    [today]: { shiftId, was: was ? [{ shiftId: was, until: at(until) }] : [], isOutside: false },
+  })
+  for (const [about, it, presses, outcome] of [
+    ['two swap, the first came early', plan(1, 2), '14:35', '7/1'],
+    ['the second came late', plan(2, 1), '14:21,22:35', '1/1'],
+    ['the clock was shut for the second, HR heard of it the next day', plan(2, 3, '2026-11-18 09:00'), '22:35', '7/1'],
+    ['worked as planned, planned anew the next day', plan(2, 1, '2026-11-18 09:00'), '06:20,14:35', '1/1'],
+    ['rested as planned, planned anew the next day', plan(1, 9, '2026-11-18 09:00'), '', ''],
+    ['stayed away, which was a day of rest after all', plan(9, 1, '2026-11-18 09:00'), '', ''],
+    ['stayed away', plan(1), '', '6/6 旷工480'],
+  ] as const)
+    expect(said([{ versions, plan: it, presses }]), about).toEqual([outcome])
+})
+
+test('who works for several companies is in one of them at a time, and misses each hour once', () => {
+  const usual = terms([shift(1, [['09:00', '18:00']], lunch)])
+  const twice = terms([
+    shift(1, [
+      ['09:00', '12:00'],
+      ['13:00', '18:00'],
+    ]),
+  ])
+  const morning = hours('09:00', '12:00')
+  const afternoon = hours('13:00', '18:00')
+  const free = terms([shift(1, [], { workDuration: 480, startNewDayClockTime: '05:00' })], { clockType: freeHours })
+  for (const [about, companies, outcome] of [
+    [
+      'morning here, afternoon there',
+      [
+        [usual, '08:55,12:03'],
+        [usual, '12:58,18:02'],
+      ],
+      ['1/1', '1/1'],
+    ],
+    [
+      'the same after a late lunch',
+      [
+        [twice, '08:55,12:35'],
+        [twice, '12:48,18:02'],
+      ],
+      ['1/1 7/7', '7/7 1/1'],
+    ],
+    [
+      'in at the holding, out at the shop',
+      [
+        [usual, '08:55'],
+        [usual, '18:05'],
+      ],
+      ['1/7', '7/1'],
+    ],
+    [
+      'an hour of leave, and came nowhere',
+      [
+        [usual, '', [leave, '17:00', '18:00']],
+        [usual, ''],
+      ],
+      ['6/7 旷工420', '7/7'],
+    ],
+    [
+      'away in four',
+      [
+        [usual, ''],
+        [usual, ''],
+        [hours('08:30', '17:30'), ''],
+        [usual, ''],
+      ],
+      ['6/6 旷工480', '7/7', '7/7', '7/7'],
+    ],
+    [
+      'came to the second before, and to the first afterwards',
+      [
+        [usual, '2026-11-18 08:55'],
+        [usual, '2026-11-16 08:55'],
+      ],
+      ['7/7', '6/6 旷工480'],
+    ],
+    [
+      'travels for one of them',
+      [
+        [usual, ''],
+        [usual, '', [trip, '09:00', '18:00']],
+      ],
+      ['7/7', '7/7'],
+    ],
+    [
+      'never comes in the afternoon',
+      [
+        [morning, '08:55,12:01'],
+        [afternoon, ''],
+      ],
+      ['1/1', '6/6 旷工300'],
+    ],
+    [
+      'comes to both',
+      [
+        [morning, '08:55,12:01'],
+        [afternoon, '12:50,18:00'],
+      ],
+      ['1/1', '1/1'],
+    ],
+    [
+      'the same without a break in their rules',
+      [
+        [hours('09:00', '18:00'), '08:55,12:03'],
+        [hours('09:00', '18:00'), '12:58,18:02'],
+      ],
+      ['1/1', '1/1'],
+    ],
+    [
+      'late at the second',
+      [
+        [usual, '08:55,12:03'],
+        [usual, '14:00,18:02'],
+      ],
+      ['1/1', '3/1 迟到60'],
+    ],
+    [
+      'left both at four',
+      [
+        [usual, '08:55,12:03'],
+        [usual, '12:58,16:00'],
+      ],
+      ['1/1', '1/4 早退120'],
+    ],
+    [
+      'there and back, with twenty minutes on the way',
+      [
+        [usual, '08:55,10:00,15:00,18:01'],
+        [usual, '10:20,14:40'],
+      ],
+      ['1/1', '3/1 迟到20'],
+    ],
+    [
+      'one alone',
+      [
+        [usual, '09:20,18:01'],
+        [usual, ''],
+      ],
+      ['3/1 迟到20', '7/7'],
+    ],
+    [
+      'free hours there',
+      [
+        [free, '10:20,16:00'],
+        [usual, ''],
+      ],
+      ['1/1', '7/7'],
+    ],
+    [
+      'free hours here, where they never come',
+      [
+        [usual, '08:55,18:01'],
+        [free, ''],
+      ],
+      ['1/1', '7/7'],
+    ],
+  ] as [string, [RuleTerms, string, [number, string, string]?][], string[]][])
+    expect(
+      said(
+        companies.map(([terms, presses, paper]) => ({
+          versions: [always(terms)],
+          presses,
+          papers: paper ? [paper] : [],
+        })),
+      ),
+      about,
+    ).toEqual(outcome)
+})
+
+test('overtime is paid once, and on a public holiday with the shift itself', () => {
+  const versions = [always(terms([shift(1, [['09:00', '18:00']])], { festivalHolidayNoClock: 0 }))]
+  const holiday = '2026-10-01'
+  const evening: [number, string, string] = [overtime, '18:00', '20:00']
+  expect(
+    said([{ versions, presses: '08:55,18:01', papers: [[overtime, `${holiday} 09:00`, `${holiday} 17:00`]] }], holiday),
+  ).toEqual(['1/1 +480'])
+  expect(
+    said([
+      { versions, presses: '08:55,20:01', papers: [evening] },
+      { versions, papers: [evening] },
+    ]),
+  ).toEqual(['1/1 +120', '7/7'])
+})

@@ -1,0 +1,332 @@
+import type { Duty, RuleTerms } from '~/model/records/attendance'
+import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
+import { away, reclock } from '~/model/rules/applicationTypes'
+import { dayStates } from '~/model/rules/attendance/attendanceCodes'
+import { outOfOffice, publicHoliday, restDay } from '~/model/rules/attendance/clockTypes'
+import type { Day } from '~/model/rules/attendance/lateAndAbsent'
+import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
+import { closesAt, freeDayType, isExtraSpan, isWork, settlingMoments } from '~/model/rules/attendance/requiredWork'
+import { type Facts, type Worked, workOut } from '~/model/rules/attendance/workOut'
+import { formatDate } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { nowWorkingFor } from '../../core/jobs/blockedThread'
+import type { Office } from '../../core/office'
+import { openLeaveHours } from './hoursOfLeave'
+import { type ExcuseRow, openDayBook, type PunchRow } from './storedDays'
+import type { KeptRule, Rules } from './storedRules'
+import { openFacts } from './whatHappened'
+import { openWhoseRule } from './whoseRule'
+
+/** Settings that decide how somebody clocks; all others hold at once. */
+const clocking = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'CLOCK_IN_TAKE_PHOTOS']
+/** In ms: then the others have a turn. */
+const turn = 20
+
+interface Range {
+  from: string
+  to: string
+}
+
+/**
+ * Everybody's days. What becomes known of one touches it; whoever asks for it next, or else the office by itself, works
+ * it out anew from what happened and keeps the result.
+ */
+export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | 'scheduledJobs'>, rules: Rules) => {
+  const { store, calendar, scheduledJobs } = office
+  const book = openDayBook(store)
+  /** What has become known of these days isn't worked out yet. */
+  const touch = (userIds: Iterable<UserId>, days: { from: string; to?: string }) => {
+    book.touch(userIds, days)
+    store.after(() => soon())
+  }
+  const whose = openWhoseRule(office, rules, { ...book, touch })
+  const factsOf = openFacts(office, rules, whose, book)
+  const todayAt = (now: number) => formatDate(new Date(now))
+
+  /** As a day is kept that asked nothing. */
+  const freeDay = (date: string, { duty, terms, spared }: Worked): Duty => ({
+    date,
+    ruleId: duty?.ruleId ?? terms!.id,
+    clockType: duty?.clockType ?? terms!.clockType,
+    dateType: duty?.dateType === publicHoliday ? publicHoliday : duty ? restDay : freeDayType(calendar(date)),
+    spans: [],
+    rest: [],
+    outside: 3,
+    ...(duty?.isOff ? { isOff: true } : {}),
+    ...(duty?.isUntold || spared ? { isUntold: true } : {}),
+  })
+  const keep = (
+    userId: UserId,
+    organizationId: OrganizationId,
+    date: string,
+    { worked, now }: { worked: Worked; now: number },
+  ) => {
+    const { day, duty, terms, departmentId, punches, overtime } = worked
+    if (!duty && !terms) return book.drop(userId, organizationId, date)
+    const isFree = !day || (!punches.length && (isExtraSpan(day.duty.spans[0].id) || !!day.duty.isOff))
+    if (isFree) book.keepDay(userId, organizationId, freeDay(date, worked), { terms, departmentId })
+    else
+      book.keepDay(userId, organizationId, day.duty, {
+        terms,
+        departmentId,
+        day,
+        isWaiting: !punches.length && day.isNormal === dayStates.unsettled,
+        next: settlingMoments(day.duty).find(moment => moment > now),
+      })
+    if (terms) book.keepOvertime(userId, organizationId, date, overtime)
+  }
+
+  /** Works days out, and keeps what comes of them. */
+  const work = (userId: UserId, { from, to }: Range, now: number) => {
+    const facts = factsOf(userId, { from, to })
+    const on = workOut(facts, { from, to }, now)
+    const counted = new Set<unknown>()
+    for (let date = dayAfter(from, -1); date <= dayAfter(to); date = dayAfter(date))
+      for (const [organizationId, worked] of on(date)) {
+        const isAsked = from <= date && date <= to
+        for (const { id, side, spanId, scope } of worked.punches) {
+          counted.add(id)
+          const press = facts.presses.find(it => it.id === id) as PunchRow
+          if (isAsked) book.count(press, { date, side, spanId: Number(spanId), scope })
+        }
+        // Tomorrow is written down once it was clocked, this evening.
+        if (isAsked && (date <= todayAt(now) || worked.punches.length))
+          keep(userId, organizationId, date, { worked, now })
+      }
+    // What neither ended one shift nor began another counts for no day.
+    for (const press of facts.presses as PunchRow[])
+      if (press.clockType !== outOfOffice && from <= press.date && press.date <= to && !counted.has(press.id))
+        book.count(press, { ...press, date: '' })
+  }
+  /** Works out what has been touched; days that lie apart stay apart: nothing else is judged anew. */
+  const settle = (userId: UserId, now = Date.now()) => {
+    const touched = book.touchedOf(userId)
+    if (!touched.length) return
+    const ranges = touched
+      .toSorted((one, other) => one.from.localeCompare(other.from))
+      .reduce<Range[]>((all, it) => {
+        const last = all.at(-1)
+        if (last && it.from <= dayAfter(last.to)) last.to = [last.to, it.to].sort()[1]
+        else all.push({ ...it })
+        return all
+      }, [])
+    store.atomic(() => {
+      book.untouch(userId)
+      for (const range of ranges) work(userId, range, now)
+    })
+  }
+
+  /** Who can't be worked out waits for the next minute. */
+  const failed = new Set<UserId>()
+  /** Some of those who are touched, for one turn; true as long as there are more. */
+  const settleSome = () => {
+    nowWorkingFor('days of attendance')
+    const begun = performance.now()
+    return store.atomic(() => {
+      for (const userId of book.touched()) {
+        if (failed.has(userId)) continue
+        if (performance.now() - begun > turn) return true
+        if (!store.attempt(`the days of ${userId}`, () => settle(userId))) failed.add(userId)
+      }
+      return false
+    })
+  }
+  let goesOn = false
+  const soon = () => {
+    if (!goesOn) setImmediate(goOn)
+    goesOn = true
+  }
+  const goOn = () => {
+    goesOn = false
+    if (store.sql.open && settleSome()) soon()
+  }
+  scheduledJobs.at('attendance days', {
+    // Who leaves at midnight has worked until then.
+    isFirst: true,
+    ends: true,
+    *run({ from, to }) {
+      failed.clear()
+      const [before, today] = [todayAt(from), todayAt(to)]
+      yield () => {
+        if (before < today) book.touch(whose.everybody(), { from: dayAfter(before), to: today })
+        for (const { userId, date } of book.due(to)) book.touch([userId], { from: date })
+      }
+      const all: UserId[] = []
+      yield () => void all.push(...book.touched())
+      for (const userId of all) yield () => settle(userId, to)
+    },
+    back: book.turnBack,
+  })
+
+  const workedOn = (userId: UserId, days: Range, now: number) => workOut(factsOf(userId, days), days, now)
+
+  const it = {
+    ...book,
+    touch,
+    add(punch: Omit<PunchRow, 'id'>) {
+      const made = book.add(punch)
+      // A night may have ended with it, or the next day begun.
+      touch([punch.userId], { from: dayAfter(punch.date, -1), to: dayAfter(punch.date) })
+      return made
+    },
+    /** Of one person at once. */
+    settle,
+    /** Of everybody, with the others' turns in between. */
+    async settleAll() {
+      while (settleSome()) await new Promise(resolve => setImmediate(resolve))
+    },
+    /** A rule, also when it is gone. */
+    ruleThen: (id: GivenId) => rules.rules.get(id) ?? book.lastTerms(id),
+
+    /** A day as it stands; undefined where nothing was asked. */
+    of(
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      { now = Date.now() }: { now?: number } = {},
+    ): Day | undefined {
+      // What nobody can change any more by coming is kept.
+      if (date < dayAfter(todayAt(now), -1)) {
+        settle(userId)
+        return book.told(userId, organizationId, date)
+      }
+      return workedOn(userId, { from: date, to: date }, now)(date).get(organizationId)?.day
+    },
+    /** What each of these days asks, as it is known now. */
+    asked(userId: UserId, organizationId: OrganizationId, { from, to }: Range, now = Date.now()) {
+      const today = todayAt(now)
+      settle(userId)
+      const on = to >= today && workedOn(userId, { from: [from, today].sort()[1], to }, now)
+      return (date: string): Pick<Worked, 'duty' | 'terms' | 'spared'> => {
+        const kept = date < today ? book.day(userId, organizationId, date) : undefined
+        return kept ?? ((on && date >= today && on(date).get(organizationId)) || {})
+      }
+    },
+
+    /** The days that may be clocked today: a night ends on the next one, and work at midnight is clocked the evening before. */
+    around(userId: UserId, organizationId: OrganizationId, now = Date.now()): Day[] {
+      const today = todayAt(now)
+      const on = workedOn(userId, { from: dayAfter(today, -1), to: dayAfter(today) }, now)
+      const [yesterday, current, tomorrow] = [-1, 0, 1].map(step => on(dayAfter(today, step)).get(organizationId)?.day)
+      return [
+        yesterday,
+        current,
+        tomorrow?.duty.spans.some(({ inWindow }) => inWindow[0] < 0) ? tomorrow : undefined,
+      ].filter(day => day !== undefined)
+    },
+    /** Yesterday's shift isn't over yet. */
+    isOnNightShift(userId: UserId, organizationId: OrganizationId, now = Date.now()) {
+      const duty = it.of(userId, organizationId, dayAfter(todayAt(now), -1), { now })?.duty
+      return isWork(duty) && now < closesAt(duty)
+    },
+    /** Where a punch of this moment belongs. */
+    place: (userId: UserId, organizationId: OrganizationId, now: number): Place | undefined =>
+      clockAt(it.around(userId, organizationId, now), now),
+
+    /** The rule by which somebody clocks on a day. */
+    termsOn: (
+      userId: UserId,
+      organizationId: OrganizationId,
+      date: string,
+      { now = Date.now() }: { now?: number } = {},
+    ): RuleTerms | undefined =>
+      date < dayAfter(todayAt(now), -1)
+        ? book.day(userId, organizationId, date)?.terms
+        : workedOn(userId, { from: date, to: date }, now)(date).get(organizationId)?.terms,
+
+    /** Their rule as the phone shows it: a day that has begun goes on with its own places and ways of clocking. */
+    clockingRule(
+      userId: UserId,
+      organizationId: OrganizationId,
+      current: KeptRule | undefined,
+      { now = Date.now() }: { now?: number } = {},
+    ): RuleTerms | undefined {
+      const date = it.place(userId, organizationId, now)?.date ?? todayAt(now)
+      const open = it.termsOn(userId, organizationId, date, { now })
+      if (!current || !open) return current ?? open
+      const own = open.ruleCommutingParams.filter(({ code }) => clocking.includes(code))
+      return {
+        ...current,
+        clockPositions: open.clockPositions,
+        ruleCommutingParams: [...own, ...current.ruleCommutingParams.filter(({ code }) => !clocking.includes(code))],
+      }
+    },
+
+    isAway: (userId: UserId, organizationId: OrganizationId, now: number) =>
+      book
+        .excusesOf(userId, organizationId, todayAt(now))
+        .some(({ type, from, to }) => away.includes(type) && from <= now && now <= to),
+
+    /** Somebody had no rule on a day gone by: what the one asks that they have now. */
+    lost(userId: UserId, organizationId: OrganizationId, date: string): Day | undefined {
+      const now = Date.now()
+      const joined = rules.employed(userId, organizationId)?.joined
+      if (date >= todayAt(now) || !joined || date < todayAt(joined) || book.day(userId, organizationId, date)) return
+      const facts = factsOf(userId, { from: date, to: date })
+      const asIfRuled = (all: Facts['companies']) =>
+        all.map(company => ({
+          ...company,
+          bound: company.bound.slice(-1).map(bound => ({ ...bound, at: 0, holdsFrom: '' })),
+        }))
+      const on = workOut(
+        { ...facts, presses: [], companies: asIfRuled(facts.companies) },
+        { from: date, to: date },
+        now,
+      )
+      const day = on(date).get(organizationId)?.day
+      return day && isWork(day.duty) && closesAt(day.duty) <= now ? day : undefined
+    },
+
+    /** An application has passed, or is taken back: the days it touches are other ones, with the night before. */
+    excuse(excuse: ExcuseRow) {
+      book.keepExcuse(excuse)
+      it.touchPaper(excuse)
+    },
+    unexcuse(excuse: Omit<ExcuseRow, 'hours'>) {
+      book.dropExcuse(excuse.applicationId)
+      it.touchPaper(excuse)
+    },
+    touchPaper({ userId, type, from, to }: Omit<ExcuseRow, 'hours'>) {
+      const first = dayAfter(todayAt(from), -1)
+      const last = [todayAt(type === reclock ? from : to), dayAfter(todayAt(Date.now()))].sort()[0]
+      if (first <= last) touch([userId], { from: first, to: last })
+    },
+    /** Somebody has planned days that had begun. */
+    planned(userId: UserId, dates: string[]) {
+      for (const date of dates) touch([userId], { from: dayAfter(date, -1), to: dayAfter(date) })
+    },
+
+    /** On which of these days it would make a difference if what the rule says now had held since the first of them. */
+    changedBy({ id, organizationId }: KeptRule & { id: number }, userId: UserId, range: Range): string[] {
+      const known = [whose.boundOf(userId, organizationId), whose.versionsOf(id)].map(
+        all => all.at(-1)?.holdsFrom ?? '',
+      )
+      if (known.every(holdsFrom => holdsFrom <= range.from)) return []
+      const facts = factsOf(userId, range)
+      const sinceThen = <T extends { holdsFrom: string }>(all: T[]) =>
+        all.map((it, at) => (at === all.length - 1 ? { ...it, holdsFrom: [it.holdsFrom, range.from].sort()[0] } : it))
+      const companies = facts.companies.map(company =>
+        company.id === organizationId
+          ? {
+              ...company,
+              bound: sinceThen(company.bound),
+              versionsOf: (ruleId: number) => (ruleId === id ? sinceThen : Array.from)(company.versionsOf(ruleId)),
+            }
+          : company,
+      )
+      const [now, then] = [facts, { ...facts, companies }].map(known => workOut(known, range, Date.now()))
+      const said = (on: typeof now, date: string) => {
+        const { day, overtime } = on(date).get(organizationId) ?? {}
+        return JSON.stringify([day?.detail, overtime])
+      }
+      const found: string[] = []
+      for (let { from: date } = range; date <= range.to; date = dayAfter(date))
+        if (said(now, date) !== said(then, date)) found.push(date)
+      return found
+    },
+    holdFrom: whose.holdFrom,
+    beganAt: whose.beganAt,
+  }
+  return { ...it, ...openLeaveHours(office, rules, it) }
+}
+export type Days = ReturnType<typeof openDays>
