@@ -11,7 +11,7 @@ export const offerPastDays = async <T>(ruleId: Id, saving: Promise<Envelope<T>>)
   const found = await attendanceApi.getMendable(ruleId).catch(reportFault)
   const days = found?.code === 0 && found.data.days
   const question = {
-    content: `本月已有${days}天的考勤会因此改变，是否重新计算？`,
+    content: `上月以来已有${days}天的考勤会因此改变，是否重新计算？`,
     confirm: '重新计算',
     cancel: '仅对以后生效',
   }

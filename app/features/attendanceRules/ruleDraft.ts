@@ -143,7 +143,7 @@ export const placesOf = (rule: Edited): Part<ClockPosition> =>
               ? attendanceApi.putLocation(rule.id!, place.id, { ...place, ...since(opened) })
               : attendanceApi.addLocation(rule.id!, { ...place, ruleType: rule.ruleType }),
           ),
-        remove: ({ id }) => attendanceApi.deLocation(rule.id!, id!),
+        remove: ({ id }) => offerPastDays(rule.id!, attendanceApi.deLocation(rule.id!, id!)),
       }
     : drafted(rule, 'clockPositions')
 
@@ -153,10 +153,13 @@ export const datesOf = (rule: Edited): Part<SpecialDate> =>
         after: 1500,
         list: () => attendanceApi.inquireSpecialDates(askedOf(rule)),
         save: (date, _, opened) =>
-          date.id
-            ? attendanceApi.putSpecialDates(rule.id!, date.id, { ...date, ...since(opened) })
-            : attendanceApi.addSpecialDates(rule.id!, date),
-        remove: ({ id }) => attendanceApi.delSpecialDates(rule.id!, id!),
+          offerPastDays<unknown>(
+            rule.id!,
+            date.id
+              ? attendanceApi.putSpecialDates(rule.id!, date.id, { ...date, ...since(opened) })
+              : attendanceApi.addSpecialDates(rule.id!, date),
+          ),
+        remove: ({ id }) => offerPastDays(rule.id!, attendanceApi.delSpecialDates(rule.id!, id!)),
       }
     : drafted(rule, 'specialDates')
 
@@ -166,7 +169,13 @@ export const overtimesOf = (rule: Edited) =>
         after: 100,
         read: () => attendanceApi.getOvertimeRule(rule.id!),
         save: (overtimes: OvertimeRule[], opened: OvertimeRule[]) =>
-          attendanceApi.putOverTime(rule.id!, isOwnOffice() ? { overtimes, opened: { overtimes: opened } } : overtimes),
+          offerPastDays(
+            rule.id!,
+            attendanceApi.putOverTime(
+              rule.id!,
+              isOwnOffice() ? { overtimes, opened: { overtimes: opened } } : overtimes,
+            ),
+          ),
       }
     : {
         after: 0,
@@ -177,5 +186,7 @@ export const overtimesOf = (rule: Edited) =>
 /** No clocking on public holidays. */
 export const holidaysOf = (rule: Edited) => (isFree: boolean) => {
   draftOf(rule.workOf).change({ festivalHolidayNoClock: Number(isFree) })
-  return isSaved(rule) ? attendanceApi.putHolidays(rule.id!, { isHolidayNoClock: Number(isFree) }) : done(null)
+  return isSaved(rule)
+    ? offerPastDays(rule.id!, attendanceApi.putHolidays(rule.id!, { isHolidayNoClock: Number(isFree) }))
+    : done(null)
 }

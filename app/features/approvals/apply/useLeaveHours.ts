@@ -1,24 +1,24 @@
-import { type Ref, shallowRef, watch } from 'vue'
+import { type Ref, ref, shallowRef, watch } from 'vue'
 import type { OwnRule } from '~/model/records/attendance'
 import { leave } from '~/model/rules/applicationTypes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { readMoment } from '~/model/rules/dates'
 import type { Field, Refused } from '~/model/rules/formFields'
 import type { FormOf } from '~/app/common/form/useForm'
-import { useSubmit } from '~/app/common/useSubmit'
-import { toast } from '~/app/frame/dialogs'
-import { commuteRule, leaveHours, workHours } from './ownWorkHours'
+import { ask } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
+import { commuteRule, type Hours, isPlanned, leaveHours, workHours, workHoursOn } from './ownWorkHours'
 
-/** Keeps the hours of a form's period; without a rule for their work nobody can ask for leave. */
+/** Keeps the hours of a form's period, and proposes those of the day for which it is. */
 export const useHours = ({ values, refused, set }: FormOf, type: number, duration: Ref<Field | undefined>) => {
-  const { leave: leavePage } = useSubmit()
-  const rule = shallowRef<OwnRule>()
+  /** null without one: the usual hours count. */
+  const rule = shallowRef<OwnRule | null>()
   const findRule = async () => {
-    rule.value ??= await commuteRule()
-    if (rule.value) return rule.value
-    toast('请联系管理员设置打卡规则!')
-    void leavePage(1000)
+    if (rule.value === undefined) {
+      const found = await commuteRule()
+      if (found) rule.value = found.rule ?? null
+    }
+    return rule.value
   }
 
   const period = () =>
@@ -30,19 +30,25 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
       : undefined
   }
 
+  /** What pay and limits count, where that differs from what the form says. */
+  const counted = ref('')
   let latestCount = 0
   const count = async () => {
     const thisCount = ++latestCount
     const field = duration.value
     if (!field) return
-    values[field.key] = ''
+    values[field.key] = counted.value = ''
     const [from, to] = period()
     if (!(from <= to)) return
     if (type !== leave) return set(field, plainHours(from, to))
     const found = await findRule()
-    const hours = found && (await leaveHours(from, to, found))
+    const hours = found === undefined ? undefined : await leaveHours(from, to, found ?? undefined)
     // A later change has overtaken this one.
-    if (thisCount === latestCount && hours !== undefined) set(field, hours.toFixed(1))
+    if (thisCount !== latestCount || !hours) return
+    const said = hours.said.toFixed(1)
+    const taken = hours.taken?.toFixed(1)
+    set(field, said)
+    if (Number(said) && taken && taken !== said) counted.value = `假期和工资按${taken}小时计`
   }
   // The request wrapper tells of a lost network.
   const tryTo = (work: () => Promise<unknown>) => work().then(() => {}, reportFault)
@@ -56,5 +62,32 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
     },
     { immediate: true },
   )
-  return { inOrder, count: () => tryTo(count), work: () => rule.value && workHours(rule.value) }
+
+  /** Of the day that was chosen last. */
+  const own = shallowRef<{ date: string; hours?: Hours }>()
+  const work = () => own.value?.hours ?? (rule.value ? workHours(rule.value) : undefined)
+  watch(
+    () => String(values.startDate ?? '').slice(0, 10),
+    date =>
+      type === leave &&
+      date &&
+      tryTo(async () => {
+        const proposed = work()?.[0]
+        const hours = await workHoursOn(date)
+        if (!String(values.startDate).startsWith(date)) return
+        own.value = { date, hours }
+        // Whoever has set a time of their own means it.
+        if (hours && values.startDate === `${date} ${proposed}` && hours[0] !== proposed)
+          set({ key: 'startDate' }, `${date} ${hours[0]}`)
+      }),
+  )
+
+  /** A night that begins later on that day is easily missed. */
+  const isMeant = async () => {
+    const [first, last] = [values.startDate, values.endDate].map(moment => String(moment).slice(0, 10))
+    const isNothing = type === leave && !!duration.value && values[duration.value.key] === '0.0'
+    if (!isNothing || !rule.value || !(await isPlanned(rule.value, first, last))) return true
+    return ask({ content: '所选时间内没有您的工作时间，请假时长为0.0小时，仍要提交？', confirm: '仍要提交' })
+  }
+  return { inOrder, count: () => tryTo(count), work, counted, isMeant }
 }

@@ -8,7 +8,7 @@ import { restOfMonth, type Week, type WeekDay } from './weeks'
 
 /** What is chosen of the grid, a day of somebody or their week, and what is done with it. */
 export const useChoice = (
-  { range, schedule, isLocked, isKnown }: Plan,
+  { range, schedule, hasBegun, isLocked, isKnown }: Plan,
   week: Readonly<Ref<Week>>,
   isShown: (userId: Id) => boolean,
 ) => {
@@ -26,8 +26,10 @@ export const useChoice = (
     const dates = date ? days(date) : week.value.days.filter(day => !isOut(day)).map(day => day.date)
     schedule.set(
       userId,
-      // A cycle that begins on a day gone by leaves those that had a shift.
-      dates.flatMap((it, at) => (isLocked(userId, it) && schedule.at(userId, it) ? [] : [[it, entryOf(at)]])),
+      // A week or a cycle that begins on a day gone by leaves those that had a shift.
+      dates.flatMap((it, at) =>
+        dates.length > 1 && hasBegun(it) && schedule.at(userId, it) ? [] : [[it, entryOf(at)]],
+      ),
     )
   }
 

@@ -30,10 +30,11 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
   const members = computed(() => [
     ...new Map([...picked, ...asked.value].map(person => [String(person.id), person])).values(),
   ])
-  /** Days that have begun without a shift may still get one: whose, by their weeks. */
+  const hasBegun = (date: string) => date <= today.value
+  /** Days that have begun and may still be planned: whose, by their weeks. */
   const open = shallowRef(new Map<string, Set<string>>())
   const isLocked = (userId: Id, date: string) =>
-    date <= today.value && ![...open.value.values()].some(days => days.has(`${userId} ${date}`))
+    hasBegun(date) && ![...open.value.values()].some(days => days.has(`${userId} ${date}`))
 
   /** Of an earlier page, until the office has told how it stands there. */
   let left: Change[] = []
@@ -118,6 +119,7 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
     isKnown,
     failed,
     read,
+    hasBegun,
     isLocked,
     isTakenUp,
     giveUp() {
