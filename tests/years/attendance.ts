@@ -9,6 +9,7 @@ import {
   away,
   beginningOf,
   between,
+  both,
   type Clocker,
   dateOf,
   type Day,
@@ -546,11 +547,8 @@ export const attendance: Life<Book> = {
     const range = { startDate: `${dayAfter(begun)} 00:00:00`, endDate: `${last} 23:59:59` }
     const promised = (of: (clocker: Clocker, date: string, day: Day) => string | number) =>
       [...days]
-        // After their last day nobody misses them.
-        .map(([date, day]): [string, Day] => [
-          date,
-          date > lastDay && !day.clocked?.length ? { ...day, shift: undefined } : day,
-        ])
+        // After their last day nobody misses them, nor pays them unless they came.
+        .filter(([date, { clocked = [] }]) => date <= lastDay || clocked.length)
         .sort(([one], [other]) => one.localeCompare(other))
         .flatMap(([date, day]) =>
           date > begun && date <= last && !day.isOpen && of(clocker, date, day)
@@ -587,16 +585,17 @@ export const attendance: Life<Book> = {
     ).toEqual(promised(leaveOf))
     if (!isThere(book, clocker)) return
 
-    const busy = new Set([
-      ...[...days].flatMap(([date, { clocked = [] }]) => (clocked.length ? date : [])),
-      ...away(clocker).map(dateOf),
-    ])
+    // There they are asked to come from nine to six: what this company asks of these hours, and misses, nobody misses again.
+    const isAskedHere = (date: string) => {
+      const { shift, isOpen } = days.get(date)!
+      return !isOpen && !!shift && (shift.isFree || both(between(shift.from, shift.to), between(9, 18)).length > 4)
+    }
     for (const other of town.companiesOf(person).filter(it => it !== company)) {
       const asked = { ...range, userId: person.id }
       const rows = await town.need(other.boss, () => attendanceApi.getStatisticStaff(asked as never), other)
       expect(
-        rows.filter(({ clockDate, detail }) => busy.has(clockDate) && say(detail).includes('absent')),
-        `${person.name}, at work or on leave in ${company.name}, isn't missed in ${other.name}`,
+        rows.filter(({ clockDate, detail }) => isAskedHere(clockDate) && say(detail).includes('absent')),
+        `${person.name}, asked to work for ${company.name}, isn't missed in ${other.name}`,
       ).toEqual([])
     }
 

@@ -61,11 +61,11 @@ const enter = (book: Book, mobile: string, name: string, department?: Department
 const numberOf = (book: Book) => `1370000${String(++book.newcomers).padStart(4, '0')}`
 
 /** HR names who they are, where they work and since when; the boss agrees to their own paper. */
-const fileEntry = async (
-  { town, company }: Book,
+export const fileEntry = async (
+  { town, company }: Pick<Book, 'town' | 'company'>,
   mobile: string,
   name: string,
-  department: Department,
+  department: Pick<Department, 'id' | 'name'>,
   day: string,
 ) => {
   const values = {

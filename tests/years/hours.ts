@@ -12,7 +12,7 @@ export const between = (start: number, end: number) =>
   Array.from({ length: Math.max(0, end - start) }, (_, at) => start + at)
 const without = (hours: number[], ...others: number[][]) =>
   hours.filter(hour => !others.some(other => other.includes(hour)))
-const both = (hours: number[], others: number[]) => hours.filter(hour => others.includes(hour))
+export const both = (hours: number[], others: number[]) => hours.filter(hour => others.includes(hour))
 const anHour = 3_600_000
 /** Minutes of an hour that lie in a time; a clock shows no seconds. */
 const minutesIn = (hour: number, { from, to }: { from: number; to: number }) => {
@@ -143,12 +143,12 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
     .join(', ')
 }
 
-/** Hours of leave are those between the set times, breaks included; free hours lose a day's work at most. */
+/** Leave takes the hours between the set times without the break; free hours have the usual ones, nine to six. */
 export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => {
   if (!shift) return 0
-  const [from, to] = shift.isFree ? [0, 24] : [shift.from, shift.to]
-  const taken = both(between(hourOf(date, from), hourOf(date, to)), agreedHours(clocker, leave)).length
-  return shift.isFree ? Math.min(8, taken) : taken
+  const [from, to] = shift.isFree ? [9, 18] : [shift.from, shift.to]
+  const taken = both(between(hourOf(date, from), hourOf(date, to)), agreedHours(clocker, leave))
+  return taken.filter(hour => !isNoon(hour) || !(shift.isFree || shift.hasBreak)).length
 }
 
 /** An hour belongs to the day of the last shift until the next shift may be clocked; a day off begins at midnight, or when the night before it is over. */
@@ -161,7 +161,8 @@ export const beginningOf = ({ days }: Clocker, date: string) => {
 export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
   const { came, went, shift } = day
   const presence = came === undefined || went === undefined ? [] : between(came, went)
-  const own = ownHours(clocker, date, day)
+  // On a public holiday the shift itself is paid as such.
+  const own = clocker.holidays.isLegal(date) ? [] : ownHours(clocker, date, day)
   if (day.overtime === 2) {
     const after = presence.filter(hour => !own.length || hour > own.at(-1)!)
     // On workdays that the law doesn't name the first half hour doesn't count; never more than four hours.

@@ -70,10 +70,15 @@ const hoursOn = ({ workdays }: Book, worker: Worker, date: string) => {
   const away = leaves.flatMap(({ application, hours }) => (application.state === 'agreed' ? hours : []))
   const within = (from: number, to: number) =>
     between(hourOf(date, from), hourOf(date, to)).filter(hour => away.includes(hour)).length
-  const shift = kind === 'shifts' && !isSpared ? planned.get(date) : undefined
-  if (shift) return shift === 'rest' ? 0 : within(8, 16)
+  const shift = kind === 'shifts' ? planned.get(date) : undefined
+  // Between planned days one without a shift is free.
+  const isBetween =
+    kind === 'shifts' && [...planned.keys()].some(day => day < date) && [...planned.keys()].some(day => day > date)
+  if (shift ? shift === 'rest' : isBetween) return 0
+  if (shift && !isSpared) return within(8, 16)
   if (!workdays(date)) return 0
-  return kind === 'office' && !isSpared ? within(9, 18) : Math.min(8, within(0, 24))
+  // Without set hours a day has the usual ones.
+  return kind === 'office' && !isSpared ? within(9, 18) : within(9, 12) + within(13, 18)
 }
 
 const photograph = async ({ town, company }: Book, by: Person, { startDate, endDate }: Photo['range']) => {

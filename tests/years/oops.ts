@@ -14,6 +14,7 @@ import { waysBack } from '~/tests/waysBack'
 import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
 import type { Application, Company, Town } from './town'
+import { clockSlips, openTwins, typeWrongly } from './twins'
 import type { Person } from './world'
 
 interface Slip {
@@ -29,6 +30,7 @@ interface Slip {
 }
 interface Book {
   town: Town
+  twins: ReturnType<typeof openTwins>
   slips: Slip[]
 }
 type Made = Pick<Slip, 'undo'>
@@ -265,11 +267,27 @@ const mend = async (town: Town, { who, company, request, undo, reads, before }: 
   expect(asked, `what undoes ${request}`).toContain(way === 'again' ? request : way)
   expect(await reads(), `${request} is undone`).toEqual(before)
 }
+const isOfClock = ({ request }: Pick<Slip, 'request'>) => clockSlips.includes(request)
 
 /** Somebody does what they didn't mean, and takes the way back some minutes, a day or a month later: then all is as if neither had been. */
 export const oops: Life<Book> = {
-  begins: town => ({ town, slips: [] }),
+  begins: town => ({ town, twins: openTwins(town), slips: [] }),
   acts: {
+    'types a clock rule wrongly': {
+      often: 12,
+      by: ({ town }) => town.bosses,
+      async does(who, { town, twins: all, slips }, dice) {
+        const company = town.ledBy(who)
+        // One at a time: what stood there before is what stands there.
+        if (slips.some(slip => slip.company === company && isOfClock(slip))) return
+        const twins = await all.of(company, dice)
+        if (!twins) return
+        const request = dice.pick(clockSlips)
+        const undo = await typeWrongly(request, { town, twins, dice })
+        const due = Date.now() + dice.pick([10 * 60_000, 3 * day, 3 * day])
+        slips.push({ who, company, request, due, undo, reads: async () => [], before: [] })
+      },
+    },
     oops: {
       often: 12,
       by: ({ town }) => town.bosses,
@@ -301,5 +319,10 @@ export const oops: Life<Book> = {
       },
     },
   },
-  holds: async () => {},
+  /** Once it is put right, the sheet says nothing against somebody that it doesn't say against their twin. */
+  async holds({ twins, slips }) {
+    for (const pair of twins.there())
+      if (!slips.some(slip => slip.company === pair.company && isOfClock(slip)))
+        expect(await twins.faults(pair), `${pair.one.name}, unlike ${pair.other.name}`).toEqual([])
+  },
 }

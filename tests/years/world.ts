@@ -190,6 +190,8 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     lastAsked: new Map<number, number>(),
     /** What people do at each full hour, whatever else happens. */
     hourly: [] as (() => Promise<unknown>)[],
+    /** What they do at a certain minute. */
+    later: [] as { at: number; does(): Promise<unknown> }[],
     get office() {
       return now.office
     },
@@ -228,13 +230,24 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
       const [until, zone] = [Date.now() + minutes * 60_000, new Date().getTimezoneOffset() * 60_000]
       // Midnight in the office is a beat.
       const first = (Math.floor((Date.now() - zone) / hour) + 1) * hour + zone
+      const keepDates = async (before: number) => {
+        for (;;) {
+          const due = world.later.filter(({ at }) => at <= before).sort((one, other) => one.at - other.at)
+          if (!due.length) return
+          world.later.splice(world.later.indexOf(due[0]), 1)
+          vi.setSystemTime(Math.max(Date.now(), due[0].at))
+          await due[0].does()
+        }
+      }
       for (let next = first; next <= until; next += hour) {
+        await keepDates(next)
         vi.setSystemTime(next + 2000)
         if ((next - zone) % beat === 0) await now.office.scheduledJobs.tick()
         world.listen()
         for (const work of world.hourly) await work()
         if (new Date().getHours() === 0) await midnight()
       }
+      await keepDates(until)
       vi.setSystemTime(until)
       await now.office.scheduledJobs.tick()
       world.listen()
