@@ -138,6 +138,8 @@ test('of what a rule said when the day began, and says of it since, the milder c
     ],
     ['milder since ten', '09:40,18:01', [usual, since('09:50', today, hours('10:00', '18:00'))], '1/1'],
     ['ends at five since ten', '08:55,17:02', [usual, since('10:00', today, hours('09:00', '17:00'))], '1/1'],
+    ['an hour earlier since ten', '08:55,17:02', [usual, since('10:00', today, hours('08:00', '17:00'))], '1/1'],
+    ['and they came late', '09:20,17:02', [usual, since('10:00', today, hours('08:00', '17:00'))], '3/1 迟到20'],
     ['ends at seven since ten', '08:55,18:02', [usual, since('10:00', today, hours('09:00', '19:00'))], '1/1'],
     ['harsher since five', '08:50,18:00', [usual, since('17:00', today, hours('08:30', '17:30'))], '1/1'],
     [

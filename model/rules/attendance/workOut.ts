@@ -112,6 +112,8 @@ interface Held {
   terms?: RuleTerms
   shiftId?: number
   isOutside?: boolean
+  /** It was said during the day. */
+  isNews?: boolean
 }
 interface Asked extends Held {
   duty?: Duty
@@ -201,9 +203,17 @@ const heldSince = (company: Company, date: string, then: Held): Held => {
   const bound = isMoved ? { ...last, holdsFrom: '' } : isMeant ? last : then.bound
   if (!bound?.ruleId || date > (company.lastDay ?? date)) return { bound }
   const versions = company.versionsOf(bound.ruleId)
-  const terms = versions.findLast(({ holdsFrom }) => holdsFrom <= date)?.terms ?? then.terms ?? versions[0].terms
+  const version = versions.findLast(({ holdsFrom }) => holdsFrom <= date)
+  const terms = version?.terms ?? then.terms ?? versions[0].terms
   const { shiftId, isOutside } = company.planOf(bound.ruleId, date)
-  return { bound, terms, shiftId, isOutside }
+  return { bound, terms, shiftId, isOutside, isNews: !!version && dateOf(version.at) === date }
+}
+/** Who came by the hours of the morning goes by those that were said since. */
+const ofBoth = (then: Duty | undefined, news: Duty | undefined): Duty | undefined => {
+  if (!isWork(then) || !isWork(news) || then.spans.length !== news.spans.length) return
+  if (then.workDuration !== undefined || news.workDuration !== undefined) return
+  const spans = news.spans.map((span, at) => ({ ...span, in: then.spans[at].in, inWindow: then.spans[at].inWindow }))
+  return spans.every(span => span.in < span.out) ? { ...news, spans } : undefined
 }
 /** From when on their rule has asked them, on their first day under it. */
 const sinceOn = ({ bound: all, isGone }: Company, date: string, bound: Bound | undefined) => {
@@ -323,16 +333,22 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
       const later = others
         .map(held => asking(date, held, first))
         .filter(({ duty }) => !duty?.isOpen || then.duty?.isOpen)
-      const tried = [...later, then].map(asked => {
+      if (!later.length) return [date, showing(date, then)]
+      const tryOut = (asked: Asked) => {
         const punches = read(day => (day === date ? asked : usual.get(day)))(date)
         const day = asked.duty?.spans.length && judged(date, asked.duty, punches, momentAt(date, 3 * wholeDay))
         return { asked, punches, fault: day ? faultOf(day) : 0, work: workOf(asked) }
-      })
-      const best = tried.reduce((one, other) =>
+      }
+      const [asThen, ...asSince] = [then, ...later].map(tryOut)
+      const whole = [...asSince, asThen].reduce((one, other) =>
         other.fault < one.fault || (other.fault === one.fault && other.work < one.work) ? other : one,
       )
+      const mixed = last.isNews ? ofBoth(then.duty, asSince[0].asked.duty) : undefined
+      const best = [whole, ...(mixed ? [tryOut({ ...asSince[0].asked, duty: mixed })] : [])].reduce((one, other) =>
+        other.fault < one.fault ? other : one,
+      )
       // Called off, it holds the presses with which it began.
-      const isOff = !best.asked.duty && isWork(then.duty) && tried.at(-1)!.punches.length > 0
+      const isOff = !best.asked.duty && isWork(then.duty) && asThen.punches.length > 0
       return [date, isOff ? { ...then, duty: { ...then.duty, isOff } } : showing(date, best.asked)]
     }) as [string, Asked][],
   )
@@ -348,8 +364,8 @@ const shutOn = (facts: Facts, company: Company, date: string, duty: Duty): Range
     ...company.planOf(Number(duty.ruleId), date).was.map(({ until }) => until),
   ]
   const [first, last] = [momentAt(date, -wholeDay / 2), closesAt(duty)]
-  const until = new Set(changes.flatMap(at => (first < at ? Math.min(at, last) : [])))
-  const edges = [first, ...[...until].sort((one, other) => one - other)]
+  const ends = new Set(changes.flatMap(at => (first < at ? Math.min(at, last) : [])))
+  const edges = [first, ...[...ends].sort((one, other) => one - other)]
   return edges.slice(1).flatMap((until, at) => {
     const held = heldAt(company, date, edges[at])
     // Before their first day under a rule nothing was missing anyway.
