@@ -34,6 +34,8 @@ export interface OfficeToRead {
   waiting: number
   /** In the place of the office, which is only read. */
   answers(path: string, method: string, how?: RequestInit): Promise<Response | undefined>
+  /** What colleagues have made of a text that it tells. */
+  changed?(text: string): string
 }
 
 /** For the start of a page that changes nothing: it asks as ever, but the test `answers` first, and there is no line for messages, since an account has but one. */
@@ -48,7 +50,11 @@ export const onlyRead = () => {
     const answer = await office.answers(path, method, how)
     if (answer) return answer
     office.waiting++
-    return ask(to, how).finally(() => office.waiting--)
+    const told = await ask(to, how).finally(() => office.waiting--)
+    if (!office.changed || !told.headers.get('content-type')?.includes('json')) return told
+    return Response.json(
+      JSON.parse(await told.text(), (_, value) => (typeof value === 'string' ? office.changed!(value) : value)),
+    )
   }
   window.WebSocket = class extends EventTarget {
     close() {}

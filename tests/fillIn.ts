@@ -22,6 +22,12 @@ export interface Maker {
   /** Only looks at it. */
   visit(path: string, query: object): Promise<Reading>
   read(): Promise<Reading>
+  /** Writes into one text of the page alone; answers what stood there, or undefined where there is none. */
+  write(text: string): Promise<string | undefined>
+  /** The same as `visit` once colleagues have changed all names and words that the office tells, but for what says this. */
+  visitChanged(path: string, query: object, but: string): Promise<Reading>
+  /** Nobody looks at this window, and then somebody does again. */
+  hide(): Promise<void>
   /** Presses the button of the page, and comes back to it. */
   send(): Promise<string[]>
   /** The same just after another window has gone to another company. */
@@ -138,12 +144,14 @@ export const equip = () => {
     while (!isBack()) await goBack()
     await rest()
   }
+  const fieldsHere = () =>
+    ofTop(
+      'input:not([type=file]):not([readonly]):not(:disabled), textarea:not([readonly]):not(:disabled)',
+    ) as HTMLInputElement[]
   const fill = async (text: string) => {
     const { page } = history.state
     const isHere = () => history.state.page === page
-    const fields = ofTop(
-      'input:not([type=file]):not([readonly]):not(:disabled), textarea:not([readonly]):not(:disabled)',
-    )
+    const fields = fieldsHere()
     for (const field of fields) type(field, text)
     const marks = ofTop(mark).slice(0, 3)
     for (const mark of marks) if (isHere()) await press(mark)
@@ -178,6 +186,30 @@ export const equip = () => {
     visit,
     read,
     send,
+    async write(text) {
+      const field = fieldsHere().find(({ inputMode }) => !inputMode || inputMode === 'text')
+      if (!field) return
+      const before = field.value
+      type(field, text)
+      // Until it lies in the tab.
+      await sleep(400)
+      return before
+    },
+    async visitChanged(path, query, but) {
+      const change = (said: string) => (said === but || !/^[\u4e00-\u9fff]+$/.test(said) ? said : `${said}改`)
+      const changed = JSON.stringify(query, (_, value) => (typeof value === 'string' ? change(value) : value))
+      office.changed = change
+      const reading = await visit(path, JSON.parse(changed))
+      office.changed = undefined
+      return reading
+    },
+    async hide() {
+      for (const visibilityState of ['hidden', 'visible']) {
+        Object.defineProperty(document, 'visibilityState', { value: visibilityState, configurable: true })
+        document.dispatchEvent(new Event('visibilitychange'))
+        await sleep(20)
+      }
+    },
     async sendElsewhere() {
       const { getItem } = Storage.prototype
       const read = (how: typeof getItem) => {

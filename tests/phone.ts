@@ -78,6 +78,25 @@ const deadLines = () => {
   Object.assign(window, { endLines: () => Promise.all(lines.splice(0).map(end)) })
 }
 
+/** What pages share is replaced, never changed in place: whoever does that fails here. */
+const freezeWork = () => {
+  const freeze = (made: unknown): unknown =>
+    made instanceof Object && !Object.isFrozen(made) && Object.values(Object.freeze(made)).forEach(freeze)
+  /** Of what a form has in hand a copy is shared. */
+  const isOfForm = (made: unknown) => !!(made as { __v_isReactive?: boolean } | null)?.__v_isReactive
+  const { stringify } = JSON
+  const { setItem } = Storage.prototype
+  let [made, written]: [unknown, string?] = [undefined]
+  JSON.stringify = (value: unknown, ...how: never[]) => {
+    made = value
+    return (written = stringify(value, ...how))
+  }
+  Storage.prototype.setItem = function (key, text) {
+    if (this === sessionStorage && /^\w+ \d+$/.test(key) && text === written && !isOfForm(made)) freeze(made)
+    setItem.call(this, key, text)
+  }
+}
+
 /** Nobody looks at them, and what can't be seen isn't drawn. */
 const drawNothing = () => addEventListener('DOMContentLoaded', () => (document.documentElement.style.opacity = '0'))
 
@@ -246,6 +265,7 @@ export const phones = ({
     context.setDefaultTimeout(45_000)
     await context.addInitScript(rememberAlerts)
     await context.addInitScript(deadLines)
+    await context.addInitScript(freezeWork)
     const setOffline = context.setOffline.bind(context)
     context.setOffline = async isOffline => {
       const end = () => (window as { endLines?(): Promise<unknown> }).endLines?.()

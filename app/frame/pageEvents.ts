@@ -1,6 +1,6 @@
-import { onBeforeUnmount, onMounted, onUnmounted, type ShallowRef, shallowRef, watch } from 'vue'
+import { computed, onBeforeUnmount, onMounted, onUnmounted, watch, type WritableComputedRef } from 'vue'
 import { type Page, topPage, usePage, useWorkOwner } from './pages'
-import { type PageWork, pageWork } from './pageWork'
+import { type PageWork, pageWork, take } from './pageWork'
 import { networkReturns } from './pictures'
 
 const on = (moment: keyof Page['listeners']) => (listener: () => unknown) => {
@@ -20,7 +20,7 @@ export const onPageShow = (listener: () => unknown) => {
 export const onMade = <Name extends keyof PageWork & string>(name: Name, tell: (work: PageWork[Name]) => unknown) => {
   const work = pageWork(name, useWorkOwner())
   onPageShow(() => {
-    const made = work.take()
+    const made = take(work)
     if (made !== undefined) tell(made)
   })
 }
@@ -30,9 +30,10 @@ export const useKept = <Name extends keyof PageWork & string, Begin extends Page
   begin?: Begin,
 ) => {
   const work = pageWork(name, usePage().id)
-  const chosen = shallowRef(work.get() ?? begin)
-  watch(chosen, now => now && work.set(now))
-  return chosen as ShallowRef<PageWork[Name] | Begin>
+  return computed({
+    get: () => work.value ?? begin,
+    set: now => void (work.value = now),
+  }) as WritableComputedRef<PageWork[Name] | Begin>
 }
 export const onPageHide = on('hide')
 /** It is left for good: neither covered by another nor reloaded. */

@@ -28,6 +28,9 @@ const windowOf = async (page: Page) => {
     visit,
     read: ask('read'),
     send: ask('send'),
+    write: ask('write'),
+    visitChanged: ask('visitChanged'),
+    hide: ask('hide'),
     sendElsewhere: ask('sendElsewhere'),
     back,
     /** Settings of an attendance rule change what lies in its editor, which stays open below. */
@@ -87,7 +90,10 @@ const changed = (before: string[], now: string[]) => {
 }
 /** What begins anew on purpose. */
 const personal = 'what somebody tells of themselves lies on no phone'
+const sample = 'shows what such a form looks like'
 const forgotten: Record<string, string> = {
+  '/subpkg1/pages/Partybuilding/curriculumSystem/detail': sample,
+  '/subpkg2/pages/clock/workingPeriod': sample,
   '/subpkg/pages/userInfo/putuserinfo': personal,
   '/subpkg/pages/personnel/addpayroll': 'nor does anybody’s pay, once its page is closed',
   '/subpkg1/pages/statisticsExl/index': 'an export changes nothing',
@@ -160,6 +166,35 @@ test('what is typed is there after a reload, and when its page is opened again; 
       if (!forgotten[before.path])
         found.push(...changed(before.typed, again.typed).map(what => `${before.path} opened again: ${what}`))
       now = await window.close(before)
+    }
+    return found
+  })
+  expect(wrong.flat()).toEqual([])
+}, 1_800_000)
+
+test('what is typed waits for its next form, whatever stands open beside it, and whatever colleagues change meanwhile', async () => {
+  const each = await openAll()
+  const text = '灯光'
+  const wrong = await each(async (window, pages) => {
+    const second = await windowOf(await window.page.context().newPage())
+    const found: string[] = []
+    for (const { path, query } of pages) {
+      const empty = await window.visit(path, query)
+      await window.visit(path, query)
+      const before = await window.write(text)
+      await window.hide()
+      const beside = await second.visit(path, query)
+      if (beside.typed.includes(text)) found.push(`${path} shows in a second window what the first still holds`)
+      await window.back()
+      if ((await window.back()).page === empty.page) found.push(`${path} stays open`)
+      await second.hide()
+      await second.back()
+      if (before === undefined || forgotten[path]) continue
+      if (!(await window.visit(path, query)).typed.includes(text)) found.push(`${path} has lost it to an empty one`)
+      await window.back()
+      const later = await window.visitChanged(path, query, before)
+      if (!later.typed.includes(text)) found.push(`${path} has lost it to other changes`)
+      await window.back()
     }
     return found
   })

@@ -12,8 +12,10 @@ vi.mock('~/app/frame/pages', () => ({ relaunch() {}, usePage: () => training }))
 vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible', querySelector() {} }))
 vi.stubGlobal('addEventListener', () => {})
 vi.stubGlobal('location', new URL('https://office.example/'))
+const open = new Set(['this window'])
+vi.mock('~/app/frame/openWindows', () => ({ ownWindow: 'this window', isOpenWindow: (name: string) => open.has(name) }))
 
-const { drafts } = await import('./drafts')
+const { drafts, dropDrafts } = await import('./drafts')
 const { mergeRows } = await import('./mergeRows')
 const { useForm } = await import('./useForm')
 const { loggedIn, switched } = await import('../session')
@@ -29,6 +31,11 @@ test.each([
     event: 'the same row',
     now: [plan, build, { ...show, name: '公演' }],
     reads: [plan, { ...show, name: '公演' }, added],
+  },
+  {
+    event: 'another field of the same row',
+    now: [plan, build, { ...show, days: 3 }],
+    reads: [plan, { ...renamed, days: 3 }, added],
   },
   {
     event: 'rows that went and came',
@@ -48,7 +55,8 @@ const work = (id: number) => void switched({ roles: [], userId: storage.get('use
 const visit = (path: string, typed?: string, query = {}) => {
   const scope = effectScope()
   const page = { id: 7, route: { path }, query } as unknown as Page
-  const { before } = scope.run(() => drafts<object, { typed: string }>(page, () => (typed ? { typed } : undefined)))!
+  const draft = scope.run(() => drafts<object, { typed: string }>(page, () => (typed ? { typed } : undefined)))!
+  const before = draft.takeUp()
   scope.stop()
   return before?.typed
 }
@@ -81,7 +89,10 @@ test('an app that the phone ends in the background loses nothing that wasn’t s
     document.dispatchEvent(new Event('visibilitychange'))
   }
   toBackground()
-  expect(visit('report', '半句')).toBe('半句')
+  expect(visit('report'), 'the page is still open').toBeUndefined()
+  open.clear()
+  expect(visit('report')).toBe('半句')
+  open.add('this window')
   report.drop()
   toBackground()
   expect(visit('report')).toBeUndefined()
@@ -265,6 +276,24 @@ test('people survive a reload, and aren’t written with each letter', async () 
   expect(JSON.stringify({ ...sessionStorage })).not.toContain('"id":2')
 })
 
+test('what was typed outlives a form that is closed before its record has come again', () => {
+  const open = () => {
+    const scope = effectScope()
+    const form = scope.run(() => useForm([{ key: 'name', label: '', kind: 'text' }]))!
+    return { form, close: () => scope.stop() }
+  }
+  const first = open()
+  first.form.load({ name: '学习' })
+  first.form.set({ key: 'name' }, '集中学习')
+  first.close()
+  open().close()
+  const { form, close } = open()
+  form.load({ name: '学习' })
+  expect(form.values.name).toBe('集中学习')
+  form.done()
+  close()
+})
+
 test('what is typed before the record arrives stays', () => {
   const scope = effectScope()
   const form = scope.run(() =>
@@ -288,3 +317,63 @@ test('of thirty kept forms the oldest makes way', () => {
   vi.useRealTimers()
   expect([29, 0, 30].map(at => visit(`form ${at}`, 'text'))).toEqual(['text', 'text', undefined])
 })
+
+test('a page changes only what it has made or taken up: those that stand open beside each other lose nothing', () => {
+  dropDrafts()
+  let id = 20
+  const begin = (typed?: string) => {
+    const scope = effectScope()
+    const page = { id: ++id, route: { path: 'bulletin' }, query: {} } as unknown as Page
+    const left = { typed }
+    const draft = scope.run(() =>
+      drafts<object, { typed?: string }>(page, () => (left.typed ? { ...left } : undefined)),
+    )!
+    left.typed ??= draft.takeUp()?.typed
+    return { left, draft, close: () => scope.stop() }
+  }
+  const [empty, first, second] = [begin(), begin('停电通知'), begin('放假通知')]
+  vi.useFakeTimers({ toFake: ['Date'] })
+  for (const page of [first, second, empty]) {
+    vi.setSystemTime(Date.now() + 1000)
+    page.close()
+  }
+  vi.useRealTimers()
+  const [later, earlier, none] = [begin(), begin(), begin()]
+  expect([later, earlier, none].map(page => page.left.typed)).toEqual(['放假通知', '停电通知', undefined])
+  later.draft.drop()
+  for (const page of [later, none, earlier]) page.close()
+  expect(
+    [begin(), begin()].map(page => page.left.typed),
+    'one was sent',
+  ).toEqual(['停电通知', undefined])
+})
+
+test.each(['closed', 'reloaded by the update'])(
+  'what an earlier version left of a page that was %s is taken up once, with the name of its lost press',
+  how => {
+    dropDrafts()
+    const [userId, company] = [storage.get('userId'), storage.get('OrganizingId')]
+    const left = { typed: { name: '旧' }, then: { name: '' }, once: 'form-1', at: 5 }
+    localStorage.setItem(`draft.${userId} ${company} training {}`, JSON.stringify(left))
+    if (how !== 'closed')
+      sessionStorage.setItem(
+        'draft.8',
+        JSON.stringify({ values: { name: '旧的' }, then: { name: '' }, isTouched: true }),
+      )
+    const open = () => {
+      const scope = effectScope()
+      const form = scope.run(() => useForm([{ key: 'name', label: '', kind: 'text' }]))!
+      return {
+        name: form.values.name,
+        kept: Object.values({ ...localStorage }).join(),
+        form,
+        close: () => scope.stop(),
+      }
+    }
+    const first = open()
+    expect([first.name, first.kept]).toEqual([how === 'closed' ? '旧' : '旧的', expect.stringContaining('form-1')])
+    first.form.done()
+    first.close()
+    expect(open().name).toBe('')
+  },
+)

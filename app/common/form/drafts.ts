@@ -1,11 +1,13 @@
 import { onScopeDispose } from 'vue'
 import type { Page } from '~/app/frame/pages'
+import { isOpenWindow, ownWindow } from '~/app/frame/openWindows'
 import { storage } from '~/app/frame/storage'
 
 /**
  * What somebody has typed survives a reload, for phones end the browser while its camera is open: all of it lies in the
  * tab's own storage, under the page's id. When the page is closed, what was changed in it waits on the phone for the next
- * page that does the same, until it is sent or emptied.
+ * page that does the same, until it is sent or emptied. It belongs to one page at a time: that one alone changes or
+ * removes it.
  */
 const prefix = 'draft.'
 const most = 30
@@ -24,6 +26,14 @@ const put = (storage: Storage, key: string, values: object, replace?: typeof las
   }
 }
 const inStorage = (storage: Storage) => Object.keys(storage).filter(key => key.startsWith(prefix))
+
+/** Beside what waits on the phone: since when, and in which window its page is still open. */
+interface Waiting {
+  at?: number
+  window?: string
+}
+const since = (key: string) => read<Waiting>(localStorage, key)?.at ?? 0
+const isHeld = (key: string) => isOpenWindow(read<Waiting>(localStorage, key)?.window)
 
 /** By their place: `part.field`. */
 type Lists = Record<string, object>
@@ -49,9 +59,14 @@ export const drafts = <Open extends object, Left extends object>(
   /** Long lists lie beside the rest. */
   const beside = `${key} `
   const written = new Map<string, object>()
-  const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(about, byId)}${part}`
+  const placeOf = (about: object) =>
+    `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(about, byId)}${part}`
+  const place = placeOf(about)
+  const own = `${place} ${page.id}`
+  /** Where earlier versions left it: they named no page, and knew some forms by all that they were handed. */
+  const former = new Set([place, placeOf(page.query)])
   let timer: ReturnType<typeof setTimeout> | undefined
-  let latest: [Open, Lists] | undefined
+  let latest: [Open | undefined, Lists] | undefined
   let isOver = false
   const era = dropped
 
@@ -68,7 +83,8 @@ export const drafts = <Open extends object, Left extends object>(
     clearTimeout(timer)
     if (latest && !isOver) {
       const [values, lists] = latest
-      put(sessionStorage, key, values)
+      if (values) put(sessionStorage, key, values)
+      else sessionStorage.removeItem(key)
       for (const [name, list] of Object.entries(lists)) {
         if (written.get(name) !== list) put(sessionStorage, beside + name, list)
         written.set(name, list)
@@ -81,17 +97,24 @@ export const drafts = <Open extends object, Left extends object>(
     clearTimeout(timer)
     for (const name of [key, ...listsHere()]) sessionStorage.removeItem(name)
   }
-  const keep = () => {
-    if (era !== dropped) return
-    const values = left()
-    localStorage.removeItem(place)
-    if (!values) return
-    const age = (key: string) => read<{ at?: number }>(localStorage, key)?.at ?? 0
+  /** `window`: where the page is still open; without it, the next one like it may have the values. */
+  const leave = (values: Left | undefined, window?: string) => {
+    localStorage.removeItem(own)
+    if (!values || era !== dropped) return
     const others = inStorage(localStorage)
     if (others.length >= most)
-      localStorage.removeItem(others.reduce((oldest, key) => (age(key) < age(oldest) ? key : oldest)))
-    put(localStorage, place, { ...values, at: Date.now() }, lasting)
+      localStorage.removeItem(others.reduce((oldest, key) => (since(key) < since(oldest) ? key : oldest)))
+    put(localStorage, own, { ...values, at: Date.now(), window }, lasting)
   }
+  const keep = () => leave(left(), ownWindow)
+  const isOfClosed = (key: string) => key.startsWith(place) && /^ \d+$/.test(key.slice(place.length)) && !isHeld(key)
+  /** Where something waits that this page may have, the last first. */
+  const waiting = () =>
+    localStorage.getItem(own)
+      ? [own]
+      : inStorage(localStorage)
+          .filter(key => former.has(key) || (!here && isOfClosed(key)))
+          .sort((one, other) => since(other) - since(one))
   const hide = () => {
     if (document.visibilityState !== 'hidden' || isOver) return
     write()
@@ -104,16 +127,23 @@ export const drafts = <Open extends object, Left extends object>(
     // The page is closed; a reload disposes of nothing.
     if (isOver) return
     end()
-    keep()
+    leave(left())
   })
 
+  const here = whole()
   return {
     /** All that stood in this page before a reload. */
-    here: whole(),
-    /** What was changed in one like it that was closed. */
-    before: read<Left>(localStorage, place),
-    /** `lists` are written only when they are others than before. */
-    write(values: Open, lists: Lists = {}) {
+    here,
+    /** What was changed in one like it that was closed: from now on this page has it. */
+    takeUp() {
+      const [found] = waiting()
+      const values = found ? read<Left>(localStorage, found) : undefined
+      if (found) localStorage.removeItem(found)
+      leave(values, ownWindow)
+      return values
+    },
+    /** Without values a reload finds nothing; `lists` are written only when they are others than before. */
+    write(values: Open | undefined, lists: Lists = {}) {
       latest = [values, lists]
       clearTimeout(timer)
       timer = setTimeout(write, 300)
@@ -122,7 +152,7 @@ export const drafts = <Open extends object, Left extends object>(
     keep,
     drop() {
       end()
-      localStorage.removeItem(place)
+      localStorage.removeItem(own)
     },
   }
 }

@@ -9,7 +9,8 @@ interface Typed {
 export const useKeptText = (before = '', about?: object) => {
   const left = (): Typed | undefined => (text.value === before ? undefined : { text: text.value })
   const draft = drafts<Typed, Typed>(usePage(), left, about)
-  const text = ref((draft.here ?? draft.before)?.text ?? before)
+  const earlier = draft.takeUp()
+  const text = ref((draft.here ?? earlier)?.text ?? before)
   watch(text, now => draft.write({ text: now }))
   return { text, drop: draft.drop }
 }

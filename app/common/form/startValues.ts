@@ -16,16 +16,20 @@ export interface Open {
 export interface Left {
   typed: Values
   then: Values
+  /** `then` has come after the form had opened. */
+  isLate?: boolean
   once?: string
   /** The office has refused it: nothing of it was given up. */
   isRefused?: boolean
 }
 
-/** What a record says in a form: a list of small records has one to fill in. */
-export const startOf = (fields: Field[], record: Values) => {
+/** What a record says in a form: a list of small records has one to fill in, and a number to step from counts untouched, unless it may stay open. */
+export const startOf = (fields: Field[], record: Values = {}) => {
   const values = fromWire(fields, record)
-  for (const { key, kind, columns = [], still } of fields)
-    if (kind === 'rows' && !still && !(values[key] as unknown[]).length) values[key] = [fromWire(columns)]
+  for (const { key, kind, columns = [], still, spare } of fields) {
+    if (kind === 'stepper' && !spare) values[key] = Number(values[key]) || 1
+    if (kind === 'rows' && !still && !(values[key] as unknown[]).length) values[key] = [startOf(columns)]
+  }
   return values
 }
 

@@ -48,6 +48,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   /** As the office has it. */
   const base = shallowRef<Values>({ ...record })
   let isLoaded = false
+  /** What stood there has come. */
+  let isLate = false
   let isTouched = false
   /** People whom a new form leaves for the next one; those of a record are its own. */
   const isLeft = (key: string) => !stands && !isLoaded && isShared(fields.value, key)
@@ -58,19 +60,26 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     ? drafts<Open, Left>(
         page,
         () => {
-          const typed = draft === true && isTouched ? changes() : {}
-          return last.once || Object.keys(typed).length
-            ? { typed, then: draft === true ? opened : {}, ...last }
-            : undefined
+          // Closed again before its record has come.
+          if (earlier?.isLate && !isLate) return { ...earlier, typed: { ...earlier.typed, ...changes() } }
+          if (draft !== true) return last.once ? { typed: {}, then: {}, ...last } : undefined
+          const typed = isTouched ? changes() : {}
+          return last.once || Object.keys(typed).length ? { typed, then: opened, isLate, ...last } : undefined
         },
         about,
         part,
       )
     : undefined
-  last.once = draftOf?.before?.once
+  const before = draftOf?.takeUp()
+  last.once = before?.once
   const { revision } = base.value as Pick<Open, 'revision'>
   const saved = listed && record ? justSaved(page.route.path, record) : undefined
-  const beginning = begin({ fields: fields.value, record: base.value, draft: draftOf, saved: saved?.changes })
+  const beginning = begin({
+    fields: fields.value,
+    record: base.value,
+    draft: { here: draftOf?.here, before },
+    saved: saved?.changes,
+  })
   const isRestored = !!beginning.restored
 
   /** What is typed now. */
@@ -128,7 +137,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     isRestored,
 
     set({ key, clears = [] }: Pick<Field, 'key' | 'clears'>, value: unknown) {
-      isTouched = true
+      // Controls also tell what they begin with.
+      if (!isSame(value, values[key])) isTouched = true
       entered.add(key)
       notes.entered(key, value, clears)
       values[key] = value
@@ -138,13 +148,19 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     /** The record has arrived. */
     load(loaded: object) {
       isLoaded = true
+      base.value = { ...loaded }
+      form.stood({ ...startOf(fields.value, base.value), ...reopened })
+      reopened = undefined
+    },
+
+    /** The page knows by now what stood there when it was opened: what somebody types is a change of that. */
+    stood(then: Values) {
+      isLate = true
       // On a slow network somebody types before it.
       const own = Object.fromEntries(Object.entries(changes()).filter(([key]) => entered.has(key)))
-      base.value = { ...loaded }
-      opened = { ...startOf(fields.value, base.value), ...reopened }
-      reopened = undefined
-      if (!isRestored) Object.assign(values, opened, stillTyped(fields.value, earlier, opened), own)
-      if (!Object.keys(own).length) notes.takeUp(changes())
+      opened = { ...opened, ...then }
+      if (!isRestored) Object.assign(values, then, stillTyped(fields.value, earlier, opened), own)
+      if ((stands || isLoaded) && !Object.keys(own).length) notes.takeUp(changes())
     },
 
     /** What was typed is for nothing that can still be sent. */

@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { AddressBookNode, OrganizationRecord } from '~/model/records/people'
-import { type ForPage, pageWork } from '~/app/frame/pageWork'
+import { type ForPage, pageWork, take } from '~/app/frame/pageWork'
 import { storage } from '~/app/frame/storage'
 import type { Person } from './person'
 
@@ -163,15 +163,15 @@ export const picking = (name: PickName, asker: number) => {
   const ticked = pageWork(lineOf(name).on === directory ? 'dirselectList' : 'clcokRule', asker)
   const chosen = pageWork(keyOf(name), asker)
   return {
-    ticked: () => ticked.get() ?? last.get(name),
-    tick: (now: Person[]) => ticked.set(now as Picked[]),
+    ticked: () => ticked.value ?? last.get(name),
+    tick: (now: Person[]) => void (ticked.value = now as Picked[]),
     done(people: Person[]) {
-      chosen.set(people as Picked[])
+      chosen.value = people as Picked[]
       last.set(name, people as Picked[])
-      ticked.remove()
+      ticked.value = undefined
     },
     /** Confirmed, and not yet taken: without it a caller changes nothing, wherever the user comes back from. */
-    awaits: () => !!chosen.get(),
-    take: chosen.take,
+    awaits: () => !!chosen.value,
+    take: () => take(chosen),
   }
 }

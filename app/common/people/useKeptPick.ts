@@ -15,8 +15,7 @@ declare module '~/app/frame/pageWork' {
 export const useKeptPick = (name: PickName) => {
   const pick = usePick(name)
   const kept = pageWork('chosen', usePage().id)
-  const before = kept.get()
-  if (before) pick.fill(before)
-  watch(pick.people, kept.set)
+  if (kept.value) pick.fill(kept.value)
+  watch(pick.people, now => (kept.value = now))
   return pick
 }

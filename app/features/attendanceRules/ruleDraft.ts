@@ -44,11 +44,11 @@ export const emptyDraft = (): Draft => {
  */
 export const draftOf = (editor: number) => {
   const work = pageWork('clockTempleat', editor)
-  const get = () => work.get() ?? emptyDraft()
+  const get = () => work.value ?? emptyDraft()
   return {
     get,
-    change: (parts: Partial<Draft>) => work.set({ ...get(), ...parts }),
-    isBegun: () => !!work.get(),
+    change: (parts: Partial<Draft>) => void (work.value = { ...get(), ...parts }),
+    isBegun: () => !!work.value,
   }
 }
 
@@ -62,6 +62,12 @@ export type Edited = RuleQuery & { workOf: number }
 /** For which rule and editor this page was opened: it hands both on. */
 export const useRule = <A extends Address>() => ({ ...usePageQuery<A>(), workOf: useWorkOwner() })
 export const isSaved = ({ id }: RuleQuery) => !!id && Number(id) !== -1
+
+/** What the form of such a part is about, whatever others stand beside it. */
+export const aboutPart = ({ id }: RuleQuery, part: { id?: Id } | undefined, at: number | undefined) => ({
+  rule: id,
+  part: part?.id ?? at,
+})
 
 /** What a rule has several of. Pages change it alike, wherever it lies. */
 export interface Part<Entry> {

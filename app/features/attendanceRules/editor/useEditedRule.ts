@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef, watch } from 'vue'
+import { computed, ref, watch } from 'vue'
 import type { Envelope, Page } from '~/model/api/service'
 import type { ClockRule, RuleMember } from '~/model/records/attendance'
 import { drafts } from '~/app/common/form/drafts'
@@ -30,17 +30,9 @@ interface Options {
 export const useEditedRule = ({ read, missing, bound }: Options) => {
   const page = usePage()
   const draft = draftOf(page.id)
-  const opened = pageWork('clockOpened', page.id)
-  const rule = shallowRef(draft.get())
-  const before = shallowRef(opened.get())
-  const begin = (found: ClockRule) => {
-    opened.set(found)
-    before.value = found
-  }
-  const change = (parts: Partial<Draft>) => {
-    draft.change(parts)
-    rule.value = draft.get()
-  }
+  const { change } = draft
+  const rule = computed(draft.get)
+  const before = pageWork('clockOpened', page.id)
 
   const whole = computed(() => {
     const { id: _, members, spared, ...terms } = rule.value
@@ -58,9 +50,10 @@ export const useEditedRule = ({ read, missing, bound }: Options) => {
   const left = drafts<object, { rule: Draft; before?: ClockRule }>(page, () =>
     isChanged() ? { rule: rule.value, before: before.value } : undefined,
   )
-  if (left.before && !draft.isBegun()) {
-    change(left.before.rule)
-    if (left.before.before) begin(left.before.before)
+  const earlier = draft.isBegun() ? undefined : left.takeUp()
+  if (earlier) {
+    before.value = earlier.before
+    change(earlier.rule)
   }
   const isTakenUp = ref(isChanged())
 
@@ -73,7 +66,7 @@ export const useEditedRule = ({ read, missing, bound }: Options) => {
     const { rule: now, clashes } = before.value
       ? rebased(rule.value, before.value, found)
       : { rule: draftFrom(found), clashes: [] }
-    begin(found)
+    before.value = found
     change(now)
     isReady.value = true
     return clashes
@@ -84,10 +77,7 @@ export const useEditedRule = ({ read, missing, bound }: Options) => {
     const clashes = read ? await load() : []
     if (clashes.length) void tell(clashes)
   })
-  onPageShow(() => {
-    rule.value = draft.get()
-    if (isReady.value) void again()
-  })
+  onPageShow(() => void (isReady.value && again()))
   onPullDown(again)
 
   return {

@@ -42,8 +42,9 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
     const changes = [...left, ...schedule.changes.value]
     return changes.length ? { changes } : undefined
   })
-  left = (draft.here ?? draft.before)?.changes ?? []
-  watch(schedule.changes, changes => draft.write({ changes }))
+  const before = draft.takeUp()
+  left = (draft.here ?? before)?.changes ?? []
+  watch(schedule.changes, changes => draft.write(changes.length ? { changes } : undefined))
   const isTakenUp = ref(false)
   const takeUp = () => {
     const isMember = new Set(members.value.map(({ id }) => String(id)))

@@ -1,7 +1,6 @@
-import { computed, shallowRef } from 'vue'
+import { computed } from 'vue'
 import type { Person } from '~/app/common/people/person'
 import { lineOf, pickerAt, picking, type PickName, queryOf } from '~/app/common/people/pickerPages'
-import { onPageShow } from '~/app/frame/pageEvents'
 import { backPages, type Route, usePage, useWorkOwner } from '~/app/frame/pages'
 
 /** The choice that this page serves, with what is ticked on all its levels. */
@@ -10,19 +9,17 @@ export const usePicking = <T extends Person>() => {
   const name: PickName = pickerAt(route.path, query)
   const workOf = useWorkOwner()
   const choice = picking(name, workOf)
-  const selection = shallowRef(choice.ticked() as T[])
-  onPageShow(() => (selection.value = choice.ticked() as T[]))
+  let isDone = false
   return {
     /** For its other levels. */
     query: { ...queryOf(name), workOf },
     line: lineOf(name),
-    selection: computed(() => selection.value),
-    tick(now: T[]) {
-      selection.value = now
-      choice.tick(now)
-    },
+    /** Once confirmed, the page still shows it while it slides away. */
+    selection: computed<T[]>(before => (isDone ? before! : (choice.ticked() as T[]))),
+    tick: (now: T[]) => choice.tick(now),
     /** Closes the picker with all its levels. */
     done(chosen: T[], levels: number) {
+      isDone = true
       choice.done(chosen)
       backPages(levels)
     },

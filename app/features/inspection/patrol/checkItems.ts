@@ -19,6 +19,7 @@ export const answered = (values: Values) => (itemsOf(values).some(isOpen) ? { ke
 /** What is to be looked at there: as the phone knows it, until the office says it. */
 export const useItems = (form: FormOf, { code = '', checkItems }: TaskPoint, taskId: Id) => {
   const take = (items: CheckItem[]) => {
+    form.stood({ [key]: items.map(item => ({ ...item, value: '' })) })
     const before = itemsOf(form.values)
     // Two may have one name.
     const answerOf = ({ name }: CheckItem, at: number) =>
