@@ -19,7 +19,7 @@ vi.mock('~/app/frame/http', () => ({
   },
 }))
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
-const { pressAs, takePress } = await import('./request')
+const { beginPress, pressAs, takePress } = await import('./request')
 const { storage } = await import('~/app/frame/storage')
 const { add } = service<object, { add: ZodType<object, object> }>()({ add: post('note', 'body') })
 const quietly = service<object, { add: ZodType<object, object> }>({ loading: false, toast: false })({
@@ -86,20 +86,35 @@ test.each([
   expect((await quietly.add({})).code).toBe(0)
 })
 
-test('a press whose answer was lost keeps its name, whatever is asked in between; for another company it is another press', async () => {
+const salary = '十二月工资条'
+const ask = async (title: string, status = 200) => {
+  const words: object = { title }
+  answer = { status, data: status === 200 ? { code: 0 } : '' }
+  names.length = 0
+  await add(words).catch(() => {})
+  return names[0]
+}
+const press = (title: string, status?: number) => {
+  beginPress()
+  return ask(title, status)
+}
+test.each([
+  { when: 'at once', meanwhile: () => {}, isSame: true },
+  { when: 'after the page has asked for something by itself', meanwhile: () => ask('打卡检查'), isSame: true },
+  { when: 'once more, lost again', meanwhile: () => press(salary, 502), isSame: true },
+  { when: 'once it was answered', meanwhile: () => press(salary), isSame: false },
+  { when: 'after another figure was saved', meanwhile: () => press('绩效工资'), isSame: false },
+  { when: 'for another company', meanwhile: () => storage.set('OrganizingId', 9), isSame: false },
+  {
+    when: 'a minute later, though the phone has slept',
+    meanwhile: () => vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 61_000 }),
+    isSame: false,
+  },
+])('payslips whose answer was lost, sent again $when, are the same press: $isSame', async ({ meanwhile, isSame }) => {
   page = undefined
-  const press = async (words: object, status = 200) => {
-    answer = { status, data: status === 200 ? { code: 0 } : '' }
-    names.length = 0
-    await add(words).catch(() => {})
-    return names[0]
-  }
-  const salary = { title: '十二月工资条' }
-  const first = await press(salary, 502)
-  await press({ title: '打卡' })
-  storage.set('OrganizingId', 9)
-  expect(await press(salary)).not.toBe(first)
   storage.set('OrganizingId', 8)
-  expect(await press(salary)).toBe(first)
-  expect(await press(salary)).not.toBe(first)
+  const first = await press(salary, 502)
+  await meanwhile()
+  expect((await press(salary)) === first).toBe(isSame)
+  vi.useRealTimers()
 })

@@ -69,12 +69,19 @@ const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {
 
 /** Another company's server may not take headers that it doesn't know. */
 export const isOwnOffice = () => new URL(serverUrl, location.href).origin === location.origin
-/** Presses that got no answer, by what they ask for: the office may have done it, and must not do it again. */
-const lost = new Map<string, { once: string; until: number }>()
+type Lost = Map<string, { once: string; until: number }>
+/**
+ * What got no answer in the last press and in this one, by what it asks for: the office may have done it, and must not do
+ * it again. Pressed again after something else, it is meant anew; so it is after a minute, when others may have changed
+ * what it is about.
+ */
+let [lostBefore, lost]: Lost[] = [new Map(), new Map()]
+/** Each button of a page begins one; what the page asks for by itself belongs to the last. */
+export const beginPress = () => void ([lostBefore, lost] = [lost, new Map()])
 const newName = () => crypto.getRandomValues(new Uint32Array(4)).join('-')
 const nameOf = (what: string) => {
-  for (const [key, { until }] of lost) if (until <= Date.now()) lost.delete(key)
-  return lost.get(what)?.once ?? newName()
+  const known = lost.get(what) ?? lostBefore.get(what)
+  return known && known.until > Date.now() ? known.once : newName()
 }
 
 export const newFormPress = () => `${formPress}${newName()}`
@@ -141,7 +148,8 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
       : ''
   const press = line.method === 'GET' ? undefined : takePress()
   const once = what && (press ?? nameOf(what))
-  const lose = () => once && lost.set(what, { once, until: Date.now() + 60_000 })
+  const ofPress = lost
+  const lose = () => once && ofPress.set(what, { once, until: Date.now() + 60_000 })
   const sent = Date.now()
   const asked = whose()
   try {
@@ -157,7 +165,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
     if (isForOthers(asked)) throw new TransferError('cancelled')
     const reply = envelope(answer)
     if (isUnclear(reply.code)) lose()
-    else lost.delete(what)
+    else for (const names of [lostBefore, lost]) names.delete(what)
     if (reply.code) setTimeout(hide, 500)
     else hide()
     explain(reply, token, { fromLogin, says: line.toast })

@@ -3,6 +3,7 @@ import type { CloudDisk, CloudDiskFile } from '~/model/records/disk'
 import { saveToPhone } from '~/app/common/openDocuments'
 import { members } from '~/app/common/people/pickerPages'
 import { showReply } from '~/app/common/showReply'
+import { onePress } from '~/app/common/useSubmit'
 import { ask, choose } from '~/app/frame/dialogs'
 import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
@@ -41,6 +42,7 @@ interface Place {
   removed(): unknown
 }
 
+const press = onePress()
 /** The sheet of one entry. */
 export const settle = async (entry: CloudDiskFile, { sheet, space, parentId, isSure, removed }: Place) => {
   const { id, name, isDir, isEmpty } = entry
@@ -57,13 +59,14 @@ export const settle = async (entry: CloudDiskFile, { sheet, space, parentId, isS
         id: space?.id ?? -1,
         uploadType: isDir === 1 ? uploadTypes.folder : uploadTypes.file,
       }),
-    移除: async () => {
-      if (
-        ((isSure && isOwn(entry)) || isEmpty === 1 || (await ask(question(entry)))) &&
-        showReply(await cloudDiskApi.delSpaceFile(id))
-      )
-        await removed()
-    },
+    移除: () =>
+      press(async () => {
+        if (
+          ((isSure && isOwn(entry)) || isEmpty === 1 || (await ask(question(entry)))) &&
+          showReply(await cloudDiskApi.delSpaceFile(id))
+        )
+          await removed()
+      }),
   }
   const actions = actionsOf(sheet, entry)
   const at = await choose(actions, '设置')
