@@ -133,15 +133,19 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
       changed(user.id)
       return done('添加成功', id)
     },
-    putOrganization: ({ body, params, user }) => {
+    putOrganization({ changes, params, user }) {
       const organization = organizations.get(params.id) ?? refuse('组织机构不存在', codes.notFound)
-      const parentId = body.parentId == null ? organization.parentId : above(body.parentId, organization.id)
+      const { name = organization.name, parentId: chosen } = changes({
+        ...organization,
+        parentId: organization.parentId ?? none,
+      })
+      const parentId = chosen == null ? organization.parentId : above(chosen, organization.id)
       const roles = office.staff.rolesOf(user.id, organization.id)
       const mayMove =
         roles.includes(superAdmin) || (parentId && leads(user.id, organization.id) && leads(user.id, parentId))
       const mayRename = roles.includes('ROLE_ORGANIZATION_MANAGER') && parentId === organization.parentId
       if (!mayRename && !mayMove) refuse('权限不足', codes.noRight)
-      organizations.change(organization.id, { name: body.name, parentId })
+      organizations.change(organization.id, { name, parentId })
       office.signalChange(
         people(organization.id).map(({ userId }) => userId),
         'me',

@@ -39,6 +39,10 @@ const settles = 62 * day
 /** So long a payslip may be sent again with other figures, until its owner has signed it. */
 const mends = 14 * day
 
+/** As forms say them: a zero is an empty field. */
+const filledIn = (amounts: Amounts) =>
+  Object.fromEntries(Object.entries(amounts).filter(([, amount]) => Number(amount)))
+
 /** Pay: a draft for each employee, of which a release makes copies that nobody changes any more. */
 export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
   const { staff, store, notices } = office
@@ -91,16 +95,19 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     )
   }
 
-  /** What somebody else has changed since a form was opened isn't lost under what the form sends; `seen` is the revision that it showed. */
+  /**
+   * `seen` is the revision that a form showed: its sums were added up by hand, and fit no figure that somebody else has
+   * changed since. What the same person has changed in another form stays.
+   */
   const change = (
-    { id, turn: revision = 0, by, released }: Stored<Draft>,
-    amounts: Amounts,
+    { id, turn: revision = 0, by, amounts: before, released }: Stored<Draft>,
+    changes: () => Amounts,
     userId: UserId,
     { seen }: { seen: number | undefined },
   ) => {
     if (by && by !== userId && seen !== undefined && seen !== revision)
       refuse(`${staff.accounts.get(by)?.name ?? '其他管理员'}刚刚修改过，请返回后重新打开`)
-    const turn = revision + 1
+    const [amounts, turn] = [{ ...before, ...changes() }, revision + 1]
     // A slip that was mended leaves the figures of the last payslip.
     const isMended = released && released.turn !== -1 && isDeepStrictEqual(slips.get(released.slip)?.amounts, amounts)
     drafts.change(id, { amounts, turn, by: userId, ...(isMended ? { released: { ...released, turn } } : {}) })
@@ -224,7 +231,8 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
         const place = employee(asked, userId, organizationId)
         const own = { userId, organizationId: place.organizationId }
         const known = drafts.first(own)
-        if (known) change(known, amounts, asked.user.id, { seen: 0 })
+        // Its form was opened when there was none yet.
+        if (known) change(known, () => filledIn(amounts), asked.user.id, { seen: 0 })
         else drafts.add({ ...own, amounts, by: asked.user.id, turn: 1 })
         return done('添加成功！')
       },
@@ -234,8 +242,11 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
       run: asked => {
         const draft = drafts.get(asked.params.id) ?? refuse('工资条不存在', codes.notFound)
         employee(asked, draft.userId, draft.organizationId)
-        const { userId: _, organizationId: __, turn, ...amounts } = asked.body
-        change(draft, amounts, asked.user.id, { seen: turn })
+        const changes = () => {
+          const { userId: _, organizationId: __, turn: ___, ...amounts } = asked.changes(filledIn(draft.amounts))
+          return amounts
+        }
+        change(draft, changes, asked.user.id, { seen: asked.body.turn })
         return done('修改成功！')
       },
     },

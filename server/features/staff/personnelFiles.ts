@@ -96,7 +96,11 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
         const { id } = records.add({ ...whole(body), userId: user.id })
         return done('保存成功', { id })
       },
-      [put]: (asked: Asked<Values>) => (records.change(mine(asked).id, whole(asked.body)), done('保存成功')),
+      [put]: (asked: Asked<Values>) => {
+        const { id, userId: _, ...stands } = mine(asked)
+        records.change(id, whole({ ...stands, ...asked.changes(stands) }))
+        return done('保存成功')
+      },
       [del]: (asked: Asked) => (records.remove(mine(asked).id), done('删除成功')),
     })
   }

@@ -227,6 +227,14 @@ test('two who fill in the same pay or leave keep each other’s figures', async 
   expect((await other('PUT', `person/wages/${id}`, pay('6000', (await seen()).turn))).code).toBe(0)
   expect((await seen()).basicSalary).toBe('6000.00')
 
+  // Their form shows no zeros.
+  for (const trafficSubsidy of ['0', '30']) {
+    const opened = { ...pay('6000', (await seen()).turn), trafficSubsidy: '' }
+    expect((await other('PUT', `person/wages/${id}`, { ...opened, trafficSubsidy, opened })).msg).toBe('修改成功！')
+  }
+  expect((await other('POST', 'person/wages', pay('7000'))).code).toBe(0)
+  expect(await seen()).toMatchObject({ basicSalary: '7000.00', trafficSubsidy: '30.00' })
+
   const own = async () => (await office.as(brand)('GET', 'leave/member/list/me')).data
   const rows = await own()
   const change = (at: number) => ({
