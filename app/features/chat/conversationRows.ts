@@ -19,9 +19,7 @@ const draftOf = (info: ShownConversation) => {
   return plain + (quotedMessage ? '...' : '')
 }
 
-/** What hasn't left says so in the words that are missing elsewhere, whatever was written since. */
-const lastOf = ({ unsent, lastMessage: last }: ShownConversation) => {
-  const lastMessage = unsent ?? last
+const lastOf = ({ lastMessage }: ShownConversation) => {
   if (!lastMessage?.messageContent) return ''
   if (isMissedCall(lastMessage)) return t('voip.missed')
   return summaryOf(

@@ -307,15 +307,22 @@ export const createLocalRecords = () => {
         mentions,
       }
     },
-    entryOf(chat: KeptChat) {
-      const last = chat.list.at(-1)
-      const unsent = [...local.unsent.values()]
+    /** The last that didn't leave, until its user has sent something later there: they know by then. */
+    failureOf(chat: KeptChat) {
+      const failed = [...local.unsent.values()]
         .filter(
           ({ chatId, status, content }) =>
             chatId === chat.id && status === MessageStatus.SendFailure && !isCall(content.type),
         )
         .sort(order)
         .at(-1)
+      const sent =
+        failed && chat.list.findLast(({ uid, direction, content }) => uid && !direction && !isCall(content.type))
+      return sent && order(sent, failed) > 0 ? undefined : failed
+    },
+    entryOf(chat: KeptChat) {
+      const last = chat.list.at(-1)
+      const unsent = local.failureOf(chat)
       return {
         conversation: conversation(chat.key),
         lastMessage: last && local.messageOf(last),

@@ -198,8 +198,11 @@ test.each([
   await vi.advanceTimersByTimeAsync(3000)
   isUp = true
   await vi.advanceTimersByTimeAsync(3000)
-  // What was written later hides no failure.
-  local.addMessage({ ...message, id: 2, uid: '8', time: Date.now() + 1, status: 1 })
-  expect([chat.list[0].status, !!local.entryOf(chat).unsent]).toEqual(hasLeft ? [1, false] : [2, true])
+  const isMarked = () => !!local.entryOf(chat).unsent
+  local.addMessage({ ...message, id: 2, uid: '8', from: 'them', direction: 1, time: Date.now() + 1, status: 5 })
+  expect([chat.list[0].status, isMarked()]).toEqual(hasLeft ? [1, false] : [2, true])
+  // Who has sent something since knows of it.
+  local.addMessage({ ...message, id: 3, uid: '9', time: Date.now() + 2, status: 1 })
+  expect(isMarked()).toBe(false)
   vi.useRealTimers()
 })

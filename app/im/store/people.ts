@@ -1,4 +1,12 @@
-import { Config, Conversation, ConversationType as Kind, type UserInfo, type UserOnlineState } from '~/model/im'
+import { computed } from 'vue'
+import {
+  Config,
+  ConnectionStatus as Status,
+  Conversation,
+  ConversationType as Kind,
+  type UserInfo,
+  type UserOnlineState,
+} from '~/model/im'
 import qln from '../client'
 import { spelling } from './pinyin'
 import { type ShownUser, state } from './state'
@@ -72,6 +80,8 @@ const loadContacts = () => {
     Object.assign(user, { _category: '☆ 星标朋友' }),
   )
 }
+/** Until the office has told them all, somebody missing may still come. */
+export const areContactsWhole = computed(() => misc.connectionStatus === Status.ConnectionStatusConnected)
 /** Whoever offers them asks first: most starts never sort and spell a thousand names. */
 let areNeeded = false
 export const needContacts = () => {
