@@ -8,18 +8,29 @@ declare module '~/app/frame/pageWork' {
   }
 }
 
+interface Rows<T> {
+  items: Readonly<Ref<T[]>>
+  question?: Readonly<Ref<number>>
+  /** All rows have come: what is missing now has gone. */
+  ended: Readonly<Ref<boolean>>
+  /** Reads on, where `state` is idle. */
+  more?: () => Promise<unknown>
+  state?: Readonly<Ref<string>>
+}
+
 /** What is ticked in a list, in the order of choosing: by id, so that it survives reloads, of the list and of the app; without what has gone. */
-export const useSelection = <T>(
-  list: { items: Readonly<Ref<T[]>>; question?: Readonly<Ref<number>> },
-  id: (row: T) => unknown = row => (row as { id?: unknown }).id,
-) => {
+export const useSelection = <T>(list: Rows<T>, id: (row: T) => unknown = row => (row as { id?: unknown }).id) => {
   const ids = useKept('ticked', [])
   const drop = (own: unknown) => void (ids.value = ids.value.filter(other => other !== own))
   const clear = () => void (ids.value = [])
   const byId = computed(() => new Map(list.items.value.map(row => [id(row), row])))
   const chosen = computed(() => new Set(ids.value))
   if (list.question) watch(list.question, clear, { flush: 'sync' })
-  watch(byId, rows => (ids.value = ids.value.filter(own => rows.has(own))))
+  watch([byId, list.ended, () => list.state?.value], ([rows, ended]) => {
+    if (ids.value.every(own => rows.has(own))) return
+    if (ended) ids.value = ids.value.filter(own => rows.has(own))
+    else void list.more?.()
+  })
   return {
     rows: computed(() => ids.value.flatMap(own => byId.value.get(own) ?? [])),
     has: (row: T) => chosen.value.has(id(row)),
