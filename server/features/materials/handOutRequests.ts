@@ -129,7 +129,7 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
         if (!found) return refuse('分发记录不存在', codes.notFound)
         if (found.status) refuse('该物资已核销')
         distributions.change(found.id, { status: 1, updateTime: getDate() })
-        notices.touch(found.id)
+        notices.touch(found.id, found.ownerId)
         for (const { materialId, quantity } of found.materialDistributeDetails) {
           const item = materials.get(materialId)!
           materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })
