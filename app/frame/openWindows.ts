@@ -4,15 +4,19 @@ let open = new Set<string | undefined>([ownWindow])
 export const isOpenWindow = (name: string | undefined) => open.has(name)
 
 const locks = globalThis.navigator?.locks as LockManager | undefined
-const look = async () => {
-  const { held = [] } = await locks!.query()
-  open = new Set([ownWindow, ...held.map(({ name }) => name)])
-}
 if (locks && globalThis.document) {
-  // A window that closes just then gets neither.
-  locks.request(ownWindow, () => new Promise(() => {})).catch(() => {})
-  const lookAgain = () => void look().catch(() => {})
-  lookAgain()
-  document.addEventListener('visibilitychange', lookAgain)
-  addEventListener('focus', lookAgain)
+  /** The browser may keep a page that was left: it is open no more, unless somebody comes back to it. */
+  const hold = () => {
+    const left = () => new Promise(resolve => addEventListener('pagehide', resolve, { once: true }))
+    locks.request(ownWindow, left).catch(() => {})
+  }
+  const look = async () => {
+    const { held = [] } = await locks.query().catch(() => ({}) as LockManagerSnapshot)
+    open = new Set([ownWindow, ...held.map(({ name }) => name)])
+  }
+  hold()
+  void look()
+  addEventListener('pageshow', ({ persisted }) => persisted && hold())
+  addEventListener('focus', look)
+  document.addEventListener('visibilitychange', look)
 }

@@ -47,13 +47,20 @@ export const isBrokenOff = (page: Page) => !!sessionStorage.getItem(prefix + pag
 /** Pages that are still open when all drafts go leave none behind. */
 let dropped = 0
 
-/** `left` says what is worth keeping of the page when it is closed, `about` for which pages: lists that are only handed on may change. */
+interface Place {
+  /** For which pages it is: lists that are only handed on may change. */
+  about?: object
+  /** As earlier versions knew them. */
+  former?: object
+  /** Of a page with several forms. */
+  part?: string
+}
+
+/** `left` says what is worth keeping of the page when it is closed. */
 export const drafts = <Open extends object, Left extends object>(
   page: Page,
   left: () => Left | undefined,
-  about: object = page.query,
-  /** Of a page with several forms. */
-  part = '',
+  { about = page.query, former = about, part = '' }: Place = {},
 ) => {
   const key = prefix + page.id + part
   /** Long lists lie beside the rest. */
@@ -63,8 +70,8 @@ export const drafts = <Open extends object, Left extends object>(
     `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(about, byId)}${part}`
   const place = placeOf(about)
   const own = `${place} ${page.id}`
-  /** Where earlier versions left it: they named no page, and knew some forms by all that they were handed. */
-  const former = new Set([place, placeOf(page.query)])
+  /** Where earlier versions left it: they named no page. */
+  const formerly = new Set([place, placeOf(former)])
   let timer: ReturnType<typeof setTimeout> | undefined
   let latest: [Open | undefined, Lists] | undefined
   let isOver = false
@@ -113,7 +120,7 @@ export const drafts = <Open extends object, Left extends object>(
     localStorage.getItem(own)
       ? [own]
       : inStorage(localStorage)
-          .filter(key => former.has(key) || (!here && isOfClosed(key)))
+          .filter(key => formerly.has(key) || (!here && isOfClosed(key)))
           .sort((one, other) => since(other) - since(one))
   const hide = () => {
     if (document.visibilityState !== 'hidden' || isOver) return

@@ -66,8 +66,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
           const typed = isTouched ? changes() : {}
           return last.once || Object.keys(typed).length ? { typed, then: opened, isLate, ...last } : undefined
         },
-        about,
-        part,
+        // Once forms were known by all that they were handed.
+        { about, former: page.query, part },
       )
     : undefined
   const before = draftOf?.takeUp()
