@@ -15,7 +15,11 @@ type Wanted =
   | { like: string }
   | { has: Id | Id[] }
   | { lacks: Id }
-export type Where<T> = { [Key in keyof T]?: Wanted } & { id?: Wanted }
+export type Where<T> = { [Key in keyof T]?: Wanted } & {
+  id?: Wanted
+  /** One of these is enough; they name no lists. */
+  either?: Where<T>[]
+}
 
 const isHas = (wanted: Wanted): wanted is { has: Id | Id[] } =>
   !!wanted && typeof wanted === 'object' && 'has' in wanted
@@ -57,6 +61,22 @@ const conditionsOf = (column: string, wanted: Exclude<Wanted, undefined | { has:
   return found
 }
 
+/** No index leads to them: the other conditions do. */
+const anyOf = (ways: Record<string, Wanted>[]): Condition => {
+  const all = ways.map(way =>
+    Object.entries(way).flatMap(([field, wanted]) =>
+      wanted === undefined
+        ? []
+        : conditionsOf(
+            `+${columnOf(field)}`,
+            wanted as Exclude<Wanted, undefined | { has: unknown } | { lacks: unknown }>,
+          ),
+    ),
+  )
+  const texts = all.map(conditions => conditions.map(([text]) => text).join(' AND ') || 'TRUE')
+  return [`(${texts.join(' OR ') || 'FALSE'})`, ...all.flat().flatMap(([, ...values]) => values)]
+}
+
 interface Asked {
   table: string
   /** The fields of each index. */
@@ -69,7 +89,8 @@ interface Asked {
 export const recordQueries = <T>({ table, indexes, numberOf }: Asked) => {
   /** The tables and conditions; `id` is the column whose order costs nothing. */
   const found = (where: Where<T> = {}) => {
-    const all = Object.entries(where).filter(([, wanted]) => wanted !== undefined) as [string, Wanted][]
+    const { either, ...fields } = where
+    const all = Object.entries(fields).filter(([, wanted]) => wanted !== undefined) as [string, Wanted][]
     const lists = all.flatMap(([field, wanted]) =>
       isHas(wanted) ? [{ number: numberOf(field), has: wanted.has }] : [],
     )
@@ -97,6 +118,7 @@ export const recordQueries = <T>({ table, indexes, numberOf }: Asked) => {
         ])
       else conditions.push(...conditionsOf(field === 'id' && walked ? id : free + columnOf(field), wanted!))
     }
+    if (either) conditions.push(anyOf(either as Record<string, Wanted>[]))
     const from = walked ? `link l CROSS JOIN ${table} r ON r.id = l.id` : `${table} r`
     return {
       text: `FROM ${from}${conditions.length ? ` WHERE ${conditions.map(([text]) => text).join(' AND ')}` : ''}`,

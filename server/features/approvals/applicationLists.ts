@@ -18,14 +18,14 @@ export const serveApplicationLists = (
   { records }: Applications,
   { shown }: ShownApplications,
 ) => {
-  /** A text means people or kinds; where it may be either, the phone looks through the rows. */
+  /** A text means people or kinds: a surname may occur in one, such as 付 in 付款. */
   const sought = (keyword: string, among: number[], list: Where<Filed>): Where<Filed> => {
-    const applicants = () => (among.length ? among : records.sums(['userId'], [], list).map(({ userId }) => userId))
-    const people = keyword
-      ? staff.accounts.some(applicants()).flatMap(it => (isFound(it.name, keyword) ? it.id : []))
-      : []
+    const userId = among.length > 1 ? among : among[0]
+    if (!keyword) return { userId }
+    const applicants = among.length ? among : records.sums(['userId'], [], list).map(({ userId }) => userId)
+    const people = staff.accounts.some(applicants).flatMap(it => (isFound(it.name, keyword) ? it.id : []))
     if (!applications.some(({ name }) => name.includes(keyword))) return { userId: people }
-    return { name: people.length ? undefined : { like: keyword }, userId: among.length > 1 ? among : among[0] }
+    return { userId, either: [{ userId: people }, { name: { like: keyword } }] }
   }
 
   type Filter = {

@@ -149,6 +149,14 @@ test('a search finds people and kinds, however many others wait', async () => {
   expect(new Set(await found('外出'))).toEqual(new Set(['何雨桐 外出']))
   expect(await found('诗涵', `&applicationUserIds=${id(brand)}`)).toEqual([])
   expect(await found('没有')).toEqual([])
+
+  // A surname that occurs in a kind, too.
+  const { staff, store } = office.office
+  const [waits] = (await list(head, 'audit/list/me?result=1,2')).filter(({ creatorName }) => creatorName === '钱诗涵')
+  kind<Filed>(store, 'application').change(waits.id, { name: '付款' })
+  staff.accounts.change(staff.accounts.first({ name: '何雨桐' })!.id, { name: '付雨桐' })
+  expect(new Set(await found('付'))).toEqual(new Set(['付雨桐 外出', '付雨桐 请假', '钱诗涵 付款']))
+  expect(new Set(await found('付', `&applicationUserIds=${waits.userId}`))).toEqual(new Set(['钱诗涵 付款']))
 })
 
 test('what no form of ours would send is refused, and nothing is stored', async () => {
