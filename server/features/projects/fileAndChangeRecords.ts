@@ -247,9 +247,12 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       where: Where<T & Managed & Decided> = {},
     ) {
       const { query } = asked
+      const { pmProjectName, ...others } = query
+      // Some lists are headed by the records' own names: people seek what they read there.
+      const named = pmProjectName && { either: [projects.foundIn(asked, query), { name: { like: pmProjectName } }] }
       const { records: found, total } = records.page(
         query,
-        { ...projects.foundIn(asked, query), ...wantedResults(query.auditResult), ...where } as Where<
+        { ...projects.foundIn(asked, others), ...named, ...wantedResults(query.auditResult), ...where } as Where<
           T & Managed & Decided
         >,
         '-id',

@@ -26,6 +26,16 @@ const decide = (id: Id, auditProcessId: Id | undefined, auditOpinion = '') => ({
   ...(auditOpinion ? { auditOpinion } : {}),
 })
 
+test('a record is found by the name that heads its list, and by that of its project', async () => {
+  const named = async (ask: (query: object) => Promise<Envelope<{ records: { name: string }[] }>>, word: string) =>
+    (await office.ask(boss, () => ask({ pmProjectName: word }))).data.records.map(({ name }) => name)
+  const contracts = (word: string) => named(pmContractApi.getcontractlist, word)
+  expect(await contracts('演出合同')).toEqual(['新年音乐会演出合同'])
+  expect(await contracts((await running()).name)).toEqual(['新年音乐会演出合同'])
+  expect(await contracts('装修合同')).toEqual([])
+  expect(await named(pmRiskApi.risklist, '升降台')).toEqual(['升降台异响'])
+})
+
 test('a project is decided by its leaders in order, and changed by one proposal at a time', async () => {
   const leader = (mobile: string) => ({ leaderUserId: office.account(mobile).id, leaderOrganizationId: null })
   const manager = (mobile: string, managerType: number) => ({
