@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { optionsOf } from './person'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
+import { headsIn, optionsOf } from './person'
 
 test('people of one name are told apart by their departments, and by their companies where these are called alike', () => {
   const [hall, office] = ['运营/前厅部', '财务部']
@@ -15,4 +16,13 @@ test('people of one name are told apart by their departments, and by their compa
     '张伟（财务部）',
     '孙童',
   ])
+})
+
+test('whole departments count by the people within, each once', () => {
+  const { person: type, department } = nodeTypes
+  const [one, two] = [1, 2].map(id => ({ id, type, name: `${id}` }))
+  const inner = { id: 1, type: department, name: '前厅部', children: [two] }
+  const outer = { id: 2, type: department, name: '运营', children: [one, inner] }
+  expect(headsIn([one, two, outer, { id: 3, type: department, name: '筹备', children: [] }])).toBe(2)
+  expect(headsIn([{ memberId: '7' }, { memberId: '8' }])).toBe(2)
 })

@@ -31,6 +31,14 @@ export const personOf = (it: Person) => ({
   isDepartment: it.type === nodeTypes.department,
 })
 
+interface Group extends Person {
+  children?: Group[] | null
+}
+const idsIn = (chosen: readonly Group[]): unknown[] =>
+  chosen.flatMap(it => [...(it.type === nodeTypes.department ? [] : [personOf(it).id]), ...idsIn(it.children ?? [])])
+/** How many people were chosen, those of whole departments included; somebody may work in two. */
+export const headsIn = (chosen: readonly Group[]) => new Set(idsIn(chosen)).size
+
 /** What tells them from others of their name, in few letters. */
 const placeOf = ({ path, departmentName = path, organizationName }: Person) =>
   shortPlace(departmentName) || organizationName
