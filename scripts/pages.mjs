@@ -5,6 +5,7 @@ process.argv.push(
   'tests/roads/lateAnswers',
   'tests/roads/ownWork',
   'tests/roads/covered',
+  'tests/roads/crowd',
   'tests/roads/dayOfData',
 )
 await import('./test.mjs')

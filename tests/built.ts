@@ -52,10 +52,10 @@ export default async ({ config }: TestProject) => {
  * The built office, as a first start would leave it, or as `furnish` changes that in its folder; what the operator would
  * read (SMS codes, faults of the app) goes to a file.
  */
-export const openBuiltOffice = async (furnish?: (data: string) => void) => {
+export const openBuiltOffice = async (furnish?: (data: string) => void | Promise<void>) => {
   const data = newFolder()
   if (process.env.FOUNDED_OFFICE) cpSync(process.env.FOUNDED_OFFICE, data, { recursive: true })
-  furnish?.(data)
+  await furnish?.(data)
   const { server, address, printed } = await start(data, process.env.TZ)
   return {
     address,

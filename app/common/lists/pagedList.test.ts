@@ -54,6 +54,20 @@ test('whoever has scrolled further than one request reaches stays there when the
   expect([ids(list), list.ended.value]).toEqual([down(1231, 1), true])
 })
 
+test('a list is whole once all has come, also beyond what one request gets', async () => {
+  const { ask, asked, fail } = office(1230)
+  const list = usePagedList(ask)
+  await list.restart()
+  expect(list.whole.value).toBe(undefined)
+  fail()
+  await list.readAll()
+  expect([ids(list).length, list.whole.value]).toEqual([10, undefined])
+  await list.retry()
+  expect(list.whole.value?.map(({ id }) => id)).toEqual(down(1230, 1))
+  await list.readAll()
+  expect(asked).toEqual(['1×10', '1×500', '1×500', '2×500', '3×500'])
+})
+
 test('retry repeats what failed, also a reload of a list that was complete', async () => {
   const { ask, asked, fail, add } = office(12)
   const list = usePagedList(ask)

@@ -4,6 +4,7 @@ import { mostOfPage } from '~/model/rules/listLimits'
 import { refusalOf } from '~/app/common/errorCodes'
 import { showRefusal } from '~/app/common/showReply'
 import { whyOf } from '~/app/common/useRetry'
+import { asWhole } from './whole'
 
 export type PageAsked = Record<string, number>
 
@@ -107,6 +108,8 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
     /** In the office's words, when it has refused. */
     why,
     ended: computed(() => ended.value),
+    /** Once all rows have come. */
+    whole: computed(() => (ended.value ? asWhole(items.value) : undefined)),
     question: computed(() => question.value),
     /** From the top, for another question than before. */
     restart() {
@@ -120,6 +123,10 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
     /** What its user has just done to a row, before the office tells it; without `now` the row is gone. */
     replace(row: T, now?: T) {
       items.value = items.value.flatMap(it => (id(it) !== id(row) ? [it] : now ? [now] : []))
+    },
+    /** Reads all that there is at once, or the first `most`. */
+    async readAll(most = Infinity) {
+      if (!ended.value) await whole(most / size)
     },
     async more() {
       if (state.value === 'idle' && !ended.value) await next()

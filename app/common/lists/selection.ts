@@ -1,5 +1,6 @@
 import { computed, type Ref, watch } from 'vue'
 import { useKept } from '~/app/frame/pageEvents'
+import type { Whole } from './whole'
 
 declare module '~/app/frame/pageWork' {
   interface PageWork {
@@ -39,9 +40,9 @@ export const useSelection = <T>(list: Rows<T>, id: (row: T) => unknown = row => 
       if (chosen.value.has(own)) drop(own)
       else ids.value = [...ids.value, own]
     },
-    /** Ticks all rows that may be, or none when they are. */
-    all(may: (row: T) => boolean = () => true) {
-      const wanted = [...byId.value.values()].filter(may).map(id)
+    /** Ticks all of these, or none when they are. */
+    all(rows: Whole<T>) {
+      const wanted = rows.map(id)
       ids.value = wanted.every(own => chosen.value.has(own)) ? [] : wanted
     },
     drop,

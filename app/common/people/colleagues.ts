@@ -2,6 +2,7 @@ import { addressBookApi } from '~/model/api'
 import { type Envelope, get, type Id, type Page, service } from '~/model/api/service'
 import type { EmployeeRecord, Gone } from '~/model/records/people'
 import { refusalOf } from '~/app/common/errorCodes'
+import { asWhole } from '~/app/common/lists/whole'
 import { Refused } from '~/app/common/useRetry'
 import { reportFault } from '~/app/frame/appFaults'
 import { storage } from '~/app/frame/storage'
@@ -10,7 +11,8 @@ import type { Picked } from './pickerPages'
 
 declare module '~/app/frame/storage' {
   interface StorageKeys {
-    colleagues: { place: string; people: EmployeeRecord[] }
+    /** `total` says how many there were; earlier versions didn't. */
+    colleagues: { place: string; people: EmployeeRecord[]; total?: number }
   }
 }
 
@@ -20,7 +22,12 @@ const most = 1000
 const place = () => `${storage.get('userId')} ${storage.get('OrganizingId')}`
 const known = () => {
   const kept = storage.get(drawer)
-  return kept?.place === place() ? kept.people : undefined
+  return kept?.place === place() ? kept : undefined
+}
+const lastSeen = () => {
+  const { people = [], total } = known() ?? {}
+  const isWhole = total === undefined ? people.length < most : people.length === total
+  return { seen: people, whole: isWhole ? asWhole(people) : undefined, now: undefined }
 }
 
 /** A lost network is no news where nobody has asked, or where they are known. */
@@ -28,7 +35,7 @@ const quietly = service<{ list: Page<EmployeeRecord> }>({ loading: false, toast:
   list: get('employee/list', 'query'),
 })
 
-/** Everybody of the present company; without a network, those that were last `seen`, which may not be all. */
+/** Everybody of the present company; without a network those that were last `seen`, who are `whole` only where there was room for all. */
 export const readColleagues = async (
   ask: (whom: object) => Promise<Envelope<Page<EmployeeRecord>>> = known() ? quietly.list : addressBookApi.getPeopleAll,
 ) => {
@@ -38,9 +45,10 @@ export const readColleagues = async (
     reportFault(error)
   })
   if (reply?.code && !known()) throw new Refused(refusalOf(reply))
-  if (!reply || reply.code) return { seen: known() }
-  if (asked === place()) storage.set(drawer, { place: asked, people: reply.data.records.slice(0, most) })
-  return { seen: reply.data.records, now: reply.data.records }
+  if (!reply || reply.code) return lastSeen()
+  const now = asWhole(reply.data.records)
+  if (asked === place()) storage.set(drawer, { place: asked, people: now.slice(0, most), total: now.length })
+  return { seen: now, whole: now, now }
 }
 /** Without those who have left: no row of a picker shows them, and nobody could take them out. */
 export const remaining = <T extends Person>(chosen: T[], now: EmployeeRecord[]) => {
@@ -61,4 +69,4 @@ export const goneOf = async (chosen: Picked[], organizationId?: Id) => {
   return gone
 }
 /** For those who may have to choose somebody later, where there is no network. */
-export const fetchColleagues = async () => known() ?? (await readColleagues(quietly.list)).seen
+export const fetchColleagues = async () => known() ?? (await readColleagues(quietly.list))

@@ -1,5 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { EmployeeRecord } from '~/model/records/people'
+import type { Whole } from '~/app/common/lists/whole'
 
 /** A chosen member, with what the caller already held about them. */
 export interface PickedMember extends Partial<EmployeeRecord> {
@@ -38,7 +39,7 @@ export const toggleMember = (
 /** Members beyond these rows, and what known ones may do, stay as they are. */
 export const toggleAll = (
   picked: PickedMember[],
-  rows: EmployeeRecord[],
+  rows: Whole<EmployeeRecord>,
   { ownerId, forwards = false }: { ownerId: Id; forwards?: boolean },
 ) => {
   const known = new Set(picked.map(({ memberId }) => String(memberId)))
