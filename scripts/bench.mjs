@@ -186,8 +186,11 @@ try {
     const chats = office.fillChats(join(folder, 'phone'), 1000, 10_000)
     await open('phone')
     const { benchPhone } = await import('./bench/phone.mjs')
-    for (const [what, { value, unit, goal }] of Object.entries(await benchPhone(`http://127.0.0.1:${port}`, chats)))
-      tell(what, value, unit, goal)
+    const conversation = { type: 1, target: 'crowd', line: 0 }
+    const greet = () =>
+      ask(workers[0], 'greet', { target: target(true), writers: chats.crowd, conversation, count: 500, ms: 30_000 })
+    const figures = await benchPhone(`http://127.0.0.1:${port}`, chats, greet)
+    for (const [what, { value, unit, goal }] of Object.entries(figures)) tell(what, value, unit, goal)
   }
 } finally {
   workers.forEach(worker => worker.terminate())

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { flagOf } from '~/model/im/constants'
+import type { UserId } from '~/model/records/ids'
 import { openOffice } from '~/server/core/office'
 import { chatIdOf, groupChatId } from '~/server/im/messages/chatIds'
 import { openMessageStore } from '~/server/im/messages/messageStore'
@@ -84,6 +85,25 @@ export const fill = async (data: string, size: number, members: number, notices:
   return filled
 }
 
+/** A group of colleagues of somebody of the demo, who join the office for it. */
+const addCrowd = (office: Office, reader: { id: UserId; imId: string }, size: number) => {
+  const { staff, im } = office
+  const [{ id: organizationId }] = staff.organizationsOf(reader.id)
+  const people = Array.from({ length: size }, (_, at) => {
+    const account = staff.addAccount({ mobile: String(15_000_000_000 + at), name: `员工${at}`, isRealName: 1 })
+    const works = { departmentId: null, roles: [], employeeType: 1, status: 1, joined: 0 }
+    staff.memberships.add({ userId: account.id, organizationId, ...works })
+    return account
+  })
+  addGroup(
+    office,
+    'crowd',
+    '全体同事',
+    [reader, ...people].map(({ imId }) => imId),
+  )
+  return people.map(({ id, imId }): Login => ({ id: imId, token: im.tokens.issue(id, imId, 2) }))
+}
+
 /** Two people of the demo with many groups, and a long chat of their own that is the newest; a third is in some of the groups. */
 export const fillChats = (data: string, conversations: number, messages: number, groupsOfNewcomer = 200) => {
   const office = open(data)
@@ -102,7 +122,7 @@ export const fillChats = (data: string, conversations: number, messages: number,
       flag: flagOf(1),
     })
   }
-  office.atomic(() => {
+  const crowd = office.atomic(() => {
     for (let at = 1; at <= conversations; at++) {
       addGroup(
         office,
@@ -112,10 +132,13 @@ export const fillChats = (data: string, conversations: number, messages: number,
       )
       say(groupChatId(`bench${at}`), `第 ${at} 个群的消息`)
     }
+    const crowd = addCrowd(office, reader, 500)
+    say(groupChatId('crowd'), '大家新年好')
     const chatId = chatIdOf(writer.imId, { type: 0, target: reader.imId, line: 0 })
     messageStore.enter([writer.imId, reader.imId], chatId)
     for (let at = 0; at < messages; at++) say(chatId, `${at} 号设备已检查，${'数据正常。'.repeat(at % 9)}`)
+    return crowd
   })
   office.store.close()
-  return { writer, reader, newcomer, conversations, messages }
+  return { writer, reader, newcomer, conversations, messages, crowd }
 }

@@ -129,6 +129,18 @@ const quiet = async ({ target, pairs, every, ms }) => {
   return times
 }
 
+/** Some write to one chat, all together so many messages in this time. */
+const greet = async ({ target, writers, conversation, count, ms }) => {
+  const lines = await Promise.all(writers.map(login => open(target, login)))
+  const begun = performance.now()
+  for (let at = 0; at < count; at++) {
+    await sleep(Math.max(0, begun + (at * ms) / count - performance.now()))
+    await lines[at % lines.length].send(conversation, [], `新年快乐，万事如意！${at}`)
+  }
+  await hangUp(lines)
+  return `！${count - 1}`
+}
+
 let idle = []
 const stay = async ({ target, logins }) => {
   for (let at = 0; at < logins.length; at += 50)
@@ -140,5 +152,5 @@ const leave = () => {
   idle = []
 }
 
-const works = { requests, messages, quiet, stay, leave }
+const works = { requests, messages, quiet, greet, stay, leave }
 parentPort.on('message', async ({ work, given }) => parentPort.postMessage(await works[work](given)))

@@ -73,8 +73,25 @@ const openForm = async (browser, address) => {
 
 const median = values => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]
 
-/** What a user of a slow phone waits for, with this chat among so many others. */
-export const benchPhone = async (address, { writer, reader, newcomer, conversations, messages }) => {
+/** How long the page stands still while hundreds write into the chat that is open on a slow phone. */
+const blockedByGreetings = async (page, greet) => {
+  await page.locator('.messages-open', { hasText: '全体同事' }).click()
+  await page.locator('.chat-list .message').first().waitFor()
+  const slow = await page.context().newCDPSession(page)
+  await slow.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+  await page.evaluate(() => {
+    window.blocked = 0
+    new PerformanceObserver(found => {
+      for (const { duration } of found.getEntries()) window.blocked += duration
+    }).observe({ type: 'longtask' })
+  })
+  const last = await greet()
+  await page.locator('.chat-list').getByText(last).waitFor({ timeout: 120_000 })
+  return page.evaluate(() => window.blocked)
+}
+
+/** What a user of a slow phone waits for, with this chat among so many others; `greet` has hundreds write to all colleagues. */
+export const benchPhone = async (address, { writer, reader, newcomer, conversations, messages }, greet) => {
   const browser = await chromium.launch({ executablePath: needBrowser() })
   try {
     const forms = []
@@ -170,6 +187,8 @@ export const benchPhone = async (address, { writer, reader, newcomer, conversati
       })
       ways.push((await arrives) - sent)
     }
+    await page.getByRole('button', { name: '返回' }).click()
+    const blocked = await blockedByGreetings(page, greet)
     return {
       'login form, slow phone and network': { value: median(forms.map(({ ms }) => ms)), unit: 'ms', goal: 900 },
       'its JavaScript and CSS': { value: forms[0].kilobytes, unit: 'KB', goal: 60 },
@@ -179,6 +198,7 @@ export const benchPhone = async (address, { writer, reader, newcomer, conversati
       [`chat of ${messages} messages opens`]: { value: median(openings), unit: 'ms', goal: 100 },
       'longest frame while scrolling it': { value: Math.max(...frames), unit: 'ms', goal: 34 },
       'from one phone to the other': { value: median(ways), unit: 'ms', goal: 60 },
+      'blocked while 500 messages come within 30 s': { value: blocked, unit: 'ms', goal: 2000 },
     }
   } finally {
     await browser.close()

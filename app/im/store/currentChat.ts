@@ -104,9 +104,9 @@ export const arrange = (changed: ShownMessage[], kept = chats.currentConversatio
 
 /**
  * The newest page joins what is loaded, so that whoever reads older messages stays where they are;
- * it takes the list's place only when the two don't meet.
+ * it takes the list's place only when the two don't meet. People may be called otherwise now: then all rows are made anew.
  */
-export const reloadMessages = () => {
+export const reloadMessages = (areRenamed = false) => {
   const open = chats.currentConversationInfo
   if (!open) return
   qln.getMessagesV2(open.conversation, 0, true, page, '', (newest: ShownMessage[]) => {
@@ -118,7 +118,8 @@ export const reloadMessages = () => {
         listed.messageId === newest[0]?.messageId && (isWaiting(listed) || listed.timestamp === newest[0].timestamp),
     )
     const older = meets > 0 ? loaded.slice(0, meets) : []
-    arrange([...older, ...newest], [])
+    if (areRenamed) arrange([...older, ...newest], [])
+    else arrange(newest, older)
     if (!older.length) setCursors(newest)
   })
 }

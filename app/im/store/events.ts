@@ -124,7 +124,7 @@ const loadDefaults = () => {
   misc.enableNotification = isSwitchedOn('notification')
   misc.enableNotificationMessageDetail = isSwitchedOn('notificationDetail')
   chats.isMessageReceiptEnable = qln.isReceiptEnabled() && qln.isUserReceiptEnabled()
-  reloadMessages()
+  reloadMessages(true)
   // Another window may have heard of them.
   renewReads()
 }
@@ -152,7 +152,7 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
     EventType.UserInfosUpdate,
     () => {
       _loadConversationList()
-      reloadMessages()
+      reloadMessages(true)
       renewContacts()
     },
   ],
@@ -161,7 +161,7 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
     () => {
       _loadConversationList()
       renewContacts()
-      reloadMessages()
+      reloadMessages(true)
     },
   ],
   [EventType.FriendRequestUpdate, () => {}],
@@ -170,7 +170,7 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
     () => {
       renewContacts()
       _loadConversationList()
-      reloadMessages()
+      reloadMessages(true)
     },
   ],
   [EventType.GroupInfosUpdate, () => _loadConversationList()],
