@@ -163,6 +163,20 @@ export type WireChange =
   | { kind: 'deleted'; uid: string }
   | { kind: 'updated'; message: WireMessage }
 
+/** What somebody has deleted on this device alone: single messages, and conversations up to a time. */
+export interface DeletedHere {
+  uids: string[]
+  conversations: { conversation: ConversationKey; until: number }[]
+}
+/** How many messages of a conversation hold a word, and when the newest came. */
+export interface FoundIn {
+  conversation: ConversationKey
+  count: number
+  time: number
+}
+/** So many messages a search answers at once. */
+export const mostFound = 200
+
 type Ask<Question, Answer> = { question: Question; answer: Answer }
 
 /** What a device asks. Each frame is `{n, ask, ...question}`; the answer is `{re: n, ...answer}` or `{re: n, error: code}`. */
@@ -199,8 +213,14 @@ export interface Asks {
     { messages: WireMessage[] }
   >
   message: Ask<{ uid: string }, { message: WireMessage }>
-  /** The newest messages that hold the word, of one conversation or of all; one search of a person at a time. */
-  search: Ask<{ word: string; conversation?: ConversationKey }, { messages: WireMessage[] }>
+  /**
+   * In one conversation the messages that hold the word, newest first, older than `before` where that is given. Else all
+   * conversations that have some, with the newest of each. One search of a person at a time.
+   */
+  search: Ask<
+    { word: string; conversation?: ConversationKey; before?: string; without?: DeletedHere },
+    { messages: WireMessage[]; found?: FoundIn[] }
+  >
   users: Ask<{ ids: string[] }, { users: WireUser[] }>
   groups: Ask<{ ids: string[] }, { groups: WireGroup[] }>
   members: Ask<{ groupId: string }, { members: WireMember[] }>

@@ -75,6 +75,35 @@ test('nothing that a device sends harms the others', async () => {
   expect(await refused(a.ask('recall', { uid: messages[0].uid }))).toBe(refusal.noRight)
 })
 
+test('a search counts in every conversation, however many newer messages one of them has, and goes on in each', async () => {
+  const [a, b, c] = [await device('13800000001'), await device('13800000002'), await device('13800000003')]
+  const write = (writer: typeof a, to: string, text: string) =>
+    writer.ask('send', { key: text, conversation: { type: 0, target: to, line: 0 }, content: words(text) })
+  const old = await write(b, a.id, '灯架报价')
+  const many: { uid: string }[] = []
+  for (let at = 0; at < 203; at++) many.push(await write(c, a.id, `报价${at}`))
+  const newest = await write(c, a.id, '报价已改')
+  const [busy, quiet] = [c, b].map(({ id }) => ({ type: 0, target: id, line: 0 }))
+
+  const { found, messages } = await a.ask('search', { word: '报价' })
+  expect(found).toMatchObject([
+    { conversation: busy, count: 204 },
+    { conversation: quiet, count: 1 },
+  ])
+  expect(messages.map(({ uid }) => uid)).toEqual([newest.uid, old.uid])
+
+  const first = await a.ask('search', { word: '报价', conversation: busy })
+  expect([first.messages.length, first.found]).toEqual([200, undefined])
+  const before = first.messages.at(-1)!.uid
+  const rest = await a.ask('search', { word: '报价', conversation: busy, before })
+  expect(rest.messages.map(({ uid }) => uid)).toEqual([3, 2, 1, 0].map(at => many[at].uid))
+
+  // What is no longer on the device that asks counts for nobody there.
+  const without = { uids: [newest.uid], conversations: [{ conversation: quiet, until: Date.now() + 1000 }] }
+  const left = await a.ask('search', { word: '报价', without })
+  expect(left.found).toMatchObject([{ conversation: busy, count: 203 }])
+})
+
 test('nobody takes back or changes what others have written, and only its owner gives a group away or ends it', async () => {
   const [a, b, c] = [await device('13800000001'), await device('13800000002'), await device('13800000003')]
   const { groupId } = await a.ask('createGroup', {

@@ -142,14 +142,24 @@ export const openService = ({
   const search = openMessageSearch({ messageStore, inReadThread })
   const handlers: RequestHandlers = {
     ...messages.handlers,
-    search: ({ word, conversation }, device) =>
-      search(device, { word, chatId: conversation && chatIdOf(device.person, conversation) }),
+    search({ word, conversation, before, without }, device) {
+      const chatOf = (key: ConversationKey) => chatIdOf(device.person, key)
+      const asked = {
+        word,
+        without: without && {
+          uids: without.uids.map(Number),
+          chats: Object.fromEntries(without.conversations.map(it => [chatOf(it.conversation), it.until])),
+        },
+      }
+      if (!conversation) return search.conversations(device, asked)
+      return search.messages(device, { ...asked, chatId: chatOf(conversation), before: Number(before) || undefined })
+    },
     history(asked, device) {
       const { conversation, types, before, count } = asked
       if (!types?.length) return messages.handlers.history(asked, device)
       // There may be none of them among a million others.
       const chatId = chatIdOf(device.person, conversation)
-      return search(device, { types, chatId, before: Number(before) || undefined, count })
+      return search.messages(device, { types, chatId, before: Number(before) || undefined, count })
     },
     ...messageChanges.handlers,
     ...groups.handlers,

@@ -365,6 +365,11 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
       [(conversation: Conversation | null) => (conversation ? conv(conversation) : ''), word],
       told,
     ),
+    searchOfficeBefore: later(
+      'searchOfficeBefore',
+      [(conversation: Conversation | null) => (conversation ? conv(conversation) : ''), word, word],
+      told,
+    ),
     reachMessage: later('reachMessage', [number]),
 
     updateRemoteMessageContent: later('updateRemoteMessageContent', [uid, payload, on, on]),

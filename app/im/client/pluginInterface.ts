@@ -159,6 +159,7 @@ export interface MessagingPlugin {
   getRemoteMessage(uid: Digits, ...end: End): void
   /** In one conversation, or with an empty text in all; answers how many messages are new to the searches of this device. */
   searchOffice(conv: Conv | '', word: string, ...end: End): void
+  searchOfficeBefore(conv: Conv | '', word: string, before: string, ...end: End): void
   /** Loads what lies between this message and the newer ones that are here. */
   reachMessage(id: number, ...end: End): void
   deleteRemoteMessage(uid: Digits, ...end: End): void

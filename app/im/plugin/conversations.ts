@@ -30,19 +30,21 @@ export const conversationOperations = ({ local, connection }: PluginContext, use
     searchConversation(word: string, types: number[], lines: number[]) {
       const matches = local.matcher(word)
       const alone = local.allFetchedAlone().filter(matches)
+      const beyond = local.found.word === word ? local.found.chats : undefined
       return json(
         local
           .chatsOf(types, lines)
-          .map(chat => ({
-            chat,
-            hits: [...chat.list.filter(matches), ...alone.filter(kept => kept.chatId === chat.id)],
-          }))
-          .filter(({ hits }) => hits.length)
-          .map(({ chat, hits }) => ({
+          .map(chat => {
+            const hits = [...chat.list.filter(matches), ...alone.filter(kept => kept.chatId === chat.id)]
+            const { count = 0, time = 0 } = beyond?.get(chat.id) ?? {}
+            return { chat, hits, count: Math.max(count, hits.length), time }
+          })
+          .filter(({ count }) => count)
+          .map(({ chat, hits, count, time }) => ({
             conversation: local.entryOf(chat).conversation,
-            marchedCount: hits.length,
-            marchedMessage: hits.length === 1 ? local.messageOf(hits[0]) : undefined,
-            timestamp: Math.max(...hits.map(({ time }) => time)),
+            marchedCount: count,
+            marchedMessage: count === 1 && hits.length ? local.messageOf(hits[0]) : undefined,
+            timestamp: Math.max(time, ...hits.map(hit => hit.time)),
           }))
           .sort((a, b) => b.timestamp - a.timestamp),
       )

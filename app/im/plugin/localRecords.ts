@@ -9,6 +9,7 @@ import {
 import { compare } from '~/model/im/long'
 import type {
   ConversationKey,
+  FoundIn,
   Rest,
   WireGroup,
   WireMember,
@@ -86,6 +87,8 @@ const empty = () => ({
   unsent: new Map<string, KeptMessage>(),
   /** What the user deleted on this device alone: single messages, and chats up to a time. */
   gone: { uids: new Set<string>(), talks: new Map<string, number>() },
+  /** In which conversations the office has found the last word, with how many messages: most of them aren't here. */
+  found: { word: '', chats: new Map<string, FoundIn>() },
   /** What the office was asked for, since this device lacks it. */
   asked: { users: new Set<string>(), groups: new Set<string>(), members: new Set<string>() },
   /** `position` in the inbox, server time of the `records` that this device knows, and the conversations of which it hasn't heard yet. */

@@ -1,5 +1,5 @@
 import { MessageStatus } from '~/model/im/constants'
-import type { ConversationKey, WireMessage, WirePayload } from '~/model/im/wire'
+import { type ConversationKey, mostFound, type WireMessage, type WirePayload } from '~/model/im/wire'
 import type { Done, PluginContext } from './context'
 import { codeOf } from './socketLine'
 import { type KeptMessage, order } from './localRecords'
@@ -95,6 +95,30 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
     const { key, list } = local.chats.get(kept.chatId)!
     while (kept.fetchedAlone)
       if (!(await load(key, list.find(({ uid }) => uid)?.uid ?? '0', { count: 200, types: [] })).length) return
+  }
+
+  /**
+   * What the office finds beyond this device: from then on the searches here have it, too. Ends with how many are new,
+   * and in one conversation with the last of them where older ones may follow.
+   */
+  const searchOffice = (conv: string, word: string, before: string, success?: Done, fail?: Done) => {
+    const { uids, talks } = local.gone
+    const without = {
+      uids: [...uids].slice(-2000),
+      conversations: [...talks].slice(-2000).map(([id, until]) => ({ conversation: local.chatOf(id).key, until })),
+    }
+    ask(
+      'search',
+      { word, conversation: conv ? keyOf(conv) : undefined, before, without },
+      ({ messages, found }) => {
+        const fresh = messages.filter(message => !local.uids().has(message.uid) && !local.isGone(message))
+        fresh.forEach(takeApart)
+        if (found)
+          local.found = { word, chats: new Map(found.map(it => [local.chat(it.conversation).id, it] as const)) }
+        success?.(fresh.length, conv && messages.length === mostFound ? messages.at(-1)!.uid : '')
+      },
+      fail,
+    )
   }
 
   const change = (id: number, fields: Partial<KeptMessage>) => {
@@ -251,18 +275,9 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
       ),
     getRemoteMessage: (uid: string, success?: Done, fail?: Done) =>
       ask('message', { uid }, ({ message }) => success?.(texts([takeApart(message)])), fail),
-    /** What the office finds beyond this device: from then on the searches here have it, too. */
     searchOffice: (conv: string, word: string, success?: Done, fail?: Done) =>
-      ask(
-        'search',
-        { word, conversation: conv ? keyOf(conv) : undefined },
-        ({ messages }) => {
-          const fresh = messages.filter(message => !local.uids().has(message.uid) && !local.isGone(message))
-          fresh.forEach(takeApart)
-          success?.(fresh.length)
-        },
-        fail,
-      ),
+      searchOffice(conv, word, '0', success, fail),
+    searchOfficeBefore: searchOffice,
     reachMessage(id: number, success?: Done, fail?: Done) {
       const kept = local.messages.get(id)
       void (kept ? reach(kept) : Promise.resolve()).then(

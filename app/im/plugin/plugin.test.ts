@@ -151,6 +151,10 @@ test('a search finds what only the office has, and leads there without leaving a
   await new Promise((found, fail) => b.searchOffice('', '第7', found, fail))
   expect(words(hits())).toEqual(['第7句'])
   expect(JSON.parse(b.searchConversation('第7', [0], [0]))).toMatchObject([{ marchedCount: 1 }])
+  await new Promise((found, fail) => b.searchOffice('', '第1', found, fail))
+  const [many] = JSON.parse(b.searchConversation('第1', [0], [0])) as object[]
+  expect(many, 'of which one has come').toMatchObject({ marchedCount: 11 })
+  expect(many).not.toHaveProperty('marchedMessage')
   const before = words(messages(b, toA))
   expect(before).not.toContain('第7句')
   await new Promise<void>((reached, fail) => b.reachMessage(hits()[0].messageId, reached, fail))

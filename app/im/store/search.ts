@@ -65,24 +65,33 @@ export const searchConversation = (query: string, kinds = [0, 1, 2], lines = [0,
     .searchConversation(query, kinds, lines)
     .map(hit => Object.assign(hit, { _conversationInfo: getConversationInfo(hit.conversation) }))
 
+let question = 0
+let older: (() => void) | undefined
+/** For whoever has scrolled to the end of what was found in a chat. */
+export const searchOlder = () => older?.()
+
 /** What this phone has never loaded is searched in the office, once the user has stopped typing: the searches here then find it, too. */
 export const searchOffice = (query: string, conversation: Conversation | null = null) => {
   clearTimeout(typing)
-  next = undefined
-  const ended = (added?: number) => {
-    isSearching = false
-    search.isHere = added === undefined
-    if (added) {
-      search.added += added
-      if (search.query === query) search.conversationSearchResult = searchConversation(query)
+  next = older = undefined
+  const mine = ++question
+  const ask = (before: string) => {
+    older = undefined
+    const ended = (added?: number, last?: string) => {
+      isSearching = false
+      search.isHere = added === undefined
+      if (added !== undefined) {
+        search.added += added
+        if (search.query === query) search.conversationSearchResult = searchConversation(query)
+      }
+      const from = added === undefined ? before : last
+      if (from && mine === question) older = () => ask(from)
+      searchNext()
     }
+    next = () => qln.searchOfficeBefore(conversation, query, before, ended, () => ended())
     searchNext()
   }
-  if (!query.trim()) return
-  typing = setTimeout(() => {
-    next = () => qln.searchOffice(conversation, query, ended, () => ended())
-    searchNext()
-  }, 400)
+  if (query.trim()) typing = setTimeout(() => ask('0'), 400)
 }
 
 export const searchMessage = (conversation: Conversation, query: string) =>

@@ -50,7 +50,14 @@ export const requestSchemas: { [Name in AskName]: z.ZodType<Question<Name>> } = 
   read: z.object({ conversation, time }),
   history: z.object({ conversation, before: uid, count: z.number().int().min(1), types: unset(many(z.number(), 100)) }),
   message: z.object({ uid }),
-  search: z.object({ word: z.string().trim().min(1).max(100), conversation: unset(conversation) }),
+  search: z.object({
+    word: z.string().trim().min(1).max(100),
+    conversation: unset(conversation),
+    before: unset(uid),
+    without: unset(
+      z.object({ uids: many(uid, 2000), conversations: many(z.object({ conversation, until: time }), 2000) }),
+    ),
+  }),
   users: z.object({ ids }),
   groups: z.object({ ids }),
   members: z.object({ groupId: id }),
