@@ -27,8 +27,11 @@ const reached = async (page: Page, rows: string) => {
     const first = page.querySelector(rows)!
     let scroller = first.parentElement!
     while (!/auto|scroll/.test(getComputedStyle(scroller).overflowY)) scroller = scroller.parentElement!
-    let most = 0
+    let most = (scroller.scrollTop = 0)
     for (let still = 0; still < 5;) {
+      // The list hears of it with the next frame, and has drawn by the one after.
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+      if (still) await new Promise(done => setTimeout(done, 300))
       const drawn = page.querySelectorAll<HTMLElement>(rows)
       for (const row of drawn) seen.add(row.innerText)
       const now = Math.max(seen.size, drawn.length)
@@ -36,7 +39,6 @@ const reached = async (page: Page, rows: string) => {
       still = now > most || !isEnd ? 0 : still + 1
       most = now
       scroller.scrollTop += scroller.clientHeight / 2
-      await new Promise(done => setTimeout(done, still ? 300 : 30))
     }
     return most
   }, rows)
@@ -83,6 +85,15 @@ test('members are the whole company, or somebody reads that they aren’t', asyn
   await everybody(page).click()
   await press(page, '提交')
   await top(page).getByText(`等${all}人`).waitFor()
+})
+
+test('whoever begins a group chooses among all colleagues', async () => {
+  const page = await as(manager)
+  const all = await totalOf(page, 'employee/list', { enable: '1' })
+  await page.getByRole('button', { name: '更多操作' }).click()
+  await page.getByRole('button', { name: '发起单位群聊' }).click()
+  // Soon after a start names can be spelled, and the list has another order.
+  await expect.poll(() => reached(page, '.user-row')).toBe(all - 1)
 })
 
 /** Where people, departments and companies are picked, and what each asks for. */

@@ -21,11 +21,13 @@ interface Asked {
 const letters = 2000
 
 /** The messages of somebody's conversations that hold the word, or are of such types. */
-const hits = `FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > s.since AND m.uid <= coalesce(s.until, ${lastOfAll}) AND m.uid < ?
+const hits = `FROM im_stay s LEFT JOIN json_each(?) cleared ON cleared.key = s.talk
+  CROSS JOIN im_message m ON m.talk = s.talk AND m.uid > s.since AND m.uid <= coalesce(s.until, ${lastOfAll}) AND m.uid < ? AND m.time > coalesce(cleared.value, 0)
   WHERE s.person = ? AND s.talk = coalesce(?, s.talk) AND m.flag IN (1, 3) AND (? = '' OR substr(m.content ->> 'searchableContent', 1, ${letters}) LIKE ? ESCAPE '\\')
   AND (? IS NULL OR m.content ->> 'type' IN (SELECT value FROM json_each(?))) AND ${seenBy}
-  AND m.uid NOT IN (SELECT value FROM json_each(?)) AND m.time > coalesce((SELECT value FROM json_each(?) WHERE key = s.talk), 0)`
+  AND m.uid NOT IN (SELECT value FROM json_each(?))`
 const valuesOf = ({ person, chatId, word = '', types, before = lastOfAll, without }: Asked) => [
+  JSON.stringify(without?.chats ?? {}),
   before,
   person,
   chatId ?? null,
@@ -35,7 +37,6 @@ const valuesOf = ({ person, chatId, word = '', types, before = lastOfAll, withou
   JSON.stringify(types ?? []),
   person,
   JSON.stringify(without?.uids ?? []),
-  JSON.stringify(without?.chats ?? {}),
 ]
 
 /** The uids of the newest. */
