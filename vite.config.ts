@@ -226,7 +226,17 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
         },
       },
-      { extends: true, test: { ...logic, name: 'years', include: ['tests/years/*.test.ts'], maxWorkers: 2 } },
+      {
+        extends: true,
+        test: {
+          ...logic,
+          name: 'years',
+          include: ['tests/years/*.test.ts'],
+          // `npm run changes`
+          exclude: process.env.YEARS_CHANGES ? [] : ['tests/years/changes.test.ts'],
+          maxWorkers: 2,
+        },
+      },
       {
         extends: true,
         test: {

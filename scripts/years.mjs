@@ -1,8 +1,7 @@
-import { execFileSync, spawn } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
 import { availableParallelism } from 'node:os'
-import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
+import { buildEarlier } from './earlierServer.mjs'
 import { install } from './installAndStart.mjs'
 
 install()
@@ -21,26 +20,7 @@ const minutes = values.minutes ?? (seed ? '0' : '1')
 const side = Number(values.side ?? (minutes === '0' ? 1 : Math.max(1, Math.floor(availableParallelism() / 2))))
 const first = Number(seed ?? Math.floor(Math.random() * 1e6) * 1000)
 
-/** The server of an earlier commit: its office is updated in the middle of the story. */
-const buildEarlier = commit => {
-  const place = resolve('.cache/earlier')
-  rmSync(place, { recursive: true, force: true })
-  mkdirSync(place, { recursive: true })
-  const sources = execFileSync('git', ['archive', commit, 'model', 'server', 'package.json', 'vite.server.config.ts'], {
-    maxBuffer: Infinity,
-  })
-  execFileSync('tar', ['-x'], { cwd: place, input: sources })
-  writeFileSync(
-    resolve(place, 'parts.ts'),
-    `export { buildServer } from './server/app'
-     export { blockedThread } from './server/core/jobs/blockedThread'
-     export { openOffice } from './server/core/office'
-     export { furnish } from './server/demo'`,
-  )
-  const vite = resolve('node_modules/vite/bin/vite.js')
-  const how = ['build', '--config', 'vite.server.config.ts', '--ssr', 'parts.ts', '--logLevel', 'warn']
-  execFileSync(process.execPath, [vite, ...how], { cwd: place, stdio: 'inherit' })
-}
+// Its office is updated in the middle of the story.
 if (from) buildEarlier(from)
 
 const live = at =>

@@ -532,10 +532,10 @@ export const attendance: Life<Book> = {
     },
   },
 
+  notes: plan,
   /** Each day the life of one of them so far is read, in all places that tell of it. */
   async holds(book) {
     const { town, clockers, begun } = book
-    await plan(book)
     const clocker = clockers[((hourOf(town.today()) - hourOf(begun)) / 24) % clockers.length]
     const {
       days,

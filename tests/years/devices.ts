@@ -66,12 +66,15 @@ interface Book {
 /** A broker without a network: what devices say, the office hears at once. */
 class Line extends EventEmitter {
   static last: Line
+  /** Two, while an earlier server lives through the same. */
+  static open = new Set<Line>()
   connected = true
   topics = new Set<string>()
   wishes: [topic: string, wish: Record<string, unknown>][] = []
   constructor() {
     super()
     Line.last = this
+    Line.open.add(this)
     queueMicrotask(() => this.emit('connect'))
   }
   subscribe(topic: string, _: object, done: (error: Error | null) => void) {
@@ -87,23 +90,25 @@ class Line extends EventEmitter {
   end() {
     this.connected = false
     this.topics.clear()
+    Line.open.delete(this)
   }
   breaks() {
     this.end()
     this.emit('close')
     setTimeout(() => {
       this.connected = true
+      Line.open.add(this)
       this.emit('connect')
     })
   }
 }
 vi.doMock('mqtt', () => ({ connect: () => new Line() }))
 const send = async (topic: string, said: object, seconds = 3) => {
-  for (let tries = 0; tries < 2000 && !(Line.last.connected && Line.last.topics.has(topic)); tries++)
-    await new Promise(resolve => setTimeout(resolve, 1))
+  const listens = () => Line.last.connected && [...Line.open].every(({ topics }) => topics.has(topic))
+  for (let tries = 0; tries < 2000 && !listens(); tries++) await new Promise(resolve => setTimeout(resolve, 1))
   expect([...Line.last.topics], 'the office listens to each device').toContain(topic)
   vi.setSystemTime(Date.now() + seconds * 1000)
-  Line.last.emit('message', topic, Buffer.from(JSON.stringify(said)), { retain: false })
+  for (const line of Line.open) line.emit('message', topic, Buffer.from(JSON.stringify(said)), { retain: false })
 }
 
 const live = ({ things }: Book) => things.filter(({ isGone }) => !isGone)

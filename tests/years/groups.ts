@@ -72,13 +72,14 @@ export const groups: Life<Book> = {
         const others = all.filter(person => person !== who && dice.chance(15))
         if (!others.length) return
         const id = `years${book.groups.length}`
-        const { im, store } = town.world.office
-        store.atomic(() => {
-          im.groupStore.enter(id, [who, ...others].map(imId), '')
-          im.groupStore.change(id, [imId(who)], { type: 2, createDt: Date.now() - 1 })
-          im.groupStore.save({ target: id, name: id, owner: imId(who) } as never)
-          im.enter([who, ...others].map(imId), groupChatId(id))
-        })
+        await town.world.inside(({ office: { im, store } }) =>
+          store.atomic(() => {
+            im.groupStore.enter(id, [who, ...others].map(imId), '')
+            im.groupStore.change(id, [imId(who)], { type: 2, createDt: Date.now() - 1 })
+            im.groupStore.save({ target: id, name: id, owner: imId(who) } as never)
+            im.enter([who, ...others].map(imId), groupChatId(id))
+          }),
+        )
         const group: Group = { id, owner: who, members: [who] }
         come(group, others)
         book.groups.push(group)

@@ -90,18 +90,18 @@ const open = async (town: Town) => {
     /** A training that had begun keeps those who have left since. */
     learners: ({ start, asked }: Training) =>
       asked.filter(place => book.isThere(place) || start <= new Date(`${place.until}T00:00:00+08:00`).getTime() + day),
-    upload(by: Person, fileName: string) {
-      const contentType = fileName.endsWith('pdf') ? 'application/pdf' : 'image/png'
-      const { id } = town.world.office.files.attachments.add({
+    async upload(by: Person, fileName: string) {
+      const file = {
         key: `${book.count++}`.padStart(24, 'x'),
         fileName,
-        contentType,
+        contentType: fileName.endsWith('pdf') ? 'application/pdf' : 'image/png',
         size: 1,
         bizCode: '10501',
         bizId: '',
         organizationId: company.id,
         userId: by.id,
-      })
+      }
+      const { id } = await town.world.inside(({ office }) => office.files.attachments.add(file))
       return { id, fileName }
     },
   }
@@ -263,8 +263,8 @@ export const learning: Life<Book> = {
           name,
           type: 2,
           description: '',
-          picture: [upload(who, '封面.png')],
-          resource: [upload(who, '读本.pdf')],
+          picture: [await upload(who, '封面.png')],
+          resource: [await upload(who, '读本.pdf')],
         }
         await town.need(who, () => partyCourseApi.addCourseResources(sent as never), company)
         const { records } = await town.need(
@@ -309,7 +309,7 @@ export const learning: Life<Book> = {
     'begins a course': {
       by: book => book.runs(),
       async does(who, { town, company, place, courses, upload }) {
-        const [name, picture] = [`课程${courses.length + 1}`, upload(who, '封面.png')]
+        const [name, picture] = [`课程${courses.length + 1}`, await upload(who, '封面.png')]
         const { id } = await town.need(
           who,
           () => partyCourseApi.addCourse({ ...place, name, picture: [picture], highlights: '', isRelease: 0 } as never),

@@ -31,7 +31,7 @@ export interface Life<Book = never> {
   begins(town: Town): Book | Promise<Book>
   acts: Record<string, Act<Book>>
   /** What the book writes down at each midnight, also of those that an earlier server lives through. */
-  notes?(book: Book): void
+  notes?(book: Book): unknown
   holds(book: Book): Promise<unknown>
 }
 
@@ -73,7 +73,7 @@ class Deed implements fc.AsyncCommand<Books, Real> {
     if (!able.length) return
     const who = dice.pick(able)
     town.world.write(`${who.name} ${this.name}`)
-    await this.life.acts[this.name].does(who, books.get(this.life) as never, dice)
+    await town.world.try(() => this.life.acts[this.name].does(who, books.get(this.life) as never, dice))
     town.world.listen()
   }
   toString = () => this.name
@@ -100,6 +100,14 @@ const deeds = (lives: Life[]) => {
   )
 }
 
+const eachNight =
+  (all: Life[], books: Books, { world }: Town) =>
+  async () => {
+    for (const life of all) await world.try(async () => life.notes?.(books.get(life) as never))
+    if (world.isEarlier) return
+    for (const life of all) await world.try(() => life.holds(books.get(life) as never))
+  }
+
 /** Lives through half a year, or a part of it, and says whether all of it; what goes wrong is told by the shortest story that leads to it. */
 export const live = async (lives: object[], seed: number, { shrinkFor = 60_000, part = 1 } = {}) => {
   const all = lives as Life[]
@@ -117,12 +125,8 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000, 
       if (last && performance.now() > begun + shrinkFor) return
       const town = await openTown(first[seed % first.length], all[0].settings)
       end = Date.now() + part * halfYear * 60_000
-      const holds = async () => {
-        for (const life of all) life.notes?.(books.get(life) as never)
-        if (town.world.isEarlier) return
-        for (const life of all) await life.holds(books.get(life) as never)
-      }
       const books: Books = new Map()
+      const holds = eachNight(all, books, town)
       try {
         for (const life of all) books.set(life, await life.begins(town))
         await fc.asyncModelRun(() => ({ model: books, real: { town, books, midnight: holds } }), story as never)
@@ -148,4 +152,25 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000, 
   const { told, error } = last as { told: string[]; error: Error }
   error.message = `${told.slice(-400).join('\n')}\n\n${error.message}\n`
   throw error
+}
+
+/** The same without an end or a promise, for who wants an office in which much has happened. */
+export const liveOn = async (lives: object[], seed: number) => {
+  const all = lives as Life[]
+  const town = await openTown()
+  const { world } = town
+  const books: Books = new Map()
+  end = Infinity
+  for (const life of all) await world.try(async () => books.set(life, await life.begins(town)))
+  const [story] = fc.sample(fc.infiniteStream(fc.oneof(...deeds(all))), { seed, numRuns: 1 })
+  const midnight = eachNight(all, books, town)
+  return {
+    town,
+    async until(moment: number) {
+      while (Date.now() < moment) {
+        const deed = story.next().value
+        if (deed.check(books)) await deed.run(books, { town, books, midnight })
+      }
+    },
+  }
 }

@@ -610,7 +610,7 @@ export const patrols: Life<Book> = {
         )
         const row = records.find(({ description }) => description === fault.what)
         expect(row, 'the fault is on the list').toBeTruthy()
-        const photo = town.world.office.files.attachments.add({
+        const file = {
           key: `p${Date.now()}${dice.below(1e6)}`,
           fileName: 'p.png',
           contentType: 'image/png',
@@ -619,7 +619,8 @@ export const patrols: Life<Book> = {
           bizId: '',
           organizationId: null,
           userId: who.id,
-        })
+        }
+        const photo = await town.world.inside(({ office }) => office.files.attachments.add(file))
         const body = {
           faultId: row!.id,
           repairTime: '1',

@@ -166,17 +166,19 @@ export const pay: Life<Book> = {
         const entries = await book.town.need(who, () => personnelApi.queryownwageslist())
         const { id, title } = entries.toReversed()[own.indexOf(slip)]
         expect(title).toBe(slip.title)
-        const payload = new FormData()
-        payload.set('personWagesId ', String(id))
-        payload.set('file', new Blob([Buffer.from('89504e470d0a1a0a', 'hex')], { type: 'image/png' }), 'sign.png')
-        const token = world.office.sessions.open({
-          userId: who.id,
-          organizationId: book.town.companiesOf(who)[0]?.id ?? null,
-          deviceToken: null,
-          clientId: null,
+        const reply = await world.inside(({ office, app }) => {
+          const payload = new FormData()
+          payload.set('personWagesId ', String(id))
+          payload.set('file', new Blob([Buffer.from('89504e470d0a1a0a', 'hex')], { type: 'image/png' }), 'sign.png')
+          const token = office.sessions.open({
+            userId: who.id,
+            organizationId: book.town.companiesOf(who)[0]?.id ?? null,
+            deviceToken: null,
+            clientId: null,
+          })
+          const headers = { authorization: `Bearer ${token}` }
+          return app.inject({ method: 'POST', url: '/api/v1/person/wages/sign', headers, payload })
         })
-        const headers = { authorization: `Bearer ${token}` }
-        const reply = await world.app.inject({ method: 'POST', url: '/api/v1/person/wages/sign', headers, payload })
         expect(reply.json()).toMatchObject({ code: 0 })
         slip.isSigned = true
       },

@@ -279,7 +279,9 @@ export const spaces: Life<Book> = {
         }
         const sent = before
           ? files.attachments.get(before.id)!
-          : await files.receive(Readable.from([Buffer.from('paper')]), about)
+          : await book.town.world.inside(({ office }) =>
+              office.files.receive(Readable.from([Buffer.from('paper')]), about),
+            )
         await add(
           book,
           who,

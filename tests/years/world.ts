@@ -6,7 +6,7 @@ import { type Envelope, type Line, type Query, sendWith } from '~/model/api/serv
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { buildServer } from '~/server/app'
 import { blockedThread } from '~/server/core/jobs/blockedThread'
-import { openOffice } from '~/server/core/office'
+import { type Office, openOffice } from '~/server/core/office'
 import type { Store } from '~/server/core/data/database'
 import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
@@ -19,6 +19,11 @@ export interface Person {
   name: string
 }
 type Asked = { person: Person; company: number | null; home: number | null }
+export interface Question extends Asked {
+  line: Line
+  path: string
+  data?: Query
+}
 
 /** What an office that has ended sees of its data, though its last request still finds its way out. */
 const ended = (sql: Store['sql']) =>
@@ -35,12 +40,14 @@ const beat = 3 * hour
 const cutEvery = 60
 
 const present = { blockedThread, buildServer, furnish, openOffice }
-const { YEARS_FROM } = process.env
+const { YEARS_FROM, YEARS_CHANGES } = process.env
+/** `npm run changes`: what people do is all the same, and what the office answers is only compared. */
+export const isCompared = !!YEARS_CHANGES
 /** The server of an earlier commit works for some days, and leaves half-finished things of every kind to this one. */
 const earlier = YEARS_FROM
   ? ((await import(resolve('.cache/earlier/dist.next/server/parts.js'))) as typeof present)
   : present
-const earlierFor = 10 * 24 * hour
+const earlierFor = isCompared ? Infinity : 10 * 24 * hour
 
 const root = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'years-'))
 const newFolder = () => mkdtempSync(join(root, 'data-'))
@@ -86,10 +93,9 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
   const timers = [vi.spyOn(globalThis, 'setInterval'), vi.spyOn(globalThis, 'setTimeout')]
   /** As when the process ends once a request is on disk: nobody hears of it, and the next office has to make do with that. */
   let isCut = false
-  const open = async () => {
-    const isEarlier = !!YEARS_FROM && Date.now() < begun + earlierFor
+  const open = async (isEarlier = !!YEARS_FROM && Date.now() < begun + earlierFor, data = given.data) => {
     const server = isEarlier ? earlier : present
-    const office = server.openOffice(given)
+    const office = server.openOffice({ ...given, data })
     const said = await server.furnish(office)
     office.demo.isFresh = false
     const { store } = office
@@ -102,48 +108,70 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     // Who is locked out is so from the start, not from the first request.
     await app.ready()
     if (!isEarlier) watchLost(store)
-    return { office, app, said, isEarlier }
+    return { office, app, said, isEarlier, data, tokens: new Map<string, string>() }
   }
   const key = `${begin} ${JSON.stringify(settings)}`
   const firstDay = firstDays.get(key)
   if (firstDay) cpSync(firstDay, given.data, { recursive: true })
   let now = await open()
+  /** Lives through the same beside it, once they are compared: the server of then, with data of its own. */
+  let then: typeof now | undefined
+  const tick = async (at?: number) => {
+    for (const { office } of [now, then ?? []].flat()) await office.scheduledJobs.tick(at)
+    alignIds()
+  }
+  /** What is new has the same id in both. */
+  const alignIds = () => {
+    if (!then) return
+    const stores = [now.office.store, then.office.store]
+    const last = Math.max(...stores.map(({ sql }) => sql.prepare<[], number>('SELECT id FROM last_id').pluck().get()!))
+    for (const { sql } of stores) sql.prepare('UPDATE last_id SET id = ?').run(last)
+  }
   const shut = async () => {
-    now.office.scheduledJobs.stop()
-    await now.app.close()
+    for (const { office, app } of [now, then ?? []].flat()) {
+      office.scheduledJobs.stop()
+      await app.close()
+    }
     for (const made of timers) {
       for (const { value } of made.mock.results) clearTimeout(value as NodeJS.Timeout)
       made.mockClear()
     }
-    now.office.store.close()
+    for (const { office } of [now, then ?? []].flat()) office.store.close()
   }
-  const reopen = async (minutes = 0) => {
-    if (!isCut) await now.office.scheduledJobs.tick()
+  const move = (before: string) => {
+    const data = newFolder()
+    cpSync(before, data, { recursive: true })
+    return data
+  }
+  const reopen = async (minutes = 0, isParting = false) => {
+    if (!isCut) await tick()
     isCut = false
     await shut()
     vi.setSystemTime(Date.now() + minutes * 60_000)
-    const before = given.data
-    given.data = newFolder()
-    cpSync(before, given.data, { recursive: true })
-    drop(before)
-    now = await open()
+    const before = [given.data, then?.data ?? []].flat()
+    given.data = move(before[0])
+    const lists = join(given.data, 'holidays.json')
+    if (then && existsSync(lists)) cpSync(lists, join(then.data, 'holidays.json'))
+    const beside = then || isParting ? move(before.at(-1)!) : ''
+    before.forEach(drop)
+    now = await open(beside ? false : undefined)
+    if (beside) then = await open(true, beside)
     // Its first minute, unless that is the next day's: whoever leaves today is still there.
     const next = Date.now() + 60_000
-    if (formatDate(new Date(next)) === world.today()) await now.office.scheduledJobs.tick(next)
+    if (formatDate(new Date(next)) === world.today()) await tick(next)
   }
   if (!firstDay) {
     firstDays.set(key, newFolder())
     cpSync(given.data, firstDays.get(key)!, { recursive: true })
   }
 
-  const tokens = new Map<string, string>()
   let asking: Asked | undefined
   let presses = 0
-  const tokenOf = ({ person, home }: Asked) => {
+  const tokenOf = ({ office, tokens }: typeof now, { person, home }: Asked) => {
     const key = `${person.id} ${home}`
     const known = tokens.get(key)
-    if (known && now.office.sessions.find(known)) return known
-    const token = now.office.sessions.open({
+    if (known && office.sessions.find(known)) return known
+    const token = office.sessions.open({
       userId: person.id,
       organizationId: home,
       deviceToken: null,
@@ -156,18 +184,29 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
   /** As the app's own sender does it. */
   const send = async (line: Line, path: string, data?: Query): Promise<Envelope> => {
     if (!asking) throw new Error(`who asks for ${path}?`)
-    const { person, company } = asking
+    const asked = asking
+    const { person, company } = asked
     world.lastAsked.set(person.id, Date.now())
-    const token = tokenOf(asking)
-    const asker = { token, company, once: line.method === 'GET' ? undefined : `years-${presses++}` }
+    const once = line.method === 'GET' ? undefined : `years-${presses++}`
     const ends = line.method !== 'GET' && presses % cutEvery === 0
     // Its last minute, as in life.
-    if (ends) await now.office.scheduledJobs.tick()
-    isCut = ends && !world.isEarlier
-    const reply = await injectLine(now.app, asker, line, path, data)
-    const answer = reply.headers['content-type']?.toString().includes('json')
-      ? (JSON.parse(reply.payload.replace(placesOfNamesakes, '')) as Envelope)
-      : { code: 0, msg: '', data: reply.rawPayload }
+    if (ends) await tick()
+    isCut = ends && !world.isEarlier && !then
+    const answerOf = async (at: typeof now) => {
+      const reply = await injectLine(at.app, { token: tokenOf(at, asked), company, once }, line, path, data)
+      const isText = reply.headers['content-type']?.toString().includes('json')
+      const answer = isText
+        ? (JSON.parse(reply.payload.replace(placesOfNamesakes, '')) as Envelope)
+        : { code: 0, msg: '', data: reply.rawPayload }
+      return { reply, answer }
+    }
+    const { reply, answer } = await answerOf(now)
+    const question = { ...asked, line, path, data }
+    if (!once) world.hear(question)
+    if (then) {
+      world.compare(question, (await answerOf(then)).answer, answer)
+      if (once) alignIds()
+    }
     if (line.method !== 'GET')
       write(
         `${person.name}: ${line.method} ${path.replace('api/v1/', '')} ${data ? JSON.stringify(data) : ''} → ${answer.code} ${answer.msg}`,
@@ -186,6 +225,13 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
   const world = {
     told,
     write,
+    send,
+    /** From now on the earlier server and today's live through the same, each with its own copy of the data. */
+    part: () => reopen(0, true),
+    /** Hears what both have answered. */
+    compare: (_question: Question, _then: Envelope, _now: Envelope) => {},
+    /** What people wanted to know. */
+    hear: (_question: Question) => {},
     /** When each of them last opened the app. */
     lastAsked: new Map<number, number>(),
     /** What people do at each full hour, whatever else happens. */
@@ -203,6 +249,13 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
       return now.isEarlier
     },
     settings: given,
+    /** What comes there without a request, such as bytes. */
+    async inside<T>(work: (at: { office: Office; app: typeof now.app }) => T | Promise<T>): Promise<T> {
+      const result = await work(now)
+      if (then) await work(then)
+      alignIds()
+      return result
+    },
     /** What its last start told the operator. */
     get said() {
       return now.said
@@ -242,19 +295,30 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
       for (let next = first; next <= until; next += hour) {
         await keepDates(next)
         vi.setSystemTime(next + 2000)
-        if ((next - zone) % beat === 0) await now.office.scheduledJobs.tick()
+        if ((next - zone) % beat === 0) await tick()
         world.listen()
-        for (const work of world.hourly) await work()
+        for (const work of world.hourly) await world.try(work)
         if (new Date().getHours() === 0) await midnight()
       }
       await keepDates(until)
       vi.setSystemTime(until)
-      await now.office.scheduledJobs.tick()
+      await tick()
       world.listen()
+    },
+
+    /** Where servers are compared, nobody minds what one of them does otherwise. */
+    async try(work: () => Promise<unknown>) {
+      try {
+        await work()
+      } catch (error) {
+        if (!isCompared) throw error
+        write(`  otherwise than promised: ${(error as Error).message}`)
+      }
     },
 
     /** A task that fails says so to nobody but the operator, and of a lost notice nobody says anything. */
     listen() {
+      if (isCompared) return
       if (complaints.mock.calls.length) throw new Error('The office complained on its terminal')
       const lost = now.isEarlier ? [] : lostIn(now.office)
       if (lost.length) throw new Error(`Nobody will read what they were told:\n${lost.join('\n')}`)
@@ -263,6 +327,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     async close() {
       await shut()
       drop(given.data)
+      if (then) drop(then.data)
       for (const spy of [complaints, ...timers]) spy.mockRestore()
       performance.now = realNow
       vi.useRealTimers()

@@ -84,7 +84,7 @@ const lettersOf = (value: unknown): number => {
 }
 
 const door = (line: Line) => `${line.method} ${line.path.split('?')[0].replace(/\{[^}]+\}/g, '{}')}`
-interface Door extends Pick<Handler, 'body' | 'open' | 'anybody' | 'role'> {
+interface Door extends Pick<Handler, 'body' | 'open' | 'anybody' | 'role' | 'writes'> {
   line: Line
 }
 const doors = new Map<string, Door>()

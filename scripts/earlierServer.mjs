@@ -1,0 +1,24 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { resolve } from 'node:path'
+
+/** Where tests find the server of an earlier commit. */
+export const buildEarlier = commit => {
+  const place = resolve('.cache/earlier')
+  rmSync(place, { recursive: true, force: true })
+  mkdirSync(place, { recursive: true })
+  const sources = execFileSync('git', ['archive', commit, 'model', 'server', 'package.json', 'vite.server.config.ts'], {
+    maxBuffer: Infinity,
+  })
+  execFileSync('tar', ['-x'], { cwd: place, input: sources })
+  writeFileSync(
+    resolve(place, 'parts.ts'),
+    `export { buildServer } from './server/app'
+     export { blockedThread } from './server/core/jobs/blockedThread'
+     export { openOffice } from './server/core/office'
+     export { furnish } from './server/demo'`,
+  )
+  const vite = resolve('node_modules/vite/bin/vite.js')
+  const how = ['build', '--config', 'vite.server.config.ts', '--ssr', 'parts.ts', '--logLevel', 'warn']
+  execFileSync(process.execPath, [vite, ...how], { cwd: place, stdio: 'inherit' })
+}

@@ -1,0 +1,66 @@
+import { isDeepStrictEqual } from 'node:util'
+
+export interface Difference {
+  /** As `records[].name`; a row that only one of them has is `records[]`. */
+  field: string
+  then?: unknown
+  now?: unknown
+  /** The row that it is about. */
+  row?: Row
+}
+export type Row = Record<string, unknown>
+
+const isRow = (value: unknown): value is Row => value instanceof Object && !Array.isArray(value)
+
+/** How many fields say the same in both; the id counts most. */
+const likeness = (one: Row, other: unknown) =>
+  isRow(other)
+    ? Object.entries(one).reduce(
+        (sum, [key, value]) => sum + (isDeepStrictEqual(value, other[key]) ? (key === 'id' ? 100 : 1) : 0),
+        0,
+      )
+    : 0
+
+/** The fields by which they are sorted, up or down. */
+const orders = (rows: unknown[]) =>
+  Object.keys(rows[0] ?? {}).flatMap(key => {
+    const values = rows.map(row => (row as Row)[key] as string)
+    const goes = (isRight: (one: string, next: string) => boolean) =>
+      values.every((value, at) => !at || value === values[at - 1] || isRight(values[at - 1], value))
+    return [goes((one, next) => one < next) ? key : [], goes((one, next) => one > next) ? `-${key}` : []].flat()
+  })
+
+const betweenRows = (then: unknown[], now: unknown[], field: string): Difference[] => {
+  const come = new Map<string, unknown[]>()
+  for (const row of now) {
+    const text = JSON.stringify(row)
+    come.set(text, [...(come.get(text) ?? []), row])
+  }
+  const gone = then.filter(row => !come.get(JSON.stringify(row))?.pop())
+  const left = [...come.values()].flat()
+  if (!gone.length && !left.length) {
+    // Those of equal rank may stand in any order.
+    const before = orders(then)
+    return orders(now).some(order => before.includes(order))
+      ? []
+      : [{ field: `${field}[] in another order`, then, now }]
+  }
+  const changed = gone.flatMap((row): Difference[] => {
+    const likes = isRow(row) ? left.map(other => likeness(row, other)) : []
+    const most = Math.max(0, ...likes)
+    if (!isRow(row) || most <= Object.keys(row).length / 3) return [{ field: `${field}[]`, then: row }]
+    const [other] = left.splice(likes.indexOf(most), 1)
+    return differences(row, other, `${field}[]`).map(it => ({ row, ...it }))
+  })
+  return [...changed, ...left.map(row => ({ field: `${field}[]`, now: row }))]
+}
+
+/** What two answers to one question say otherwise. */
+export const differences = (then: unknown, now: unknown, field = ''): Difference[] => {
+  if (isDeepStrictEqual(then, now)) return []
+  if (Array.isArray(then) && Array.isArray(now)) return betweenRows(then, now, field)
+  if (!isRow(then) || !isRow(now)) return [{ field, then, now }]
+  return [...new Set([...Object.keys(then), ...Object.keys(now)])].flatMap(key =>
+    differences(then[key], now[key], field ? `${field}.${key}` : key),
+  )
+}
