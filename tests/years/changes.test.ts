@@ -1,28 +1,23 @@
-import { afterAll, test } from 'vitest'
-import type { Envelope } from '~/model/api/service'
+import { unzipSync } from 'fflate'
+import { afterAll, expect, test } from 'vitest'
 import { linesOf } from '~/tests/sheet'
-import { type Difference, differences, type Row } from './differences'
+import { type Difference, differences } from './differences'
 import { dayAfter } from './hours'
 import { liveOn } from './life'
-import { isEmpty, openQuestions, walk } from './questions'
+import { openQuestions, walk } from './questions'
 import { everything } from './tellYears'
+import type { Town } from './town'
 import { tidyAll, type World } from './world'
 
 const { YEARS_SEED, YEARS_FROM } = process.env
 /** Days with the earlier server alone, and those that both live through. */
-const [before, together] = [173, 10]
+const [before, together] = [Number(process.env.BEFORE ?? 173), 10]
 
 interface Kind extends Difference {
   request: string
   people: Set<number>
   times: number
   asked: string
-  length: number
-}
-
-const shown = (value: unknown, most = 200) => {
-  const text = value === undefined ? 'nothing' : JSON.stringify(value)
-  return text.length > most ? `${text.slice(0, most)}…` : text
 }
 
 const isRandom = /^(?=.*\d)(?=.*[A-Za-z])[\w-]{12,}$/
@@ -46,74 +41,114 @@ const cleaned = (value: unknown, newest: number, key = ''): unknown => {
     ),
   )
 }
-const readable = ({ code, msg, data }: Envelope, newest: number): Row => {
-  if (code) return { refused: msg }
-  if (!Buffer.isBuffer(data)) return cleaned({ data }, newest) as Row
-  return { line: linesOf(data) }
+const sheetsIn = (bytes: Uint8Array) => {
+  const books = Object.entries(unzipSync(bytes)).filter(([name]) => name.endsWith('.xlsx'))
+  return books.length ? books.map(([name, book]) => ({ name, line: linesOf(book) })) : { line: linesOf(bytes) }
 }
 
-const openReport = (newest: number) => {
+const shown = (value: unknown, most = 160) => {
+  const text = value === undefined ? 'nothing' : JSON.stringify(value)
+  return text.length > most ? `${text.slice(0, most)}…` : text
+}
+/** What tells one row, or question, from another. */
+const inShort = (value: object = {}) =>
+  Object.entries(value)
+    .filter(
+      ([key, one]) =>
+        !(one instanceof Object) && !/avatar|url|^(start|end)(Date|Time)$|^page|^organizationId$/i.test(key),
+    )
+    .map(([key, one]) => `${key} ${one}`)
+    .join(', ')
+    .slice(0, 160)
+
+const openReport = ({ companies, world }: Town) => {
+  const newest = world.office.store.sql.prepare<[], number>('SELECT id FROM last_id').pluck().get()!
   const kinds = new Map<string, Kind>()
-  /** What the earlier server told: fields that it didn't know are no difference. */
+  const requests = new Set<string>()
+  /** What the earlier server told: a new field is no difference. */
   const fields = new Set<string>()
-  const silent = new Set<string>()
-  const told = new Set<string>()
   let answers = 0
-  const compare: World['compare'] = ({ person, company, line, path, data }, ...both) => {
+
+  const compare: World['compare'] = ({ person, company, line, path, data }, then, now) => {
     answers++
     const request = `${line.method} ${line.path.replace('api/v1/', '')}`
-    const isTold = !both[0].code && !isEmpty(both[0].data)
-    ;(isTold ? told : silent).add(request)
-    const [then, now] = both.map(it => readable(it, newest))
-    walk(then, field => fields.add(`${request} ${field}`))
-    for (const it of differences(then, now)) {
+    requests.add(request)
+    const [one, other] = [then, now].map(it =>
+      Buffer.isBuffer(it.data)
+        ? (then.data as Buffer).equals?.(now.data as Buffer)
+          ? {}
+          : sheetsIn(it.data)
+        : cleaned({ data: it.data }, newest),
+    )
+    if (!then.code) walk(one, field => fields.add(`${request} ${field}`))
+    const found =
+      then.code || now.code
+        ? then.msg === now.msg
+          ? []
+          : [{ field: 'is refused', then: then.code ? then.msg : false, now: now.code ? now.msg : false }]
+        : differences(one, other)
+    for (const it of found) {
       const name = `${request} ${it.field}`
-      const length = shown(it.then, 1e6).length + shown(it.now, 1e6).length
-      const known = kinds.get(name) ?? { length: Infinity, people: new Set(), times: 0 }
-      const asked = `${person.name} for ${company}: ${path} ${shown(data)}`
+      const known = kinds.get(name)
+      const people = known?.people ?? new Set()
+      const isShorter = !known || lengthOf(it) < lengthOf(known)
+      const asked = `${person.name}, ${companies.find(({ id }) => id === company)?.name}: ${path.replace('api/v1/', '')} ${inShort(data)}`
       kinds.set(name, {
-        ...(length < known.length ? { ...it, length, request, asked } : (known as Kind)),
-        people: known.people.add(person.id),
-        times: known.times + 1,
+        ...(isShorter ? { ...it, request, asked } : known),
+        people: people.add(person.id),
+        times: (known?.times ?? 0) + 1,
       })
     }
   }
+  const lengthOf = ({ then, now }: Difference) => shown(then, 1e6).length + shown(now, 1e6).length
+
   const tell = () => {
-    const real = [...kinds].flatMap(([name, kind]) =>
-      kind.then !== undefined || fields.has(name) || name.endsWith(']') ? kind : [],
-    )
-    for (const { request, field, people, times, then, now, row, asked } of real.sort(
-      (one, other) => one.length - other.length,
-    ))
-      console.log(
-        `\n${request}  ${field}  ${people.size} people, ${times} times\n  then ${shown(then)}\n  now  ${shown(now)}\n  ${asked}${row ? `\n  ${shown(row)}` : ''}`,
+    const real = [...kinds.values()]
+      .filter(
+        ({ request, field, then }) => then !== undefined || fields.has(`${request} ${field.replace(/\[\]$/, '')}`),
       )
-    console.log(`\n${real.length || 'No'} kinds of differences in ${answers} answers to ${told.size} requests.`)
+      .sort((one, other) => lengthOf(one) - lengthOf(other))
+    // Several requests may tell of the same.
+    const stories = new Map<string, Kind[]>()
+    for (const kind of real) {
+      const story = `${kind.field.split('.').at(-1)} ${shown(kind.then, 1e6)} ${shown(kind.now, 1e6)}`
+      stories.set(story, [...(stories.get(story) ?? []), kind])
+    }
+    for (const all of stories.values()) {
+      const [{ then, now, asked, row }] = all
+      console.log(
+        [
+          '',
+          ...all.map(
+            ({ request, field, people, times }) => `${request}  ${field}  (${people.size} people, ${times} times)`,
+          ),
+          `    then  ${shown(then)}`,
+          `    now   ${shown(now)}`,
+          ...(row ? [`    in    ${inShort(row)}`] : []),
+          `    asked by ${asked}`,
+        ].join('\n'),
+      )
+    }
+    console.log(`\n${answers} answers to ${requests.size} requests compared: ${real.length || 'no'} differences.`)
   }
   return { compare, tell }
 }
 
 test(`what differs from ${YEARS_FROM}`, { timeout: 3_600_000 }, async () => {
-  const start = process.hrtime()
-  const log = (text: string) => console.log(`${process.hrtime(start)[0]} s: ${text}`)
   const { town, until } = await liveOn(everything[0][1], Number(YEARS_SEED))
   const { world } = town
   const begun = town.today()
   const afternoon = (days: number) => Date.parse(`${dayAfter(begun, days)}T14:00:00+08:00`)
   const questions = openQuestions(town)
   await until(afternoon(before))
-  log('lived')
   await world.part()
-  const report = openReport(world.office.store.sql.prepare<[], number>('SELECT id FROM last_id').pluck().get()!)
+  const report = openReport(town)
   world.compare = report.compare
   await questions.askAll()
-  log('asked')
   await until(afternoon(before + together))
-  log('lived')
   await questions.askAll()
-  log('asked')
   await town.close()
-
   report.tell()
+  expect(world.told.length).toBeGreaterThan(0)
 })
 afterAll(tidyAll)

@@ -12,13 +12,10 @@ export type Row = Record<string, unknown>
 
 const isRow = (value: unknown): value is Row => value instanceof Object && !Array.isArray(value)
 
-/** How many fields say the same in both; the id counts most. */
+/** How many fields say the same in both, if they may be the same record at all. */
 const likeness = (one: Row, other: unknown) =>
-  isRow(other)
-    ? Object.entries(one).reduce(
-        (sum, [key, value]) => sum + (isDeepStrictEqual(value, other[key]) ? (key === 'id' ? 100 : 1) : 0),
-        0,
-      )
+  isRow(other) && one.id === other.id
+    ? Object.keys(one).filter(key => isDeepStrictEqual(one[key], other[key])).length
     : 0
 
 /** The fields by which they are sorted, up or down. */
@@ -58,7 +55,8 @@ const betweenRows = (then: unknown[], now: unknown[], field: string): Difference
 /** What two answers to one question say otherwise. */
 export const differences = (then: unknown, now: unknown, field = ''): Difference[] => {
   if (isDeepStrictEqual(then, now)) return []
-  if (Array.isArray(then) && Array.isArray(now)) return betweenRows(then, now, field)
+  const [before = [], after = []] = [then, now]
+  if (Array.isArray(before) && Array.isArray(after)) return betweenRows(before, after, field)
   if (!isRow(then) || !isRow(now)) return [{ field, then, now }]
   return [...new Set([...Object.keys(then), ...Object.keys(now)])].flatMap(key =>
     differences(then[key], now[key], field ? `${field}.${key}` : key),
