@@ -5,13 +5,13 @@ import { install, stop } from './installAndStart.mjs'
 
 install()
 const {
-  values: { seed = '1' },
+  values: { seed = '1', each = '' },
   positionals: [commit],
-} = parseArgs({ options: { seed: { type: 'string' } }, allowPositionals: true })
+} = parseArgs({ options: { seed: { type: 'string' }, each: { type: 'string' } }, allowPositionals: true })
 if (!commit) stop('Say from which commit on: npm run changes -- 08d54a7a')
 buildEarlier(commit)
 
-Object.assign(process.env, { YEARS_CHANGES: '1', YEARS_FROM: commit, YEARS_SEED: seed })
+Object.assign(process.env, { YEARS_CHANGES: '1', YEARS_FROM: commit, YEARS_SEED: seed, YEARS_EACH: each })
 /** What it has found is all that anybody wants to read. */
 const quiet = {
   onTestCaseResult(test) {

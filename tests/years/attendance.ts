@@ -275,6 +275,7 @@ export const attendance: Life<Book> = {
       .filter(place => place.company === company)
       .slice(0, 12)
     for (const [at, place] of people.entries()) {
+      town.clocking.add(place.person)
       const { shifts, ...kind } = rules[at % rules.length]
       const way = (kind.clockType === 4 ? 1 : (Math.floor(at / rules.length) % 3) + 1) as Day['overtime']
       const hasHolidays = kind.clockType !== 3 && at % 3 > 0

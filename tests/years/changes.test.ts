@@ -1,15 +1,18 @@
+import { isDeepStrictEqual } from 'node:util'
 import { unzipSync } from 'fflate'
 import { afterAll, expect, test } from 'vitest'
+import type { Envelope } from '~/model/api/service'
 import { linesOf } from '~/tests/sheet'
 import { type Difference, differences } from './differences'
 import { dayAfter } from './hours'
 import { liveOn } from './life'
 import { openQuestions, walk } from './questions'
+import { leaves } from './leaves'
 import { everything } from './tellYears'
 import type { Town } from './town'
 import { tidyAll, type World } from './world'
 
-const { YEARS_SEED, YEARS_FROM } = process.env
+const { YEARS_SEED, YEARS_FROM, YEARS_EACH } = process.env
 /** Days with the earlier server alone, and those that both live through. */
 const [before, together] = [Number(process.env.BEFORE ?? 173), 10]
 
@@ -20,6 +23,7 @@ interface Kind extends Difference {
   asked: string
 }
 
+const isNothing = (value: unknown) => value === null || value === undefined || value === ''
 const isRandom = /^(?=.*\d)(?=.*[A-Za-z])[\w-]{12,}$/
 /** Without what differs between any two offices: keys of files, codes, and the ids of what is new. */
 const cleaned = (value: unknown, newest: number, key = ''): unknown => {
@@ -36,9 +40,7 @@ const cleaned = (value: unknown, newest: number, key = ''): unknown => {
   if (Array.isArray(value)) return value.map(one => cleaned(one, newest, key))
   if (!(value instanceof Object)) return value
   return Object.fromEntries(
-    Object.entries(value).flatMap(([name, one]) =>
-      one === null || one === '' ? [] : [[name, cleaned(one, newest, name)]],
-    ),
+    Object.entries(value).flatMap(([name, one]) => (isNothing(one) ? [] : [[name, cleaned(one, newest, name)]])),
   )
 }
 const sheetsIn = (bytes: Uint8Array) => {
@@ -73,22 +75,25 @@ const openReport = ({ companies, world }: Town) => {
     answers++
     const request = `${line.method} ${line.path.replace('api/v1/', '')}`
     requests.add(request)
-    const [one, other] = [then, now].map(it =>
-      Buffer.isBuffer(it.data)
-        ? (then.data as Buffer).equals?.(now.data as Buffer)
-          ? {}
-          : sheetsIn(it.data)
-        : cleaned({ data: it.data }, newest),
-    )
-    if (!then.code) walk(one, field => fields.add(`${request} ${field}`))
+    const learn = (told: unknown) => walk(told, (field, value) => isNothing(value) || fields.add(`${request} ${field}`))
+    learn({ data: then.data })
+    const read = ({ data }: Envelope) => (Buffer.isBuffer(data) ? sheetsIn(data) : cleaned({ data }, newest))
+    const compareData = () => {
+      const before = read(then)
+      if (Buffer.isBuffer(then.data)) learn(before)
+      return differences(before, read(now))
+    }
+    const refusal = ({ code, msg }: Envelope) => (code ? msg : false)
     const found =
-      then.code || now.code
-        ? then.msg === now.msg
+      refusal(then) !== refusal(now)
+        ? [{ field: 'is refused', then: refusal(then), now: refusal(now) }]
+        : isDeepStrictEqual(then.data, now.data)
           ? []
-          : [{ field: 'is refused', then: then.code ? then.msg : false, now: now.code ? now.msg : false }]
-        : differences(one, other)
+          : compareData()
     for (const it of found) {
-      const name = `${request} ${it.field}`
+      const title = `${request} ${it.field}`
+      const isEach = YEARS_EACH && title.includes(YEARS_EACH)
+      const name = isEach ? `${title} ${shown([it.row, it.then, it.now], 1e6)}` : title
       const known = kinds.get(name)
       const people = known?.people ?? new Set()
       const isShorter = !known || lengthOf(it) < lengthOf(known)
@@ -129,13 +134,14 @@ const openReport = ({ companies, world }: Town) => {
         ].join('\n'),
       )
     }
+    expect(answers, 'everybody has asked').toBeGreaterThan(0)
     console.log(`\n${answers} answers to ${requests.size} requests compared: ${real.length || 'no'} differences.`)
   }
   return { compare, tell }
 }
 
 test(`what differs from ${YEARS_FROM}`, { timeout: 3_600_000 }, async () => {
-  const { town, until } = await liveOn(everything[0][1], Number(YEARS_SEED))
+  const { town, until } = await liveOn([...everything[0][1], leaves], Number(YEARS_SEED))
   const { world } = town
   const begun = town.today()
   const afternoon = (days: number) => Date.parse(`${dayAfter(begun, days)}T14:00:00+08:00`)
@@ -149,6 +155,5 @@ test(`what differs from ${YEARS_FROM}`, { timeout: 3_600_000 }, async () => {
   await questions.askAll()
   await town.close()
   report.tell()
-  expect(world.told.length).toBeGreaterThan(0)
 })
 afterAll(tidyAll)

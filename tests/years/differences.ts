@@ -12,11 +12,14 @@ export type Row = Record<string, unknown>
 
 const isRow = (value: unknown): value is Row => value instanceof Object && !Array.isArray(value)
 
-/** How many fields say the same in both, if they may be the same record at all. */
-const likeness = (one: Row, other: unknown) =>
-  isRow(other) && one.id === other.id
-    ? Object.keys(one).filter(key => isDeepStrictEqual(one[key], other[key])).length
-    : 0
+/** Two rows that differ here are of two things, two people or two days. */
+const names = /^id$|userId$|date$|^姓名$|日期$/i
+/** How many fields say the same in both. */
+const likeness = (one: Row, other: unknown) => {
+  if (!isRow(other)) return 0
+  const same = Object.keys(one).filter(key => isDeepStrictEqual(one[key], other[key]))
+  return Object.keys(one).some(key => names.test(key) && !same.includes(key)) ? 0 : same.length
+}
 
 /** The fields by which they are sorted, up or down. */
 const orders = (rows: unknown[]) =>

@@ -121,6 +121,7 @@ export const leaves: Life<Book> = {
     const workers = town
       .staff()
       .filter(place => place.company === company && town.companiesOf(place.person).length === 1)
+      .filter(({ person }) => !town.clocking.has(person))
       .slice(0, 18)
       .map((place, at): Worker => ({
         place,

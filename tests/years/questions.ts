@@ -83,10 +83,11 @@ export const openQuestions = (town: Town) => {
       const { code, msg } = await ask(line)
       if (code && line.takes && !msg.startsWith('权限不足')) unanswered.push([line, msg])
     }
+    const people = town.places.filter(place => place.company === company).map(it => it.person.id)
     for (const [line, refusal] of unanswered) {
       const more: Record<string, unknown> = {
         applicationId: valueOf('applicationId'),
-        reportUserIds: town.members(company).map(({ id }) => id),
+        ...{ userIds: people, reportUserIds: people },
       }
       // The office says what it misses.
       for (let msg = refusal, tries = 0; msg && tries < 3; tries++) {

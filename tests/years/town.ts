@@ -124,6 +124,8 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     places,
     locked,
     silent,
+    /** Whose hours of work one of the lives has in its hands. */
+    clocking: new Set<Person>(),
     applications,
     today: world.today,
     by,

@@ -215,6 +215,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
       write('The office ends before anybody hears of that, and is opened again')
       await reopen()
     }
+    if (isCompared) return answer
     if (answer.code === 500 || reply.statusCode >= 500) throw new Error(`The office failed at ${line.method} ${path}`)
     if (answer.code && !isSaid(answer.msg))
       throw new Error(`${line.method} ${path} is refused without a word: ${answer.code} ${answer.msg}`)
