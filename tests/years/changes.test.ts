@@ -14,7 +14,7 @@ import { tidyAll, type World } from './world'
 
 const { YEARS_SEED, YEARS_FROM, YEARS_EACH } = process.env
 /** Days with the earlier server alone, and those that both live through. */
-const [before, together] = [Number(process.env.BEFORE ?? 173), 10]
+const [before, together] = [173, 10]
 
 interface Kind extends Difference {
   request: string
@@ -52,6 +52,8 @@ const shown = (value: unknown, most = 160) => {
   const text = value === undefined ? 'nothing' : JSON.stringify(value)
   return text.length > most ? `${text.slice(0, most)}…` : text
 }
+/** Of these each is told, of others one for all. */
+const isWanted = (title: string) => !!YEARS_EACH && title.includes(YEARS_EACH)
 /** What tells one row, or question, from another. */
 const inShort = (value: object = {}) =>
   Object.entries(value)
@@ -92,8 +94,7 @@ const openReport = ({ companies, world }: Town) => {
           : compareData()
     for (const it of found) {
       const title = `${request} ${it.field}`
-      const isEach = YEARS_EACH && title.includes(YEARS_EACH)
-      const name = isEach ? `${title} ${shown([it.row, it.then, it.now], 1e6)}` : title
+      const name = isWanted(title) ? `${title} ${shown([it.row, it.then, it.now], 1e6)}` : title
       const known = kinds.get(name)
       const people = known?.people ?? new Set()
       const isShorter = !known || lengthOf(it) < lengthOf(known)
@@ -116,7 +117,8 @@ const openReport = ({ companies, world }: Town) => {
     // Several requests may tell of the same.
     const stories = new Map<string, Kind[]>()
     for (const kind of real) {
-      const story = `${kind.field.split('.').at(-1)} ${shown(kind.then, 1e6)} ${shown(kind.now, 1e6)}`
+      const { request, field, then, now, row } = kind
+      const story = shown([field.split('.').at(-1), then, now, isWanted(`${request} ${field}`) && row], 1e6)
       stories.set(story, [...(stories.get(story) ?? []), kind])
     }
     for (const all of stories.values()) {
@@ -136,6 +138,8 @@ const openReport = ({ companies, world }: Town) => {
     }
     expect(answers, 'everybody has asked').toBeGreaterThan(0)
     console.log(`\n${answers} answers to ${requests.size} requests compared: ${real.length || 'no'} differences.`)
+    if (real.length && !YEARS_EACH)
+      console.log(`One of each is shown: add --each ${real[0].request.split(' ')[1]} for all that are told there.`)
   }
   return { compare, tell }
 }
