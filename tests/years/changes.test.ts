@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { unzipSync } from 'fflate'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import type { Envelope } from '~/model/api/service'
 import { linesOf } from '~/tests/sheet'
 import { type Difference, differences } from './differences'
@@ -24,7 +24,8 @@ interface Kind extends Difference {
 }
 
 const isNothing = (value: unknown) => value === null || value === undefined || value === ''
-const isRandom = /^(?=.*\d)(?=.*[A-Za-z])[\w-]{12,}$/
+/** Neither a word in capitals nor a name such as `leaveType`. */
+const isRandom = /^(?=.*[A-Za-z])(?=.*[\dA-Z])(?=.*[\da-z])(?![a-z]+([A-Z][a-z]+)+$)[\w-]{12,}$/
 /** Without what differs between any two offices: keys of files, codes, and the ids of what is new. */
 const cleaned = (value: unknown, newest: number, key = ''): unknown => {
   if (typeof value === 'string') {
@@ -145,6 +146,8 @@ const openReport = ({ companies, world }: Town) => {
 }
 
 test(`what differs from ${YEARS_FROM}`, { timeout: 3_600_000 }, async () => {
+  // Offices greet whoever starts them.
+  const greetings = vi.spyOn(console, 'log').mockImplementation(() => {})
   const { town, until } = await liveOn([...everything[0][1], leaves], Number(YEARS_SEED))
   const { world } = town
   const begun = town.today()
@@ -158,6 +161,7 @@ test(`what differs from ${YEARS_FROM}`, { timeout: 3_600_000 }, async () => {
   await until(afternoon(before + together))
   await questions.askAll()
   await town.close()
+  greetings.mockRestore()
   report.tell()
 })
 afterAll(tidyAll)
