@@ -25,7 +25,7 @@ const isStart = isLoggedIn()
 /** A browser whose databases don't answer still shows pages, without what lies there. */
 const patience = () => new Promise(done => setTimeout(done, 8000))
 /** At a start the first tab shows what it knows; other pages find chats and saved files in their place. */
-const contents = Object.entries(pages).map(([path, load]): [string, typeof load] => [
+const contents = Object.entries(pages).map(([path, [, load]]): [string, typeof load] => [
   path,
   isStart && path !== home.route
     ? async () => (await Promise.all([load(), Promise.race([savedDataReady().catch(reportFault), patience()])]))[0]

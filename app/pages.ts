@@ -1,9 +1,15 @@
 import type { Component } from 'vue'
+import type { Route } from './frame/pages'
 
-/** Binds routes to their pages; the code of a page loads when it is opened. */
-type Pages = Record<string, () => Promise<{ default: Component }>>
+/** What a page wants of its window; `look` is that of its bar, where it isn't the usual one of its address. */
+interface Window extends Partial<Route> {
+  look?: 'gold' | 'white' | 'themed'
+}
+/** The title in its bar, and its code, which loads when it is opened. */
+type Page = [title: string, code: () => Promise<{ default: Component }>, window?: Window]
+type Pages = Record<string, Page>
 /** What a feature gives: a page for each address that it names. */
-export type PagesOf<Queries> = Record<keyof Queries, Pages[string]>
+export type PagesOf<Queries> = Record<keyof Queries, Page>
 
 /** The portal hands each tool its name. */
 export interface Tool {

@@ -9,6 +9,6 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/voip/Single': () => import('./SingleCallPage.vue'),
-  '/pages/voip/Multi': () => import('./GroupCallPage.vue'),
+  '/pages/voip/Single': ['单人音视频通话', () => import('./SingleCallPage.vue'), { bar: 'none', still: true }],
+  '/pages/voip/Multi': ['多人音视频通话', () => import('./GroupCallPage.vue'), { bar: 'none', still: true }],
 } satisfies PagesOf<Queries>

@@ -42,16 +42,24 @@ declare module '~/app/frame/storage' {
 }
 
 export default {
-  '/pages/index/index': () => import('./MessagesPage.vue'),
-  '/pages/conversation/ConversationPage': () => import('./ChatPage.vue'),
-  '/pages/conversation/message/CompositeMessagePage': () => import('./ChatRecordPage.vue'),
-  '/pages/conversation/SingleConversationInfoPage': () => import('./info/SingleInfoPage.vue'),
-  '/pages/conversation/GroupConversationInfoPage': () => import('./info/GroupInfoPage.vue'),
-  '/pages/conversation/GroupPeopleAll': () => import('./info/GroupPeoplePage.vue'),
-  '/pages/contact/UserDetailPage': () => import('./info/UserPage.vue'),
-  '/pages/pick/PickUserPage': () => import('./pick/PickUsersPage.vue'),
-  '/pages/pick/PickSingleUserPage': () => import('./pick/PickUserPage.vue'),
-  '/pages/search/SearchPortalPage': () => import('./search/SearchPage.vue'),
-  '/pages/search/SearchConversationMessagePage': () => import('./search/FoundMessagesPage.vue'),
-  '/pages/conversation/message/forward/ForwardMessagePage': () => import('./forward/ForwardPage.vue'),
+  '/pages/index/index': [
+    '消息',
+    () => import('./MessagesPage.vue'),
+    { isQuit: true, isTabBar: true, button: { glyph: 'add', size: '28px' } },
+  ],
+  '/pages/conversation/ConversationPage': [
+    '',
+    () => import('./ChatPage.vue'),
+    { still: true, button: { glyph: 'more', size: '28px' } },
+  ],
+  '/pages/conversation/message/CompositeMessagePage': ['组合消息预览', () => import('./ChatRecordPage.vue')],
+  '/pages/conversation/SingleConversationInfoPage': ['单人会话信息', () => import('./info/SingleInfoPage.vue')],
+  '/pages/conversation/GroupConversationInfoPage': ['群会话信息', () => import('./info/GroupInfoPage.vue')],
+  '/pages/conversation/GroupPeopleAll': ['群成员', () => import('./info/GroupPeoplePage.vue')],
+  '/pages/contact/UserDetailPage': ['用户信息', () => import('./info/UserPage.vue')],
+  '/pages/pick/PickUserPage': ['选择联系人', () => import('./pick/PickUsersPage.vue')],
+  '/pages/pick/PickSingleUserPage': ['选择单个联系人', () => import('./pick/PickUserPage.vue')],
+  '/pages/search/SearchPortalPage': ['好友搜索', () => import('./search/SearchPage.vue')],
+  '/pages/search/SearchConversationMessagePage': ['搜索对话', () => import('./search/FoundMessagesPage.vue')],
+  '/pages/conversation/message/forward/ForwardMessagePage': ['消息转发', () => import('./forward/ForwardPage.vue')],
 } satisfies PagesOf<Queries>

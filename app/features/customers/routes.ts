@@ -20,15 +20,32 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkgRoomClient/pages/customerContact/customerContact': () => import('./CustomersOverviewPage.vue'),
-  '/subpkgRoomClient/pages/customerContact/myclient': () => import('./OwnCustomersPage.vue'),
-  '/subpkgRoomClient/pages/customerContact/addclient': () => import('./CustomerForm.vue'),
-  '/subpkgRoomClient/pages/resignInheritance/resignInheritance': () =>
-    import('./leaversCustomers/LeaversCustomersPage.vue'),
-  '/subpkgRoomClient/pages/resignInheritance/ClientAssignment': () => import('./leaversCustomers/HandOverPage.vue'),
-  '/subpkgRoomClient/pages/resignInheritance/AllocationRecords': () => import('./leaversCustomers/HandedOverPage.vue'),
-  '/subpkgRoomClient/pages/resignInheritance/InheritDetail': () => import('./leaversCustomers/TakenOverPage.vue'),
-  '/subpkgRoomClient/pages/resignInheritance/SelectOrganize': () => import('./leaversCustomers/ChooseCompanyPage.vue'),
-  '/subpkgRoomClient/pages/datacenter/datacenter': () => import('./companyFigures/CompanyFiguresPage.vue'),
-  '/subpkgRoomClient/pages/datacenter/moreData': () => import('./companyFigures/PerformancesPage.vue'),
+  '/subpkgRoomClient/pages/customerContact/customerContact': ['客户联系', () => import('./CustomersOverviewPage.vue')],
+  '/subpkgRoomClient/pages/customerContact/myclient': ['我的客户', () => import('./OwnCustomersPage.vue')],
+  '/subpkgRoomClient/pages/customerContact/addclient': ['添加客户', () => import('./CustomerForm.vue')],
+  '/subpkgRoomClient/pages/resignInheritance/resignInheritance': [
+    '离职继承',
+    () => import('./leaversCustomers/LeaversCustomersPage.vue'),
+  ],
+  '/subpkgRoomClient/pages/resignInheritance/ClientAssignment': [
+    '客户分配',
+    () => import('./leaversCustomers/HandOverPage.vue'),
+  ],
+  '/subpkgRoomClient/pages/resignInheritance/AllocationRecords': [
+    '分配记录',
+    () => import('./leaversCustomers/HandedOverPage.vue'),
+  ],
+  '/subpkgRoomClient/pages/resignInheritance/InheritDetail': [
+    '继承详情',
+    () => import('./leaversCustomers/TakenOverPage.vue'),
+  ],
+  '/subpkgRoomClient/pages/resignInheritance/SelectOrganize': [
+    '选择组织机构',
+    () => import('./leaversCustomers/ChooseCompanyPage.vue'),
+  ],
+  '/subpkgRoomClient/pages/datacenter/datacenter': [
+    '数据中心',
+    () => import('./companyFigures/CompanyFiguresPage.vue'),
+  ],
+  '/subpkgRoomClient/pages/datacenter/moreData': ['演出数据', () => import('./companyFigures/PerformancesPage.vue')],
 } satisfies PagesOf<Queries>

@@ -36,16 +36,36 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/microdisk/index': () => import('./home/DiskHomePage.vue'),
-  '/subpkg1/pages/microdisk/micSearch': () => import('./SearchPage.vue'),
-  '/subpkg1/pages/microdisk/micSpaceSearch': () => import('./SearchPage.vue'),
-  '/subpkg1/pages/microdisk/micDetail': () => import('./SpaceInfoPage.vue'),
-  '/subpkg1/pages/microdisk/shareDetail': () => import('./SharedFilePage.vue'),
-  '/subpkg1/pages/microdisk/imgaeLibrary': () => import('./album/AlbumPage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/index': () => import('./SharedSpacePage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/mySpace': () => import('./OwnSpacePage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/partyBuildingFile': () => import('./PartyFilesPage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/childFile': () => import('./FolderSamplePage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/uploadFile': () => import('./UploadOrRenamePage.vue'),
-  '/subpkg1/pages/Partybuilding/fileStorage/permissionManagement': () => import('./RightsPage.vue'),
+  '/subpkg1/pages/microdisk/index': ['微盘', () => import('./home/DiskHomePage.vue')],
+  '/subpkg1/pages/microdisk/micSearch': ['搜索', () => import('./SearchPage.vue')],
+  '/subpkg1/pages/microdisk/micSpaceSearch': ['搜索', () => import('./SearchPage.vue')],
+  '/subpkg1/pages/microdisk/micDetail': ['基本信息', () => import('./SpaceInfoPage.vue')],
+  '/subpkg1/pages/microdisk/shareDetail': ['分享详情', () => import('./SharedFilePage.vue')],
+  '/subpkg1/pages/microdisk/imgaeLibrary': [
+    '相册',
+    () => import('./album/AlbumPage.vue'),
+    { still: true, button: { glyph: 'more', size: '28px' } },
+  ],
+  '/subpkg1/pages/Partybuilding/fileStorage/index': [
+    '文件存储',
+    () => import('./SharedSpacePage.vue'),
+    { button: { glyph: 'upload' } },
+  ],
+  '/subpkg1/pages/Partybuilding/fileStorage/mySpace': [
+    '我的空间',
+    () => import('./OwnSpacePage.vue'),
+    { button: { glyph: 'upload' } },
+  ],
+  '/subpkg1/pages/Partybuilding/fileStorage/partyBuildingFile': [
+    '文件存储',
+    () => import('./PartyFilesPage.vue'),
+    { button: { glyph: 'upload' } },
+  ],
+  '/subpkg1/pages/Partybuilding/fileStorage/childFile': [
+    '文件存储',
+    () => import('./FolderSamplePage.vue'),
+    { button: { glyph: 'upload' } },
+  ],
+  '/subpkg1/pages/Partybuilding/fileStorage/uploadFile': ['文件上传', () => import('./UploadOrRenamePage.vue')],
+  '/subpkg1/pages/Partybuilding/fileStorage/permissionManagement': ['权限管理', () => import('./RightsPage.vue')],
 } satisfies PagesOf<Queries>

@@ -22,12 +22,20 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/EquipmentIntegration/LayOut': () => import('./setup/NewDevicesAndAreasPage.vue'),
-  '/pages/EquipmentIntegration/ReviseGear': () => import('./setup/ChangeDevicePage.vue'),
-  '/pages/EquipmentIntegration/AddRule': () => import('./setup/AlarmLimitsPage.vue'),
-  '/pages/EquipmentIntegration/AddArea': () => import('./areas/AreaForm.vue'),
-  '/pages/EquipmentIntegration/AddPlant': () => import('./areas/AddDevicesPage.vue'),
-  '/pages/EquipmentIntegration/areaList': () => import('./areas/AreaPage.vue'),
-  '/pages/EquipmentIntegration/PlantList': () => import('./areas/AreaPage.vue'),
-  '/pages/EquipmentIntegration/plantdetail': () => import('./history/DevicePage.vue'),
+  '/pages/EquipmentIntegration/LayOut': [
+    '布防设备',
+    () => import('./setup/NewDevicesAndAreasPage.vue'),
+    { look: 'gold' },
+  ],
+  '/pages/EquipmentIntegration/ReviseGear': [
+    '修改设备',
+    () => import('./setup/ChangeDevicePage.vue'),
+    { look: 'gold' },
+  ],
+  '/pages/EquipmentIntegration/AddRule': ['添加规则', () => import('./setup/AlarmLimitsPage.vue'), { look: 'gold' }],
+  '/pages/EquipmentIntegration/AddArea': ['新增区域', () => import('./areas/AreaForm.vue'), { look: 'gold' }],
+  '/pages/EquipmentIntegration/AddPlant': ['添加设备', () => import('./areas/AddDevicesPage.vue'), { look: 'gold' }],
+  '/pages/EquipmentIntegration/areaList': ['区域列表', () => import('./areas/AreaPage.vue'), { look: 'gold' }],
+  '/pages/EquipmentIntegration/PlantList': ['设备列表', () => import('./areas/AreaPage.vue'), { look: 'gold' }],
+  '/pages/EquipmentIntegration/plantdetail': ['设备列表', () => import('./history/DevicePage.vue'), { look: 'gold' }],
 } satisfies PagesOf<Queries>

@@ -32,15 +32,22 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/inspection/index': () => import('./admin/InspectionHomePage.vue'),
-  '/subpkg1/pages/inspection/pointManagement/index': () => import('./admin/PointsPage.vue'),
-  '/subpkg1/pages/inspection/pointManagement/addpoint': () => import('./admin/PointForm.vue'),
-  '/subpkg1/pages/inspection/lineManagement/index': () => import('./admin/RoutesPage.vue'),
-  '/subpkg1/pages/inspection/lineManagement/addline': () => import('./admin/RouteForm.vue'),
-  '/subpkg1/pages/inspection/inspectionTask/index': () => import('./admin/TasksPage.vue'),
-  '/subpkg1/pages/inspection/inspectionTask/addtask': () => import('./admin/TaskForm.vue'),
-  '/subpkg1/pages/inspection/inspectionRecord/index': () => import('./admin/ReportedPatrolsPage.vue'),
-  '/subpkg1/pages/inspection/malfunctionrRepair/index': () => import('./faults/FaultsPage.vue'),
-  '/subpkg1/pages/inspection/malfunctionrRepair/malfunctionDetail': () => import('./faults/FaultPage.vue'),
-  '/subpkg1/pages/inspection/malfunctionrRepair/maintenanceDetail': () => import('./faults/RepairPage.vue'),
+  '/subpkg1/pages/inspection/index': ['巡检', () => import('./admin/InspectionHomePage.vue')],
+  '/subpkg1/pages/inspection/pointManagement/index': ['点位管理', () => import('./admin/PointsPage.vue')],
+  '/subpkg1/pages/inspection/pointManagement/addpoint': ['点位添加', () => import('./admin/PointForm.vue')],
+  '/subpkg1/pages/inspection/lineManagement/index': ['路线管理', () => import('./admin/RoutesPage.vue')],
+  '/subpkg1/pages/inspection/lineManagement/addline': ['路线添加', () => import('./admin/RouteForm.vue')],
+  '/subpkg1/pages/inspection/inspectionTask/index': ['巡检任务', () => import('./admin/TasksPage.vue')],
+  '/subpkg1/pages/inspection/inspectionTask/addtask': ['巡检任务', () => import('./admin/TaskForm.vue')],
+  '/subpkg1/pages/inspection/inspectionRecord/index': ['巡检记录', () => import('./admin/ReportedPatrolsPage.vue')],
+  '/subpkg1/pages/inspection/malfunctionrRepair/index': ['故障报修', () => import('./faults/FaultsPage.vue')],
+  '/subpkg1/pages/inspection/malfunctionrRepair/malfunctionDetail': [
+    '故障详情',
+    () => import('./faults/FaultPage.vue'),
+    { button: { glyph: 'settings' } },
+  ],
+  '/subpkg1/pages/inspection/malfunctionrRepair/maintenanceDetail': [
+    '维修详情',
+    () => import('./faults/RepairPage.vue'),
+  ],
 } satisfies PagesOf<Queries>

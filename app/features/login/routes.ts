@@ -16,5 +16,5 @@ declare module '~/app/frame/storage' {
 }
 
 export default {
-  '/pages/login/blank': () => import('./OpenFromOutsidePage.vue'),
+  '/pages/login/blank': ['', () => import('./OpenFromOutsidePage.vue'), { look: 'gold', bar: 'own' }],
 } satisfies PagesOf<Queries>

@@ -19,13 +19,25 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkgApprove/pages/writeOff/index': () => import('./ToCollectPage.vue'),
-  '/subpkgApprove/pages/writeOff/detail': () => import('./CollectionCodePage.vue'),
-  '/subpkgApprove/pages/writeOff/administratorIndex': () => import('./WarehousePage.vue'),
-  '/subpkgApprove/pages/writeOff/administratorDetail': () => import('./ConfirmCollectionPage.vue'),
-  '/subpkgApprove/pages/writeOff/addMaterials': () => import('./MaterialForm.vue'),
-  '/subpkgApprove/pages/writeOff/putMaterials': () => import('./MaterialForm.vue'),
-  '/subpkgApprove/pages/writeOff/distribution': () => import('./DistributePage.vue'),
-  '/subpkgApprove/pages/writeOff/recordList': () => import('./StockRecordsPage.vue'),
-  '/subpkgApprove/pages/writeOff/InboundAndOutbound': () => import('./StockInPage.vue'),
+  '/subpkgApprove/pages/writeOff/index': ['物品核销', () => import('./ToCollectPage.vue')],
+  '/subpkgApprove/pages/writeOff/detail': ['物品详情', () => import('./CollectionCodePage.vue')],
+  '/subpkgApprove/pages/writeOff/administratorIndex': [
+    '物资票证',
+    () => import('./WarehousePage.vue'),
+    { button: { glyph: 'records' } },
+  ],
+  '/subpkgApprove/pages/writeOff/administratorDetail': ['物品核销详情', () => import('./ConfirmCollectionPage.vue')],
+  '/subpkgApprove/pages/writeOff/addMaterials': ['添加物品', () => import('./MaterialForm.vue')],
+  '/subpkgApprove/pages/writeOff/putMaterials': ['修改物品', () => import('./MaterialForm.vue')],
+  '/subpkgApprove/pages/writeOff/distribution': [
+    '分发',
+    () => import('./DistributePage.vue'),
+    { button: { glyph: 'records' } },
+  ],
+  '/subpkgApprove/pages/writeOff/recordList': ['记录', () => import('./StockRecordsPage.vue')],
+  '/subpkgApprove/pages/writeOff/InboundAndOutbound': [
+    '入库',
+    () => import('./StockInPage.vue'),
+    { button: { glyph: 'records' } },
+  ],
 } satisfies PagesOf<Queries>

@@ -43,15 +43,22 @@ declare module '~/app/frame/pageWork' {
 }
 
 export default {
-  '/subpkgRoomClient/pages/boardroom/boardroom': () => import('./rooms/RoomsPage.vue'),
-  '/subpkgRoomClient/pages/boardroom/meetdetail': () => import('./rooms/RoomDayPage.vue'),
-  '/subpkgRoomClient/pages/boardroom/managermeet': () => import('./rooms/ManageRoomsPage.vue'),
-  '/subpkgRoomClient/pages/boardroom/creatmeet': () => import('./rooms/RoomForm.vue'),
-  '/subpkgRoomClient/pages/boardroom/myschedule': () => import('./bookings/OwnBookingsPage.vue'),
-  '/subpkgRoomClient/pages/boardroom/scheduledetail': () => import('./bookings/BookingPage.vue'),
-  '/subpkgRoomClient/pages/boardroom/peopledetail': () => import('./bookings/ParticipantsPage.vue'),
-  '/subpkgRoomClient/pages/boardroom/roomschedule': () => import('./bookings/ChangeBookingForm.vue'),
-  '/subpkgRoomClient/pages/invitmeet/invitmeetList': () => import('./invitations/InvitationsPage.vue'),
-  '/subpkgRoomClient/pages/invitmeet/invitedAll': () => import('./invitations/AllInvitationsPage.vue'),
-  '/subpkgRoomClient/pages/invitmeet/invitmeet': () => import('./invitations/InvitationPage.vue'),
+  '/subpkgRoomClient/pages/boardroom/boardroom': ['会议室', () => import('./rooms/RoomsPage.vue')],
+  '/subpkgRoomClient/pages/boardroom/meetdetail': ['会议室详情', () => import('./rooms/RoomDayPage.vue')],
+  '/subpkgRoomClient/pages/boardroom/managermeet': ['管理会议室', () => import('./rooms/ManageRoomsPage.vue')],
+  '/subpkgRoomClient/pages/boardroom/creatmeet': ['创建会议室', () => import('./rooms/RoomForm.vue')],
+  '/subpkgRoomClient/pages/boardroom/myschedule': ['我的预定', () => import('./bookings/OwnBookingsPage.vue')],
+  '/subpkgRoomClient/pages/boardroom/scheduledetail': ['', () => import('./bookings/BookingPage.vue')],
+  '/subpkgRoomClient/pages/boardroom/peopledetail': ['', () => import('./bookings/ParticipantsPage.vue')],
+  '/subpkgRoomClient/pages/boardroom/roomschedule': ['会议室预定', () => import('./bookings/ChangeBookingForm.vue')],
+  '/subpkgRoomClient/pages/invitmeet/invitmeetList': [
+    '会议邀请列表',
+    () => import('./invitations/InvitationsPage.vue'),
+    { look: 'white' },
+  ],
+  '/subpkgRoomClient/pages/invitmeet/invitedAll': [
+    '会议邀请列表',
+    () => import('./invitations/AllInvitationsPage.vue'),
+  ],
+  '/subpkgRoomClient/pages/invitmeet/invitmeet': ['会议邀请', () => import('./invitations/InvitationPage.vue')],
 } satisfies PagesOf<Queries>

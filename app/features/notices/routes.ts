@@ -10,6 +10,6 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/index/noticeDetails': () => import('./CategoriesPage.vue'),
-  '/subpkg2/pages/notify/notifyList': () => import('./NoticesPage.vue'),
+  '/pages/index/noticeDetails': ['通知', () => import('./CategoriesPage.vue')],
+  '/subpkg2/pages/notify/notifyList': ['消息', () => import('./NoticesPage.vue'), { look: 'themed' }],
 } satisfies PagesOf<Queries>

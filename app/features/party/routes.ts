@@ -14,10 +14,10 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/Partybuilding/index': () => import('./BranchPage.vue'),
-  '/subpkg1/pages/Partybuilding/laborUnion/index': () => import('./NothingYetPage.vue'),
-  '/subpkg1/pages/Partybuilding/disciplineInspection/index': () => import('./NothingYetPage.vue'),
-  '/subpkg1/pages/Partybuilding/curriculumManagement/index': () => import('./NothingYetPage.vue'),
-  '/subpkg1/pages/Partybuilding/curriculumSystem/index': () => import('./samples/CourseSystemPage.vue'),
-  '/subpkg1/pages/Partybuilding/curriculumSystem/detail': () => import('./samples/CourseSystemForm.vue'),
+  '/subpkg1/pages/Partybuilding/index': ['', () => import('./BranchPage.vue')],
+  '/subpkg1/pages/Partybuilding/laborUnion/index': ['工会', () => import('./NothingYetPage.vue')],
+  '/subpkg1/pages/Partybuilding/disciplineInspection/index': ['纪检', () => import('./NothingYetPage.vue')],
+  '/subpkg1/pages/Partybuilding/curriculumManagement/index': ['课程管理', () => import('./NothingYetPage.vue')],
+  '/subpkg1/pages/Partybuilding/curriculumSystem/index': ['课程体系', () => import('./samples/CourseSystemPage.vue')],
+  '/subpkg1/pages/Partybuilding/curriculumSystem/detail': ['课程体系', () => import('./samples/CourseSystemForm.vue')],
 } satisfies PagesOf<Queries>

@@ -14,9 +14,9 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/my/my': () => import('./MyPage.vue'),
-  '/subpkg/pages/adminset/adminset': () => import('./SettingsPage.vue'),
-  '/subpkg/pages/manage/manage': () => import('./LogOutPage.vue'),
-  '/subpkg3/pages/agreement/agreement': () => import('./agreement/AgreementPage.vue'),
-  '/pages/misc/UpdatePage': () => import('./UpdatePage.vue'),
+  '/pages/my/my': ['个人中心', () => import('./MyPage.vue'), { look: 'themed', isQuit: true, isTabBar: true }],
+  '/subpkg/pages/adminset/adminset': ['', () => import('./SettingsPage.vue'), { look: 'themed' }],
+  '/subpkg/pages/manage/manage': ['管理设置', () => import('./LogOutPage.vue')],
+  '/subpkg3/pages/agreement/agreement': ['', () => import('./agreement/AgreementPage.vue'), { look: 'themed' }],
+  '/pages/misc/UpdatePage': ['', () => import('./UpdatePage.vue'), { bar: 'none', still: true, isWindow: true }],
 } satisfies PagesOf<Queries>

@@ -27,13 +27,17 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkgApprove/pages/report/report': () => import('./ReportsPage.vue'),
-  '/subpkgApprove/pages/report/reportWrite': () => import('./ReportForm.vue'),
-  '/subpkgApprove/pages/report/reportDetail': () => import('./ReportPage.vue'),
-  '/subpkgApprove/pages/report/reportRule': () => import('./rules/ReportRulesPage.vue'),
-  '/subpkgApprove/pages/report/reportWay': () => import('./rules/DueDatesPage.vue'),
-  '/subpkgApprove/pages/report/statisticsList': () => import('./statistics/PeriodsPage.vue'),
-  '/subpkgApprove/pages/report/statisticsDetail': () => import('./statistics/WhoWrotePage.vue'),
-  '/subpkgApprove/pages/report/repetition': () => import('./statistics/WroteTwicePage.vue'),
-  '/subpkgApprove/pages/report/sold': () => import('./statistics/SoldPage.vue'),
+  '/subpkgApprove/pages/report/report': ['填写汇报', () => import('./ReportsPage.vue')],
+  '/subpkgApprove/pages/report/reportWrite': ['', () => import('./ReportForm.vue')],
+  '/subpkgApprove/pages/report/reportDetail': ['汇报详情', () => import('./ReportPage.vue')],
+  '/subpkgApprove/pages/report/reportRule': ['汇报规则', () => import('./rules/ReportRulesPage.vue')],
+  '/subpkgApprove/pages/report/reportWay': ['汇报方式', () => import('./rules/DueDatesPage.vue')],
+  '/subpkgApprove/pages/report/statisticsList': [
+    '',
+    () => import('./statistics/PeriodsPage.vue'),
+    { button: { glyph: 'export' } },
+  ],
+  '/subpkgApprove/pages/report/statisticsDetail': ['汇报提交详情', () => import('./statistics/WhoWrotePage.vue')],
+  '/subpkgApprove/pages/report/repetition': ['', () => import('./statistics/WroteTwicePage.vue')],
+  '/subpkgApprove/pages/report/sold': ['票房日报', () => import('./statistics/SoldPage.vue')],
 } satisfies PagesOf<Queries>

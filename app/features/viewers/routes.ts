@@ -17,12 +17,12 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/misc/WebViewPage': () => import('./WebPage.vue'),
-  '/pages/work/webviewUrl': () => import('./WebPage.vue'),
-  '/pages/misc/PreviewVideoPage': () => import('./VideoPage.vue'),
-  '/subpkgRoomClient/pages/boardroom/openvideo': () => import('./VideoPage.vue'),
-  '/subpkg1/pages/previewFile/preViewVideo': () => import('./VideoPage.vue'),
-  '/subpkg1/pages/previewFile/downLoadFile': () => import('./DownloadPage.vue'),
-  '/pages/misc/DocumentPage': () => import('./DocumentPage.vue'),
-  '/subpkg/pages/notice/opendocument': () => import('./OfficeDocument.vue'),
+  '/pages/misc/WebViewPage': ['页面加载中...', () => import('./WebPage.vue')],
+  '/pages/work/webviewUrl': ['', () => import('./WebPage.vue')],
+  '/pages/misc/PreviewVideoPage': ['视频预览', () => import('./VideoPage.vue')],
+  '/subpkgRoomClient/pages/boardroom/openvideo': ['', () => import('./VideoPage.vue')],
+  '/subpkg1/pages/previewFile/preViewVideo': ['视频预览', () => import('./VideoPage.vue'), { look: 'white' }],
+  '/subpkg1/pages/previewFile/downLoadFile': ['文件下载', () => import('./DownloadPage.vue')],
+  '/pages/misc/DocumentPage': ['', () => import('./DocumentPage.vue')],
+  '/subpkg/pages/notice/opendocument': ['查看文档', () => import('./OfficeDocument.vue')],
 } satisfies PagesOf<Queries>

@@ -9,5 +9,5 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/work/work': () => import('./WorkbenchPage.vue'),
+  '/pages/work/work': ['工作台', () => import('./WorkbenchPage.vue'), { look: 'gold', isQuit: true, isTabBar: true }],
 } satisfies PagesOf<Queries>

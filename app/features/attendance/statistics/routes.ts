@@ -37,12 +37,12 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/clockIn/statistics': () => import('./StatisticsTab.vue'),
-  '/subpkg1/pages/monthlyReport/monthlyReport': () => import('./MonthlyReportPage.vue'),
-  '/subpkg1/pages/monthlyReport/myReport': () => import('./OwnMonthlyReport.vue'),
-  '/subpkg1/pages/statisticsExl/index': () => import('./ExportPage.vue'),
-  '/subpkg3/pages/statistics/statistics': () => import('./StatisticsListPage.vue'),
-  '/subpkg3/pages/statistics/statisticsDay': () => import('./PersonDayPage.vue'),
-  '/subpkg3/pages/statistics/statisticsMonth': () => import('./PersonMonthPage.vue'),
-  '/subpkg3/pages/statistics/clockDetail': () => import('./ClockDetailPage.vue'),
+  '/subpkg1/pages/clockIn/statistics': ['', () => import('./StatisticsTab.vue')],
+  '/subpkg1/pages/monthlyReport/monthlyReport': ['我的月报', () => import('./MonthlyReportPage.vue')],
+  '/subpkg1/pages/monthlyReport/myReport': ['', () => import('./OwnMonthlyReport.vue')],
+  '/subpkg1/pages/statisticsExl/index': ['导出', () => import('./ExportPage.vue')],
+  '/subpkg3/pages/statistics/statistics': ['', () => import('./StatisticsListPage.vue')],
+  '/subpkg3/pages/statistics/statisticsDay': ['', () => import('./PersonDayPage.vue')],
+  '/subpkg3/pages/statistics/statisticsMonth': ['', () => import('./PersonMonthPage.vue')],
+  '/subpkg3/pages/statistics/clockDetail': ['打卡详情', () => import('./ClockDetailPage.vue')],
 } satisfies PagesOf<Queries>

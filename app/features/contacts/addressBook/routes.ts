@@ -38,12 +38,16 @@ declare module '~/app/frame/storage' {
 }
 
 export default {
-  '/pages/addressList/addressList': () => import('./AddressBookPage.vue'),
-  '/subpkg/pages/addressBook/addressBook': () => import('./DepartmentPage.vue'),
-  '/subpkg/pages/addressBook/InviteMembers': () => import('./InvitePage.vue'),
-  '/subpkg/pages/addressBook/setRespon': () => import('./DepartmentHeadPage.vue'),
-  '/subpkg/pages/addressBook/crossInstitution': () => import('./OtherCompanyPage.vue'),
-  '/subpkg2/pages/addressBook/peopleDetail': () => import('./PersonPage.vue'),
-  '/subpkg2/pages/addressBook/addpeople': () => import('./AppQrCodePage.vue'),
-  '/subpkg2/pages/addressBook/deldepartment': () => import('./DeleteDepartmentPage.vue'),
+  '/pages/addressList/addressList': [
+    '通讯录',
+    () => import('./AddressBookPage.vue'),
+    { look: 'gold', isQuit: true, isTabBar: true },
+  ],
+  '/subpkg/pages/addressBook/addressBook': ['', () => import('./DepartmentPage.vue')],
+  '/subpkg/pages/addressBook/InviteMembers': ['邀请成员', () => import('./InvitePage.vue')],
+  '/subpkg/pages/addressBook/setRespon': ['设置部门负责人', () => import('./DepartmentHeadPage.vue')],
+  '/subpkg/pages/addressBook/crossInstitution': ['', () => import('./OtherCompanyPage.vue')],
+  '/subpkg2/pages/addressBook/peopleDetail': ['', () => import('./PersonPage.vue')],
+  '/subpkg2/pages/addressBook/addpeople': ['', () => import('./AppQrCodePage.vue')],
+  '/subpkg2/pages/addressBook/deldepartment': ['', () => import('./DeleteDepartmentPage.vue')],
 } satisfies PagesOf<Queries>

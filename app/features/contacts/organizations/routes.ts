@@ -20,14 +20,22 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg/pages/institutional/selectCompany': () => import('./ChooseCompanyPage.vue'),
-  '/subpkg/pages/setup/setup': () => import('./SwitchCompanyPage.vue'),
-  '/subpkg/pages/institutional/institutional': () => import('./JoinCompanyPage.vue'),
-  '/subpkg/pages/adminset/list': () => import('./OrganizationsPage.vue'),
-  '/subpkg/pages/adminset/addinstitutional': () => import('./OrganizationForm.vue'),
-  '/subpkg/pages/uploadCard/uploadCard': () => import('./realName/RealNamePage.vue'),
-  '/subpkgRoomClient/pages/managerIdcard/IdcardList': () => import('./audits/RealNameList.vue'),
-  '/subpkgRoomClient/pages/managerIdcard/IdcardDetail': () => import('./audits/RealNameDetail.vue'),
-  '/subpkgRoomClient/pages/managerOrganize/OrganizeList': () => import('./audits/JoinRequestList.vue'),
-  '/subpkgRoomClient/pages/RoleAllocation/RoleAllocation': () => import('./RolesPage.vue'),
+  '/subpkg/pages/institutional/selectCompany': ['选择组织机构', () => import('./ChooseCompanyPage.vue')],
+  '/subpkg/pages/setup/setup': ['组织机构切换', () => import('./SwitchCompanyPage.vue')],
+  '/subpkg/pages/institutional/institutional': ['', () => import('./JoinCompanyPage.vue'), { look: 'themed' }],
+  '/subpkg/pages/adminset/list': ['', () => import('./OrganizationsPage.vue')],
+  '/subpkg/pages/adminset/addinstitutional': ['', () => import('./OrganizationForm.vue')],
+  '/subpkg/pages/uploadCard/uploadCard': [
+    '上传身份证',
+    () => import('./realName/RealNamePage.vue'),
+    { look: 'themed' },
+  ],
+  '/subpkgRoomClient/pages/managerIdcard/IdcardList': ['管理身份验证', () => import('./audits/RealNameList.vue')],
+  '/subpkgRoomClient/pages/managerIdcard/IdcardDetail': ['身份验证审核', () => import('./audits/RealNameDetail.vue')],
+  '/subpkgRoomClient/pages/managerOrganize/OrganizeList': [
+    '管理组织机构验证',
+    () => import('./audits/JoinRequestList.vue'),
+    { look: 'themed' },
+  ],
+  '/subpkgRoomClient/pages/RoleAllocation/RoleAllocation': ['职能分配', () => import('./RolesPage.vue')],
 } satisfies PagesOf<Queries>

@@ -38,13 +38,13 @@ const organizations = () => import('./OrganizationPicker.vue')
 const tree = () => import('./TreePicker.vue')
 
 export default {
-  '/subpkgApprove/pages/selectPeople/selectPeople': people,
-  '/subpkgApprove/pages/selectPeople/seleceOrganization': organizations,
-  '/subpkgApprove/pages/selectPeople/selectAll': tree,
-  '/subpkgProject/pages/selectPeople/selectPeople': people,
-  '/subpkgProject/pages/selectPeople/seleceOrganization': organizations,
-  '/subpkgProject/pages/selectPeople/selectAll': tree,
-  '/subpkg2/pages/directory/directory': tree,
-  '/subpkg2/pages/clock/clock': tree,
-  '/subpkg1/pages/microdisk/micPeople': () => import('./MemberPicker.vue'),
+  '/subpkgApprove/pages/selectPeople/selectPeople': ['', people],
+  '/subpkgApprove/pages/selectPeople/seleceOrganization': ['', organizations],
+  '/subpkgApprove/pages/selectPeople/selectAll': ['', tree],
+  '/subpkgProject/pages/selectPeople/selectPeople': ['', people],
+  '/subpkgProject/pages/selectPeople/seleceOrganization': ['', organizations],
+  '/subpkgProject/pages/selectPeople/selectAll': ['', tree],
+  '/subpkg2/pages/directory/directory': ['企业通讯录', tree],
+  '/subpkg2/pages/clock/clock': ['', tree],
+  '/subpkg1/pages/microdisk/micPeople': ['人员列表', () => import('./MemberPicker.vue')],
 } satisfies PagesOf<Queries>

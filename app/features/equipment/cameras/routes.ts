@@ -9,6 +9,14 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/EquipmentIntegration/components/videobox/index/index': () => import('./CameraPage.vue'),
-  '/pages/EquipmentIntegration/components/videobox/videobox': () => import('./OldPlayerLinkPage.vue'),
+  '/pages/EquipmentIntegration/components/videobox/index/index': [
+    '监控',
+    () => import('./CameraPage.vue'),
+    { look: 'gold', bar: 'own' },
+  ],
+  '/pages/EquipmentIntegration/components/videobox/videobox': [
+    '摄像头',
+    () => import('./OldPlayerLinkPage.vue'),
+    { look: 'gold', bar: 'own' },
+  ],
 } satisfies PagesOf<Queries>

@@ -9,6 +9,10 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/pages/EquipmentIntegration/index': () => import('./EquipmentPage.vue'),
-  '/pages/EquipmentIntegration/sameTypeList': () => import('./DeviceListPage.vue'),
+  '/pages/EquipmentIntegration/index': [
+    '设备综合',
+    () => import('./EquipmentPage.vue'),
+    { look: 'gold', button: { glyph: 'layout' } },
+  ],
+  '/pages/EquipmentIntegration/sameTypeList': ['设备列表', () => import('./DeviceListPage.vue'), { look: 'gold' }],
 } satisfies PagesOf<Queries>

@@ -19,7 +19,7 @@ const parts = [
   // Whoever takes a photo looks whether it is sharp.
   fetchPreview,
   () => import('./ReportFaultForm.vue'),
-  pages[members],
+  pages[members][1],
   fetchColleagues,
 ]
 export const fetchParts = async () => {

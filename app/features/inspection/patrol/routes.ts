@@ -28,14 +28,22 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/inspection/ordinary/index': () => import('./OwnTasksPage.vue'),
-  '/subpkg1/pages/inspection/ordinary/pointList': () => import('./TaskPointsPage.vue'),
-  '/subpkg1/pages/inspection/ordinary/setting': () => import('./PointPage.vue'),
-  '/subpkg1/pages/inspection/ordinary/patrol': () => import('./CheckInForm.vue'),
-  '/subpkg1/pages/inspection/ordinary/patrolRecord': () => import('./CheckInsPage.vue'),
-  '/subpkg1/pages/inspection/ordinary/patrolDetail': () => import('./CheckInPage.vue'),
-  '/subpkg1/pages/inspection/ordinary/malfunction': () => import('./ReportFaultForm.vue'),
-  '/subpkg1/pages/inspection/ordinary/maintenance': () => import('./RepairDoneForm.vue'),
-  '/subpkg1/pages/inspection/ordinary/pointCopyList': () => import('./ReportedPatrolPage.vue'),
-  '/subpkg1/pages/inspection/ordinary/taskRecord': () => import('./ReportedPointPage.vue'),
+  '/subpkg1/pages/inspection/ordinary/index': ['巡更任务', () => import('./OwnTasksPage.vue')],
+  '/subpkg1/pages/inspection/ordinary/pointList': [
+    '点位列表',
+    () => import('./TaskPointsPage.vue'),
+    { button: { glyph: 'scan' } },
+  ],
+  '/subpkg1/pages/inspection/ordinary/setting': ['巡更任务', () => import('./PointPage.vue')],
+  '/subpkg1/pages/inspection/ordinary/patrol': [
+    '巡更打卡',
+    () => import('./CheckInForm.vue'),
+    { button: { glyph: 'records' } },
+  ],
+  '/subpkg1/pages/inspection/ordinary/patrolRecord': ['巡更打卡记录', () => import('./CheckInsPage.vue')],
+  '/subpkg1/pages/inspection/ordinary/patrolDetail': ['巡更打卡详情', () => import('./CheckInPage.vue')],
+  '/subpkg1/pages/inspection/ordinary/malfunction': ['故障报修', () => import('./ReportFaultForm.vue')],
+  '/subpkg1/pages/inspection/ordinary/maintenance': ['维修登记', () => import('./RepairDoneForm.vue')],
+  '/subpkg1/pages/inspection/ordinary/pointCopyList': ['点位列表', () => import('./ReportedPatrolPage.vue')],
+  '/subpkg1/pages/inspection/ordinary/taskRecord': ['任务记录', () => import('./ReportedPointPage.vue')],
 } satisfies PagesOf<Queries>

@@ -34,12 +34,18 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/Partybuilding/learningResources/index': () => import('./ResourcesPage.vue'),
-  '/subpkg1/pages/Partybuilding/learningResources/addlearningResources': () => import('./ResourceForm.vue'),
-  '/subpkg1/pages/Partybuilding/establishCourse/index': () => import('./CoursesPage.vue'),
-  '/subpkg1/pages/Partybuilding/establishCourse/addEstablishCourse': () => import('./CourseForm.vue'),
-  '/subpkg1/pages/Partybuilding/establishCourse/addChapter': () => import('./SectionForm.vue'),
-  '/subpkg1/pages/Partybuilding/establishTraining/index': () => import('./TrainingsPage.vue'),
-  '/subpkg1/pages/Partybuilding/establishTraining/addestablishTraining': () => import('./TrainingForm.vue'),
-  '/subpkg1/pages/Partybuilding/establishTraining/statistics': () => import('./TrainingStatisticsPage.vue'),
+  '/subpkg1/pages/Partybuilding/learningResources/index': ['学习资源', () => import('./ResourcesPage.vue')],
+  '/subpkg1/pages/Partybuilding/learningResources/addlearningResources': [
+    '学习资源添加',
+    () => import('./ResourceForm.vue'),
+  ],
+  '/subpkg1/pages/Partybuilding/establishCourse/index': ['组建课程', () => import('./CoursesPage.vue')],
+  '/subpkg1/pages/Partybuilding/establishCourse/addEstablishCourse': ['课程添加', () => import('./CourseForm.vue')],
+  '/subpkg1/pages/Partybuilding/establishCourse/addChapter': ['章节添加', () => import('./SectionForm.vue')],
+  '/subpkg1/pages/Partybuilding/establishTraining/index': ['组建培训', () => import('./TrainingsPage.vue')],
+  '/subpkg1/pages/Partybuilding/establishTraining/addestablishTraining': [
+    '培训添加',
+    () => import('./TrainingForm.vue'),
+  ],
+  '/subpkg1/pages/Partybuilding/establishTraining/statistics': ['统计', () => import('./TrainingStatisticsPage.vue')],
 } satisfies PagesOf<Queries>

@@ -19,7 +19,7 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/Partybuilding/courseStudy/index': () => import('./OwnTrainingsPage.vue'),
-  '/subpkg1/pages/Partybuilding/courseStudy/coursesList': () => import('./TrainingCoursesPage.vue'),
-  '/subpkg1/pages/Partybuilding/courseStudy/localCourses': () => import('./CoursePage.vue'),
+  '/subpkg1/pages/Partybuilding/courseStudy/index': ['课程学习', () => import('./OwnTrainingsPage.vue')],
+  '/subpkg1/pages/Partybuilding/courseStudy/coursesList': ['课程列表', () => import('./TrainingCoursesPage.vue')],
+  '/subpkg1/pages/Partybuilding/courseStudy/localCourses': ['本地课程', () => import('./CoursePage.vue')],
 } satisfies PagesOf<Queries>

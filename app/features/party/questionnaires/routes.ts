@@ -28,13 +28,23 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg1/pages/Partybuilding/partyCommittee/index': () => import('./PartyDuesPage.vue'),
-  '/subpkg1/pages/Partybuilding/courseStudy/linkCourses': () => import('./CourseQuestionnairesPage.vue'),
-  '/subpkg1/pages/Partybuilding/partyCommittee/addForm': () => import('./NewQuestionnairePage.vue'),
-  '/subpkg1/pages/Partybuilding/partyCommittee/putForm': () => import('./ChangeQuestionnairePage.vue'),
-  '/subpkg1/pages/Partybuilding/partyCommittee/permissionManagement': () => import('./WhoFillsInPage.vue'),
-  '/subpkg1/pages/Partybuilding/partyCommittee/FillinForm': () => import('./FillPage.vue'),
-  '/subpkg1/pages/Partybuilding/partyCommittee/statisticsDetail': () => import('./StatisticsPage.vue'),
-  '/subpkg1/pages/Partybuilding/partyCommittee/formRecordList': () => import('./FilledInListPage.vue'),
-  '/subpkg1/pages/Partybuilding/partyCommittee/formRecordDetail': () => import('./FilledInPage.vue'),
+  '/subpkg1/pages/Partybuilding/partyCommittee/index': ['党费收缴', () => import('./PartyDuesPage.vue')],
+  '/subpkg1/pages/Partybuilding/courseStudy/linkCourses': ['链接课程', () => import('./CourseQuestionnairesPage.vue')],
+  '/subpkg1/pages/Partybuilding/partyCommittee/addForm': ['表单创建', () => import('./NewQuestionnairePage.vue')],
+  '/subpkg1/pages/Partybuilding/partyCommittee/putForm': ['表单修改', () => import('./ChangeQuestionnairePage.vue')],
+  '/subpkg1/pages/Partybuilding/partyCommittee/permissionManagement': [
+    '表单人员',
+    () => import('./WhoFillsInPage.vue'),
+  ],
+  '/subpkg1/pages/Partybuilding/partyCommittee/FillinForm': [
+    '表单填写',
+    () => import('./FillPage.vue'),
+    { button: { glyph: 'records' } },
+  ],
+  '/subpkg1/pages/Partybuilding/partyCommittee/statisticsDetail': ['表单统计', () => import('./StatisticsPage.vue')],
+  '/subpkg1/pages/Partybuilding/partyCommittee/formRecordList': [
+    '表单填写记录',
+    () => import('./FilledInListPage.vue'),
+  ],
+  '/subpkg1/pages/Partybuilding/partyCommittee/formRecordDetail': ['表单详情', () => import('./FilledInPage.vue')],
 } satisfies PagesOf<Queries>

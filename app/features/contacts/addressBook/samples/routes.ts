@@ -12,6 +12,6 @@ declare module '~/app/frame/pages' {
 }
 
 export default {
-  '/subpkg2/pages/addressBook/inviteOrganization': () => import('./InviteOrganizationPage.vue'),
-  '/subpkg2/pages/addressBook/inviteDepartment': () => import('./InviteDepartmentPage.vue'),
+  '/subpkg2/pages/addressBook/inviteOrganization': ['', () => import('./InviteOrganizationPage.vue')],
+  '/subpkg2/pages/addressBook/inviteDepartment': ['', () => import('./InviteDepartmentPage.vue')],
 } satisfies PagesOf<Queries>
