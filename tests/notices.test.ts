@@ -54,6 +54,8 @@ let projects: Sent[] = []
 /** Places in the code that have told somebody something. */
 const heard = new Set<string>()
 const list: string[] = []
+/** What asks for something, and no number on the tabs says so. */
+const silent: string[] = []
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 let company: number
@@ -76,7 +78,11 @@ beforeAll(async () => {
     heard.add(/server\/[\w/.]+:\d+/.exec(place)?.[0] ?? place)
     const all = [...new Set(userIds)]
     if (all.length) sent.push({ userIds: all, said, replaces })
+    if (said.asks) store.query('UPDATE notice SET unread = 0').run()
     send(all, said, replaces)
+    // Whoever looks at another page learns of it there.
+    const unnoticed = said.asks ? all.filter(id => !notices.counted(id).size) : []
+    if (unnoticed.length) silent.push(said.name)
   }
   // Each kind of record once.
   const kinds = new Map<string, Sent>()
@@ -577,6 +583,7 @@ test('everybody hears of what concerns them, as it is written down', async () =>
 
   // After a change that is meant: -u writes it anew.
   await expect(`${list.join('\n\n')}\n`).toMatchFileSnapshot('../server/core/requests/notices.snapshot.txt')
+  expect(silent).toEqual([])
   const root = fileURLToPath(new URL('../server', import.meta.url))
   const senders = readdirSync(root, { recursive: true, encoding: 'utf8' })
     .filter(path => /^(?!.*(\.test|[dD]emo)\.ts$).*\.ts$/.test(path))

@@ -8,8 +8,8 @@ interface Replies {
   querynoticelist: Page<NoticeRecord>
   querybulletin: Page<BulletinRecord>
   querybulletinlist: BulletinRecord
-  /** `elsewhere`: what waits for the user in their other companies. */
-  getUnreadMessage: { unreadCount: number; message: string; elsewhere?: number }
+  /** `here` and `elsewhere`: how many of the unread ones concern the user themselves, in this and in their other companies. */
+  getUnreadMessage: { unreadCount: number; message: string; here?: number; elsewhere?: number }
 }
 
 /** Server notices and bulletins. */

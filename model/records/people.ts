@@ -6,7 +6,7 @@ export interface OrganizationRecord {
   name: string
   parentId?: Id | null
   projectId?: Id
-  /** How many things wait there for the user. */
+  /** How many unread notices there concern the user. */
   waits?: number
 }
 

@@ -61,7 +61,9 @@ const setMoment = async (page: Page, label: string, moment: string) => {
   await expect.poll(() => first.innerText()).toBe(`${new Date(Date.now() - 270 * 86_400_000).getFullYear()}年`)
   for (const [at, part] of moment.split(/\D/).entries()) await turnWheel(page, at, part)
   await sheet.getByRole('button', { name: '确定' }).click()
-  await top(page).getByText(moment).waitFor()
+  await top(page)
+    .getByText(new RegExp(moment.replace(' ', ' 周. ')))
+    .waitFor()
 }
 
 test('a leave is filled in over a reload, counted by the working day, and filed once by two quick taps and a lost answer', async () => {
@@ -111,6 +113,18 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
   await top(me).getByText('已提交', { exact: true }).click()
   await card(me, `${day} 09:00`).getByText('待处理').waitFor()
   await expect.poll(() => card(me, `${day} 09:00`).count()).toBe(1)
+})
+
+test('whoever looks at another page sees at once that a paper waits for them', async () => {
+  const [applicant, approver] = [await as(brand), await as(boss)]
+  await approver.goto('/pages/work/work')
+  const badge = approver.locator('.tab-bar .badge')
+  const before = Number(await badge.innerText())
+  await file(applicant, 23, repair('幕布电机'), [approver])
+  await expect.poll(() => badge.innerText()).toBe(String(before + 1))
+  // Also when the app begins there.
+  await approver.reload()
+  await expect.poll(() => badge.innerText()).toBe(String(before + 1))
 })
 
 test('the first agrees on the notice, the second in the detail, each in their turn', async () => {
@@ -173,7 +187,7 @@ test('on a slow line what was decided waits no longer, before its list has come 
 
 test('who filed it urges and takes it back; the approver finds nothing left to press', async () => {
   const [applicant, approver] = [await as(tech), await as(boss)]
-  await file(applicant, 23, repair('追光灯'), [approver])
+  await file(applicant, 23, repair('烟雾机'), [approver])
   await notices(approver)
   await notice(approver, '追光灯').getByRole('button', { name: '同意' }).waitFor()
 

@@ -100,7 +100,8 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         const said = userIds.length ? says(record, event) : undefined
         if (!said) return
         const asks = event === 'asked' || event === 'urged'
-        notices[event === 'urged' ? 'remind' : 'send'](userIds, { linkId: record.id, ...said, asks, canWait })
+        const isAnswer = event === 'decided'
+        notices[event === 'urged' ? 'remind' : 'send'](userIds, { linkId: record.id, ...said, asks, canWait, isAnswer })
       }
 
       /** Opens the next steps and tells their people. */

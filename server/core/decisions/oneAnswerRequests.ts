@@ -81,7 +81,7 @@ export const openQuestions = ({ store: { atomic }, staff, notices, renewals }: D
             const decided = records.change(record.id, { ...changes, status } as Partial<T>)
             if (status === passed) effect(decided, userId)
             const told = tells?.(decided, status)
-            if (told) notices.send(told.userIds, { linkId: record.id, ...told.says, asks: false })
+            if (told) notices.send(told.userIds, { linkId: record.id, ...told.says, asks: false, isAnswer: true })
             notices.settle(record.id)
             return decided
           }),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { timestampToDateTimeString } from '~/model/rules/dates'
 import { openStore } from '../data/database'
-import { kind } from '../data/records'
 import { openResumableWork } from '../jobs/resumableWork'
 import { openNotices } from './notices'
 
@@ -49,13 +49,22 @@ test('a notice that an earlier version hadn’t handed to everybody goes on afte
   expect(openNotices(store, { resumableWork: openResumableWork(store) }).holders(7)).toEqual([1, 2, 3])
 })
 
-test('what was filed before an update waits for its approvers after it', () => {
+test('what was sent before an update is counted after it', () => {
   const store = openStore(':memory:')
-  const { id } = kind<{ turn: number[] }>(store, 'application', ['turn[]']).add({ turn: [1] })
   const open = () => openNotices(store, { resumableWork: openResumableWork(store) })
-  const said = { typeCode: 'APPROVAL', name: '等待您的审批', asks: true, organizationId: 5, linkId: id } as const
-  open().send([1, 2], said)
-  store.sql.exec(`UPDATE notice SET waits = 0; DELETE FROM step WHERE name = 'approvals that wait'`)
-  const { waiting } = open()
-  expect([1, 2].map(userId => waiting(userId).get(5))).toEqual([1, undefined])
+  const said = { typeCode: 'APPROVAL', name: '等待您的审批', asks: true, organizationId: 5, linkId: 7 } as const
+  const long = timestampToDateTimeString(Date.now() - 31 * 86_400_000)
+  const { send, settle } = open()
+  send([1, 2], said)
+  send([1], { ...said, createTime: long })
+  send([1], { ...said, linkId: 8, until: Date.now() - 1 })
+  send([1], { ...said, typeCode: 'BULLETIN', asks: false, linkId: 9 })
+  send([1], { ...said, typeCode: 'NOTICE', asks: false, linkId: 10 })
+  settle(7, [2])
+  const counted = () => [1, 2].map(userId => open().counted(userId).get(5))
+  expect(counted()).toEqual([2, undefined])
+  store.sql
+    .exec(`DROP INDEX notice_counted; ALTER TABLE notice DROP COLUMN counts; CREATE INDEX notice_waiting ON notice(waits);
+                  DELETE FROM step WHERE name = 'notices that count'`)
+  expect(counted()).toEqual([2, undefined])
 })

@@ -1,6 +1,6 @@
 import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import type { NoticeRecord } from '~/model/records/notices'
-import { getDate } from '~/model/rules/dates'
+import { getDate, readMoment } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { settledTitle } from '~/model/rules/noticeTypes'
 import type { Store } from '../data/database'
@@ -47,6 +47,8 @@ export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode
   until?: number
   /** Reaches sleeping phones at once, and shows above any page; a fire also where all is silenced. Told, not kept. */
   alarm?: 'fire' | 'fault'
+  /** Says what has become of its reader's own paper. */
+  isAnswer?: boolean
   /** At night it waits for the morning: people leave at midnight, and what they held goes to others. */
   canWait?: boolean
 }
@@ -73,6 +75,8 @@ const portion = 100
 const hour = 3_600_000
 const day = 24 * hour
 const forever = 8.64e15
+/** Who hasn't read it by then looks after it elsewhere, or not at all. */
+const counted = 30 * day
 interface Delivery {
   text: number
   said: Said
@@ -165,6 +169,18 @@ export const openNotices = (
                 CROSS JOIN notice_text t ON t.linkId = link.id CROSS JOIN notice n ON n.text = t.id AND n.userId = link.value
               WHERE name LIKE '%.turn[]' GROUP BY n.userId, link.id)`,
     },
+    // Until when a red number counts it while it is unread. Answers to papers of before aren't known as such.
+    {
+      name: 'notices that count',
+      run: `ALTER TABLE notice ADD COLUMN counts INTEGER NOT NULL DEFAULT 0;
+            DROP INDEX notice_waiting;
+            UPDATE notice AS n SET counts = told FROM
+              (SELECT id text, (unixepoch(said ->> 'createTime', 'utc') + ${30 * 86_400}) * 1000 told FROM notice_text
+                WHERE said ->> 'createTime' > date('now', '-30 days')) t
+              WHERE n.text = t.text AND unread AND (waits OR category = ${codes.indexOf('BULLETIN')});
+            UPDATE notice SET counts = min(counts, waits) WHERE counts AND waits;
+            CREATE INDEX notice_counted ON notice(userId, organizationId, counts) WHERE unread AND counts`,
+    },
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
@@ -253,7 +269,7 @@ export const openNotices = (
         )
   }
   const write = (said: Said) => {
-    const { params, until: _, alarm: __, ...fields } = said
+    const { params, until: _, alarm: __, isAnswer: ___, ...fields } = said
     const text = nextId(store)
     query('INSERT INTO notice_text VALUES (?, ?, ?, ?)').run(
       text,
@@ -304,12 +320,16 @@ export const openNotices = (
       const [here, others] = [userIds.filter(isHere), userIds.filter(userId => !isHere(userId))]
       for (const [some, organizationId] of [[here, said.organizationId] as const, [others, null] as const]) {
         if (!some.length) continue
-        query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1, ? FROM json_each(?)').run(
+        const waits = said.asks ? (said.until ?? forever) : 0
+        const isCounted = said.asks || said.isAnswer || said.typeCode === 'BULLETIN'
+        const counts = isCounted ? Math.min(waits || forever, readMoment(said.createTime).getTime() + counted) : 0
+        query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1, ?, ? FROM json_each(?)').run(
           nextId(store, some.length),
           text,
           category,
           organizationId,
-          said.asks ? (said.until ?? forever) : 0,
+          waits,
+          counts,
           JSON.stringify(some),
         )
         told(some, saidIn(said, organizationId), { id: text, about })
@@ -419,11 +439,14 @@ export const openNotices = (
       changed(userIds)
     },
 
-    /** In each company how many things wait for somebody. */
-    waiting: (userId: UserId) =>
-      remembered(userId, 'waiting', () => {
-        const found = query<{ organizationId: OrganizationId; n: number }>(
-          'SELECT organizationId, count(*) n FROM notice WHERE userId = ? AND waits AND waits > ? GROUP BY organizationId',
+    /**
+     * What red numbers say of each company, and under null of none: what is unread and asks for something, answers a paper
+     * of theirs, or is a bulletin.
+     */
+    counted: (userId: UserId) =>
+      remembered(userId, 'counted', () => {
+        const found = query<{ organizationId: OrganizationId | null; n: number }>(
+          'SELECT organizationId, count(*) n FROM notice WHERE userId = ? AND unread AND counts AND counts > ? GROUP BY organizationId',
         ).all(userId, Date.now())
         return new Map(found.map(({ organizationId, n }) => [organizationId, n]))
       }),

@@ -89,7 +89,12 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
     },
     /** Nobody decided while it could still be granted. */
     expire: (record: Stored<Filed>) =>
-      notices.send([record.userId], { linkId: record.id, ...says(chain.end(record), 'decided'), asks: false }),
+      notices.send([record.userId], {
+        linkId: record.id,
+        ...says(chain.end(record), 'decided'),
+        asks: false,
+        isAnswer: true,
+      }),
   }
 }
 

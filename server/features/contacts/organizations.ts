@@ -73,8 +73,8 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
     getOrganization: {
       anybody: true,
       run({ user }) {
-        const waiting = office.notices.waiting(user.id)
-        return organizationsOf(user.id).map(it => ({ ...it, waits: waiting.get(it.id) }))
+        const counted = office.notices.counted(user.id)
+        return organizationsOf(user.id).map(it => ({ ...it, waits: counted.get(it.id) }))
       },
     },
     searchOrganization: {

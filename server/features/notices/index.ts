@@ -1,5 +1,5 @@
 import { noticeApi } from '~/model/api'
-import type { UserId } from '~/model/records/ids'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { daysAt } from '../../core/jobs/scheduledJobs'
@@ -75,14 +75,16 @@ export default ({ office, serve }: FeatureContext) => {
       anybody: true,
       run({ user, query }) {
         const { n, id } = notices.unread(user.id, query.organizationId)
-        const waiting = notices.waiting(user.id)
-        const elsewhere = office.staff
-          .organizationsOf(user.id)
-          .reduce((sum, { id }) => (String(id) === query.organizationId ? sum : sum + (waiting.get(id) ?? 0)), 0)
+        const counted = notices.counted(user.id)
+        const isHere = (place: unknown) => !!place && String(place) === query.organizationId
+        const sum = (places: (OrganizationId | null)[]) =>
+          places.reduce((sum: number, place) => sum + (counted.get(place) ?? 0), 0) || undefined
+        const places = office.staff.organizationsOf(user.id).map(({ id }) => id)
         return {
           unreadCount: n,
           message: id ? notices.title(notices.get(user.id, id)!) : '',
-          elsewhere: elsewhere || undefined,
+          here: sum([null, ...places.filter(isHere)]),
+          elsewhere: sum(places.filter(place => !isHere(place))),
         }
       },
     },

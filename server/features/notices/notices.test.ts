@@ -82,8 +82,8 @@ test('what was listed counts as read, what belongs to another organization waits
   office.office.notices.send([id], { typeCode: 'BULLETIN', name: '放假安排', asks: false, organizationId: here })
   const ofProjects = (await me('GET', `message/notice/unread/count?type=1&organizationId=${here}`)).data
   expect([ofProjects, await unread(here)]).toEqual([
-    { unreadCount: 1, message: '放假安排' },
-    { unreadCount: 1, message: '放假安排' },
+    { unreadCount: 1, message: '放假安排', here: 1 },
+    { unreadCount: 1, message: '放假安排', here: 1 },
   ])
 
   const category = async (organizationId: number) =>
@@ -106,7 +106,7 @@ test('what was listed counts as read, what belongs to another organization waits
   expect(await category(there)).toMatchObject({ messageName: '那里', messageNumber: 1 })
 })
 
-test('what asks for something stays unread until it was listed or done, and is counted in their other companies', async () => {
+test('what asks for something, answers a paper or is a bulletin is counted everywhere until it was listed or done', async () => {
   const me = office.as(both)
   const { id } = office.account(both)
   const { notices, staff } = office.office
@@ -123,23 +123,25 @@ test('what asks for something stays unread until it was listed or done, and is c
   for (let at = 1; at <= 14; at++) send(at)
   send(15, { asks: false })
   send(16, { until: Date.now() - 1 })
+  send(17, { asks: false, isAnswer: true, typeCode: 'APPROVAL' })
+  send(18, { asks: false, typeCode: 'BULLETIN' })
   const look = (pageNumber = 1) =>
     me('GET', `message/notice/list?typeCode=NOTICE&organizationId=${there}&pageNumber=${pageNumber}&pageSize=10`)
   const counts = async () => {
     const unread = async (place: number) =>
       (await me('GET', `message/notice/unread/count?organizationId=${place}`)).data as Record<string, number>
     const own = (await me('GET', 'organization/own/list')).data.find((it: { id: number }) => it.id === there)
-    return [(await unread(there)).unreadCount, (await unread(here)).elsewhere, own.waits]
+    const [now, later] = [await unread(there), await unread(here)]
+    return [now.unreadCount, now.here, later.elsewhere, own.waits]
   }
+  expect(await counts()).toEqual([19, 16, 16, 16])
   await look()
-  expect(await counts(), 'ten were listed, and still wait').toEqual([6, 14, 14])
+  expect(await counts(), 'ten were listed').toEqual([8, 8, 8, 8])
   notices.settle(1)
   notices.settle(2, [id + 1])
-  expect(await counts()).toEqual([5, 13, 13])
+  expect(await counts()).toEqual([7, 7, 7, 7])
   await look(2)
-  expect(await counts()).toEqual([0, 13, 13])
-  for (let at = 2; at <= 14; at++) notices.settle(at)
-  expect(await counts()).toEqual([0, undefined, undefined])
+  expect(await counts()).toEqual([2, 2, 2, 2])
 })
 
 test('a phone hears at once that it has a notice, and when the subject of one has changed', async () => {
