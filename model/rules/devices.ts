@@ -1,4 +1,5 @@
 import type { DeviceType } from '~/model/records/equipment'
+import { calculateDateRange1 } from './dates'
 import type { Field, Refused } from './formFields'
 
 // Every kind of device as data: how it is shown, what is measured, what it can be told.
@@ -21,6 +22,20 @@ export const power = [electricity, meter, singlePhase]
 /** `agreementType`: how the office reaches a device. */
 export const byTopics = 1
 export const byAddress = 2
+
+/** `type` of statistics: how far they look back, which says also how fine they are. */
+export const spans = { day: 1, week: 2, month: 3, year: 4 } as const
+export const spanNames: Record<number, string> = {
+  [spans.day]: '本日',
+  [spans.week]: '近一周',
+  [spans.month]: '近一月',
+  [spans.year]: '近一年',
+}
+/** What a request for them says. */
+export const statisticsOf = (type: number, now: Date) => {
+  const { startDate: startTime, endDate: endTime } = calculateDateRange1(type - 1, now) as Record<string, string>
+  return { startTime, endTime, type }
+}
 
 export interface DeviceKind {
   /** Of its tab; the power ones share theirs. */

@@ -22,3 +22,12 @@ export const fileKindOf = (contentType?: string | null): FileKind =>
 
 /** A few KB can unpack to so many dots that a phone's browser ends. Cameras of 50 million take some more. */
 export const mostDots = 51e6
+
+const units = ['B', 'KB', 'MB', 'GB']
+/** How much a file holds. Lists of files that name one unit have whole ones. */
+export const sizeText = (bytes: number, unit?: 'kb' | 'M') => {
+  if (unit) return `${Math.trunc(bytes / (unit === 'M' ? 1024 ** 2 : 1024))}${unit}`
+  const at = Math.min(units.length - 1, Math.floor(Math.log2(bytes || 1) / 10))
+  const value = (bytes || 0) / 1024 ** at
+  return `${at ? value.toFixed(value < 10 ? 1 : 0) : value} ${units[at]}`
+}

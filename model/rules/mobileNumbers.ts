@@ -7,3 +7,6 @@ export const withoutCountry = (number: string) => {
   const unmarked = rest.replace(/^86/, '')
   return isMobile(unmarked) ? unmarked : rest
 }
+
+/** In ms. Whoever has asked for a code may press again after the first; the office sends no second one before the other. */
+export const codeWaits = { onPage: 180_000, atOffice: 50_000 }

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { expect, vi } from 'vitest'
 import { deviceApi, noticeApi } from '~/model/api'
-import { calculateDateRange1 } from '~/model/rules/dates'
+import { spans, statisticsOf } from '~/model/rules/devices'
 import type { Dice, Life } from './life'
 import type { Company, Place, Town } from './town'
 import type { Person } from './world'
@@ -610,16 +610,13 @@ export const devices: Life<Book> = {
       // Each day another device's chart of the day before.
       const thing = town.todays(own.filter(isMeasured))
       if (!thing) continue
-      const { startDate, endDate } = calculateDateRange1(0, new Date(Date.now() - 3_600_000)) as {
-        startDate: string
-        endDate: string
-      }
+      const asked = statisticsOf(spans.day, new Date(Date.now() - 3_600_000))
       const chart = await town.need(
         reader,
-        () => deviceApi.getdeviceIdDetail({ deviceId: thing.id, startTime: startDate, endTime: endDate, type: 1 }),
+        () => deviceApi.getdeviceIdDetail({ deviceId: thing.id, ...asked }),
         company,
       )
-      const midnight = new Date(startDate.replace(' ', 'T')).getTime()
+      const midnight = new Date(asked.startTime.replace(' ', 'T')).getTime()
       for (const [at, { currentDate, dataJSON }] of chart.deviceStatisticsDetailDataVOS.entries()) {
         const known = thing.hours.get(midnight + at * 3_600_000) ?? {}
         for (const { key } of measuresOf(thing.type)) {

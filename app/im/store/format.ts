@@ -1,5 +1,6 @@
 import type { Conversation, Long } from '~/model/im'
 import { formatDate } from '~/model/rules/dates'
+import { sizeText } from '~/model/rules/fileKinds'
 import { officeTime } from '~/app/common/officeTime'
 
 /** Tells conversations apart in lists. */
@@ -70,15 +71,6 @@ export const formatUtil = {
     const date = new Date(Number(time))
     return dayName(date) || clock(date)
   },
-  humanSize(bytes: number) {
-    const units = ['B', 'KB', 'MB', 'GB']
-    let at = 0
-    let value = Number(bytes) || 0
-    while (value >= 1024 && at < units.length - 1) {
-      value /= 1024
-      at++
-    }
-    return `${at ? value.toFixed(value < 10 ? 1 : 0) : value} ${units[at]}`
-  },
+  humanSize: (bytes: number) => sizeText(bytes),
   getFiletypeIcon: (extension: string) => `${icons[extension.toLowerCase()] ?? unknown}.png`,
 }

@@ -46,6 +46,11 @@ export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', 
 /** Phones take the company with this id for one of another office, which has no devices. */
 const otherOffices = 19
 
+/** A sheet opens the staff alone: "nobody" would be a wrong answer. */
+const untold = (what: string): never => {
+  throw new Error(`no feature has told staff.${what} here`)
+}
+
 interface Chosen {
   id: UserId
   organizationId?: OrganizationId | null
@@ -299,15 +304,16 @@ export const openStaff = (store: Store) => {
     /** Only how they are shown: what they may do, and what waits for them, is as before. */
     renamed,
     /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
-    coming: (_organizationId: OrganizationId): { userId: UserId; departmentId: DepartmentId | null }[] => [],
+    coming: (_organizationId: OrganizationId): { userId: UserId; departmentId: DepartmentId | null }[] =>
+      untold('coming'),
     /** Who is on leave for the whole of this time; told by the feature that keeps it. */
-    onLeave: (_organizationId: OrganizationId, _period: { from: number; to: number }) => new Set<UserId>(),
+    onLeave: (_organizationId: OrganizationId, _period: { from: number; to: number }): Set<UserId> => untold('onLeave'),
     /** How much leave of a kind somebody has filed for a year, in days or hours, but for what was refused or taken back; told by the feature that counts it. */
     leaveTaken: (
       _userId: UserId,
       _organizationId: OrganizationId,
       _of: { leaveType: number; year: number; inDays: boolean },
-    ): number => 0,
+    ): number => untold('leaveTaken'),
     /** Departments of one company go, and their people are still in them. */
     onDissolve: (listener: (gone: Stored<Department>[]) => void) => void dissolutions.push(listener),
     dissolve: (gone: Stored<Department>[]) => dissolutions.forEach(tell => tell(gone)),

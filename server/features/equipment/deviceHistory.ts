@@ -2,6 +2,7 @@ import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import type { DeviceAlarmRecord } from '~/model/records/equipment'
 import { readMoment, timestampToDateTimeString } from '~/model/rules/dates'
+import { spans } from '~/model/rules/devices'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import type { Alarm } from './storedDevices'
@@ -52,7 +53,7 @@ export const serveHistory = ({
 }: DeviceContext) => {
   serve(deviceApi, equipmentBodies, {
     getstatisticsregion(asked) {
-      const { groupId, startTime, endTime, type = 1 } = asked.query
+      const { groupId, startTime, endTime, type = spans.day } = asked.query
       const [from, to] = [msOf(startTime, Date.now() - day), msOf(endTime, Date.now())]
       const devices = ofArea(areaOf(asked, groupId).id)
       live.sumUp(devices.map(({ id }) => id))
@@ -65,7 +66,7 @@ export const serveHistory = ({
       }))
     },
     getdeviceIdDetail(asked) {
-      const { deviceId, startTime, endTime, type = 1 } = asked.query
+      const { deviceId, startTime, endTime, type = spans.day } = asked.query
       const { id } = seen(asked, deviceId)
       live.sumUp([id])
       const [from, to] = [msOf(startTime, Date.now() - day), msOf(endTime, Date.now())]

@@ -1,5 +1,6 @@
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
+import { spans } from '~/model/rules/devices'
 import type { Store } from '../../core/data/database'
 
 type Points = Record<string, number>
@@ -63,11 +64,11 @@ export const openAverages = (store: Store) => {
         .run(deviceId, steps.hour, Date.now() - hoursStay)
     },
 
-    /** 1 by the hour, 2 and 3 by the day, 4 by the month: a slot without readings has no figures. */
+    /** A day by the hour, a year by the month, else by the day: a slot without readings has no figures. */
     between(deviceId: number, start: number, to: number, { type }: { type: number }) {
-      const step = type === 1 ? steps.hour : steps.day
+      const step = type === spans.day ? steps.hour : steps.day
       const last = Math.min(to, Date.now())
-      const from = Math.max(start, last - (type === 1 ? hoursStay : longest))
+      const from = Math.max(start, last - (type === spans.day ? hoursStay : longest))
       const rows = store
         .query<Row>(
           'SELECT at, count, points FROM average WHERE deviceId = ? AND step = ? AND at BETWEEN ? AND ? ORDER BY at',
@@ -75,11 +76,11 @@ export const openAverages = (store: Store) => {
         .all(deviceId, step, from, to)
       const nameOf = (at: number) => {
         const date = new Date(at)
-        if (type === 1) return `${String(date.getHours()).padStart(2, '0')}:00`
-        return type === 4 ? formatDate(date).slice(0, 7) : formatDate(date).slice(5)
+        if (type === spans.day) return `${String(date.getHours()).padStart(2, '0')}:00`
+        return type === spans.year ? formatDate(date).slice(0, 7) : formatDate(date).slice(5)
       }
       const slots = new Map<string, { count: number; points: Points } | undefined>()
-      if (type === 1) for (let at = from; at <= last; at += hour) slots.set(nameOf(at), undefined)
+      if (type === spans.day) for (let at = from; at <= last; at += hour) slots.set(nameOf(at), undefined)
       else
         for (let day = formatDate(new Date(from)); momentAt(day, 0) <= last; day = dayAfter(day))
           slots.set(nameOf(momentAt(day, 0)), undefined)

@@ -1,3 +1,4 @@
+import { codeWaits } from '~/model/rules/mobileNumbers'
 import type { RateLimit } from '../../core/requests/rateLimits'
 
 const minute = 60_000
@@ -23,7 +24,7 @@ export const loginTries = {
   /** In networks where its owner hasn't logged in. */
   wrongPasswordsOfStrangers: mobile => [`wrong words ${mobile}`, 1000, day, enoughWrongPasswords],
 
-  codeJustSent: mobile => [`sms ${mobile}`, 1, 50_000, '验证码已发送，请稍后再试'],
+  codeJustSent: mobile => [`sms ${mobile}`, 1, codeWaits.atOffice, '验证码已发送，请稍后再试'],
   codes: (mobile, from) => [`sms ${mobile} ${from}`, 10, day, enoughCodes],
   codesAnywhere: mobile => [`sms day ${mobile}`, 15, day, enoughCodes],
 } satisfies Record<string, (...about: string[]) => RateLimit>

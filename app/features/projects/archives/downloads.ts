@@ -1,5 +1,6 @@
 import { computed, reactive, shallowReactive } from 'vue'
 import type { PmArchiveFile } from '~/model/records/projects'
+import { sizeText } from '~/model/rules/fileKinds'
 import { savedName } from '~/app/common/openDocuments'
 import { officeTime } from '~/app/common/officeTime'
 import { download } from '~/app/common/request'
@@ -87,7 +88,6 @@ const grouped = (entries: Kept[]) => {
   return [...found.values()].sort((one, other) => (other.updateTime ?? 0) - (one.updateTime ?? 0))
 }
 const state = reactive({ queue: computed(() => grouped(kept.queue)), done: computed(() => grouped(kept.done)) })
-const kilobytes = (bytes: number) => `${Math.trunc(bytes / 1024)}kb`
 
 /** Whether it needs no further try. */
 const arrive = async (key: string) => {
@@ -97,8 +97,8 @@ const arrive = async (key: string) => {
   const onProgress = (percent: number, loaded: number, total: number) =>
     running.set(key, {
       percent,
-      totalBytesWritten: kilobytes(loaded),
-      totalBytesExpectedToWrite: kilobytes(total),
+      totalBytesWritten: sizeText(loaded, 'kb'),
+      totalBytesExpectedToWrite: sizeText(total, 'kb'),
     })
   const reply = await download(url, { onProgress }).catch(reportFault)
   // Removed meanwhile, or its user has left this phone.
