@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   utimesSync,
@@ -98,9 +99,17 @@ test('a backup holds all of an office that is open, and nothing less takes its p
   await close(office)
 
   // As docs/running.md tells to put it back.
-  cpSync(at('copies/files'), at('back/files'), { recursive: true })
-  cpSync(at('copies/secrets.json'), at('back/secrets.json'))
-  cpSync(at('copies', all.at(-1)!), at('back/office.db'))
+  const [, lines] = /^ls \/mnt\/backup\n(.*?)```/ms.exec(readFileSync('docs/running.md', 'utf8'))!
+  const putBack = (copy: string) => {
+    const here = lines.replaceAll('/mnt/backup', at('copies')).replaceAll(/(?<= )data\//g, at('back/'))
+    return spawnSync('sh', ['-c', here.replace(/office-[\d-]+\.db/, copy)]).status
+  }
+  mkdirSync(at('back'))
+  writeFileSync(at('back/office.db-wal'), 'the last work of an office that has crashed')
+  expect(putBack('missing.db')).not.toBe(0)
+  expect(existsSync(at('back/office.db-wal')), 'nothing goes before the copy is there').toBe(true)
+  expect(putBack(all.at(-1)!)).toBe(0)
+  expect(existsSync(at('back/office.db-wal'))).toBe(false)
   const back = await open('back')
   const reply = await back.app.inject({
     url: back.office.files.address(back.office.files.attachments.get(file.id)!),
