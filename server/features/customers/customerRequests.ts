@@ -4,6 +4,7 @@ import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getFormattedDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
+import { plainName } from '~/model/rules/nameSearch'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -78,7 +79,7 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
       // Those of one leaver stand together.
       const { records, total } = customers.page(
         query,
-        { organizationId, ...whose, ...(query.name ? { words: { like: query.name } } : {}) },
+        { organizationId, ...whose, ...(query.name ? { words: { like: plainName(query.name) } } : {}) },
         query.isOffice ? '-userId' : '-id',
       )
       if (!query.today) return { records: records.map(shown), total }

@@ -2,6 +2,7 @@ import type { OwnCustom } from '~/model/records/customers'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getDate, getFormattedDate } from '~/model/rules/dates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
+import { plainName } from '~/model/rules/nameSearch'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -35,6 +36,10 @@ export interface HandOver {
 
 export const heirs = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER']
 
+/** Phones write a dot or an apostrophe each in their own way. */
+const wordsOf = ({ name, phone, belongCompany }: Pick<Customer, 'name' | 'phone' | 'belongCompany'>) =>
+  [name, phone, belongCompany].map(it => plainName(it ?? '')).join(' ')
+
 type Typed = Pick<Customer, 'name' | 'phone' | 'gender' | 'belongCompany' | 'position' | 'comment'>
 
 /** Customers, each with an owner; those of a leaver wait for the next one. */
@@ -53,6 +58,14 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     'inheritUserId organizationId',
     'customerId',
   ])
+  store.steps([
+    {
+      name: 'customers by plain names',
+      run: () => {
+        for (const customer of customers.find()) customers.change(customer.id, { words: wordsOf(customer) })
+      },
+    },
+  ])
   const { nameOf } = staff
   store.steps([
     {
@@ -69,7 +82,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     belongCompany,
     position,
     comment,
-    words: `${name} ${phone} ${belongCompany}`,
+    words: wordsOf({ name, phone, belongCompany }),
   })
   const tell = (userIds: UserId[], organizationId: OrganizationId, name: string, { inherits }: { inherits: boolean }) =>
     notices.send(userIds, {
