@@ -12,6 +12,7 @@ import { fetchCode, fetchEarly } from './frame/appVersion'
 import { systemInfo, watchVisibility } from './frame/device'
 import { watchEscape } from './frame/backKey'
 import { reportFault, watchFaults } from './frame/appFaults'
+import { keepAppSoon } from './frame/keepApp'
 import { watchKeyboard } from './frame/keyboard'
 import { watchWheel } from './frame/mouseWheel'
 import { describePages, notesWhose, startPages, tell, topPage } from './frame/pages'
@@ -62,6 +63,8 @@ watchWheel()
 wakeSound()
 dropDoubleTaps()
 addEventListener('resize', keepWidth)
+// Without it, iPhones show nothing of `:active`: people press again.
+addEventListener('touchstart', () => {}, { passive: true })
 
 /** Whoever is logged in isn't asked to log in again because of a weak line. */
 const offerAgain = () => {
@@ -103,14 +106,4 @@ const start = async () => {
 // Asked for something by this file itself, browsers read all of it once more to tell the place.
 queueMicrotask(() => void start())
 
-const keepApp = () => {
-  const register = () => void navigator.serviceWorker.register('/worker.js')
-  // On a first visit people may still load the page anew, and WebKit never ends an installation that its page has left.
-  if (navigator.serviceWorker.controller) register()
-  else setTimeout(register, 3000)
-  const loaded = () => performance.getEntriesByType('resource').map(({ name }) => name)
-  const keep = ({ active }: ServiceWorkerRegistration) =>
-    active?.postMessage(['/', ...loaded().filter(name => /\/(assets|static|emoji)\//.test(name))])
-  setTimeout(() => void navigator.serviceWorker.ready.then(keep), 3000)
-}
-if ('serviceWorker' in navigator && import.meta.env.PROD) void afterPaint().then(keepApp)
+void afterPaint().then(keepAppSoon)

@@ -148,6 +148,7 @@ self.addEventListener('message', event => {
         const request = new Request(address, { mode: 'no-cors' })
         if (!kept.has(request.url)) await ask(request).then(reply => keep(request, reply)).catch(() => {})
       }
+      event.ports[0]?.postMessage('kept')
     }),
   )
 })

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { late, phones, says, top, turnWheel } from '../phone'
+import { late, phones, says, top, turnWheel, worksOffline } from '../phone'
 
 const { as } = phones({ kept: true })
 const [manager, guard, other, colleague] = ['13800000001', '13800000003', '13800000004', '13800000002']
@@ -246,6 +246,25 @@ test('a fault keeps its point closed until its repairer has mended it', async ()
   await goTo(one, '巡检', '夜巡')
   await row(one, '配电间').click()
   await top(one).getByText('请按照要求，仔细填写表单').waitFor()
+})
+
+test('on a first visit a patrol is prepared before the app has registered its worker by itself', async () => {
+  const page = await as(guard, { worker: true })
+  await page.addInitScript(() => {
+    const wait = window.setTimeout
+    // That comes after three seconds.
+    window.setTimeout = ((work: () => void, ms?: number) =>
+      ms === 3000 ? 0 : wait(work, ms)) as typeof window.setTimeout
+  })
+  await page.evaluate(async () => {
+    for (const worker of await navigator.serviceWorker.getRegistrations()) await worker.unregister()
+    for (const name of await caches.keys()) await caches.delete(name)
+  })
+  await page.reload()
+  await page.getByRole('button', { name: '工作台' }).waitFor()
+  expect(await page.evaluate(async () => (await navigator.serviceWorker.getRegistrations()).length)).toBe(0)
+  await goTo(page, '巡检', '夜巡')
+  await worksOffline(page)
 })
 
 test('in a cellar check-ins wait on the phone, and go out by themselves', async () => {

@@ -6,6 +6,7 @@ import { fetchColleagues } from '~/app/common/people/colleagues'
 import { members } from '~/app/common/people/pickerPages'
 import { pages } from '~/app/pages'
 import { reportFault } from '~/app/frame/appFaults'
+import { keepApp } from '~/app/frame/keepApp'
 import { keep, toKeep } from './offlineTasks'
 
 const parts = [
@@ -23,10 +24,14 @@ const parts = [
   fetchColleagues,
 ]
 export const fetchParts = async () => {
+  // On a first visit nothing would open them yet.
+  const opens = keepApp()
   // The largest of all, and without it nobody gets past the first label.
   const reader = fetchQrReader().catch(reportFault)
   for (const part of parts) await part().catch(reportFault)
-  await reader
+  await Promise.all([reader, opens])
+  // Also what came before the worker.
+  await keepApp()
 }
 const fetchPoints = async (tasks: InspectionTask[]) => {
   for (const task of tasks) {
