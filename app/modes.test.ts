@@ -56,7 +56,7 @@ test.each<[string, Partial<Field>, unknown, string]>([
   ['several choices', { kind: 'several', options: [{ code: 2, name: '事假' }] }, [2], '事假'],
   ['a day', { kind: 'day' }, '2020-03-02', '2020-03-02'],
   ['days', { kind: 'days' }, ['2020-03-02', '2020-03-04'], '2020-03-02 至 2020-03-04'],
-  ['a moment', { kind: 'moment' }, '2020-03-02 09:30:00', '周一 2020-03-02 09:30'],
+  ['a moment', { kind: 'moment' }, '2020-03-02 09:30:00', '2020-03-02 周一 09:30'],
   ['a figure', { kind: 'digits', unit: '小时' }, '7.5', '7.5小时'],
 ])('a field for %s says the same while it is filled in and read', async (_, field, value, said) => {
   const shown = (still: boolean) =>

@@ -85,7 +85,7 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
   }
   const form = whole('form/template/list/me', party, { formType: 1, type: 1, ...party })
   const training = () => one('py/trainings/admin', party)
-  const employee = async () => ({ ...(await colleague()), id: (await colleague()).userId })
+  const employee = async () => ({ ...(await colleague()), clockUserId: (await colleague()).userId })
   /** A version, as the history hands it out. */
   const versionOf = (record: object) => ({ ...record, content: JSON.stringify(record), version: 1 })
   const versions = (path: string) => async () => {
@@ -448,12 +448,12 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       }),
       'boardroom/roomschedule': async () => ({
         data: {
-          roomId: (await one('meeting/room')).id,
+          roomId: (await one('meeting/room/schedule/list')).id,
           name: (await one('meeting/room')).name,
           date: day(1),
           starttime: '15:00',
           endtime: '16:00',
-          schedule: false,
+          schedule: true,
         },
       }),
       'boardroom/scheduledetail': id('meeting/room/schedule/list', { typeCode: 'ITINERARY' }),

@@ -43,3 +43,6 @@ export const eliminate = <T extends Node>(tree: T[], addNone = false): T[] => [
     .map(node => (node.children?.length ? { ...node, children: eliminate(node.children as T[]) } : { ...node })),
   ...(addNone ? [{ type: nodeTypes.department, id: -1, name: noDepartment } as T] : []),
 ]
+
+/** Said to whoever would add one at the top of a company. */
+export const mayAddNone = '仅组织机构管理员或人事管理员可以添加部门'

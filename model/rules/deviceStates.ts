@@ -9,5 +9,5 @@ export const stateOf = (
 ) => {
   const isGood = Number(key === 'status' ? status : warningStatus) === 1
   const isAway = Number(status) !== 1
-  return { text: isGood ? states[key][1] : states[key].other, look: isGood ? 'wait' : isAway ? '' : 'bad' }
+  return { text: isGood ? states[key][1] : states[key].other, look: isGood ? 'sound' : isAway ? '' : 'bad' }
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { chatWith, field, say } from '../chatting'
+import { type Looks, watchLooks } from '../looks'
 import { wordPaper } from '../papers'
 import { askAs, late, openAbove, phones, says, stored, top, watchNotices, worksOffline } from '../phone'
 
@@ -38,6 +39,13 @@ test('two people chat: unread, read, quoted, recalled', async () => {
     .waitFor()
   await top(other).getByText('马骏撤回了一条消息').waitFor()
   for (const page of [one, other]) await top(page).getByText('马骏: 引用的消息已撤回').waitFor()
+
+  // Drawn in the colour of one's own words, they could be read by everybody else.
+  await say(one, '好的👌👍🙏😄')
+  await top(one).locator('.bubble.out img.emoji').nth(3).waitFor()
+  await one.evaluate(watchLooks)
+  const pale = () => (window as unknown as { looks: Looks }).looks.pale(document.querySelector('.page:not(.covered)')!)
+  expect(await one.evaluate(pale)).toEqual([])
 
   await one.reload()
   await one.getByRole('heading', { name: '谢天宇(Android 在线)' }).waitFor()
@@ -79,7 +87,7 @@ test('the next start shows the chats before messaging is there, and opens the on
   await top(other).getByText('企业通讯录').waitFor()
 
   // Nor does a list that comes under a finger take the tap.
-  await other.getByRole('button', { name: '消息', exact: true }).click()
+  await other.getByRole('button', { name: /^\d*消息$/ }).click()
   await start()
   await row.hover()
   await other.mouse.down()

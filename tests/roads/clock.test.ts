@@ -241,7 +241,7 @@ test.each([
   await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
   await top(page)
     .getByRole('button', { name: /^开始时间/ })
-    .getByText(`${day} 09:00`)
+    .getByText(new RegExp(`${day} 周. 09:00`))
     .waitFor()
 })
 
@@ -289,7 +289,7 @@ test('a fault of the last month is re-clocked from its list, once, and gone from
   await mend('请假')
   await top(page)
     .getByRole('button', { name: /^开始时间/ })
-    .getByText(`-${month}-${day} 09:00`)
+    .getByText(new RegExp(`-${month}-${day} 周. 09:00`))
     .waitFor()
   await top(page).getByRole('button', { name: '返回' }).click()
   await mend()

@@ -9,11 +9,12 @@ import { entry } from '~/model/rules/applicationTypes'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { askByFetch, type OfficeToRead, onlyRead } from '../askByFetch'
+import { type Looks, watchLooks } from '../looks'
 import { openingsOf } from '../pages'
 import { phones, someOf } from '../phone'
 
-/** How the office answers: nothing at all yet, that a record is gone, or a proxy in its place that it is away. */
-type Line = 'open' | 'held' | 'gone' | 'away'
+/** How the office answers: nothing at all yet, that a record is gone, a proxy in its place that it is away; with long names, or with nothing in its lists. */
+type Line = 'open' | 'held' | 'gone' | 'away' | 'long' | 'empty'
 const gone = '该记录已被删除'
 /** The clock has its own words for whatever keeps it from reading. */
 const clockAway = '网络失联了请稍后尝试刷新'
@@ -40,10 +41,12 @@ interface Equipped {
   again(patience: number): Promise<Reading | undefined>
   /** What those can't use who see or move badly. */
   barred(): Promise<string[]>
-  /** What is cut off, breaks in two or lies over something else with large letters. */
-  cramped(): string[]
+  /** What is cut off, breaks in two or lies over something else, also with large letters. */
+  cramped(isLarge: boolean): string[]
   /** What has the focus and can't be seen, and what has scrolled that mustn't; `round` once it has come to something again. */
   focus(isFirst: boolean): Promise<{ lost?: string; round?: boolean }>
+  /** What can hardly be seen, stands crooked, or lies too near to something else. */
+  looks(): Promise<string[]>
   /** Pictures that bring far more dots than the finest screen has in their place. */
   heavy(): string[]
   leave(): Promise<void>
@@ -57,7 +60,20 @@ const equip = ([gone, everybody]: string[]) => {
   const office = window as unknown as OfficeToRead
   let [line, begun] = ['open' as Line, 0]
   const held: (() => void)[] = []
-  office.answers = async (path, method) => {
+  const lengthen = (name: string) => name.padEnd(24, `（${name}）`)
+  const changed = (value: unknown, key = ''): unknown => {
+    if (Array.isArray(value)) return line === 'empty' ? [] : value.map(it => changed(it))
+    if (typeof value === 'string') return line === 'long' && /name$/i.test(key) && value ? lengthen(value) : value
+    if (!value || typeof value !== 'object') return key === 'total' && line === 'empty' ? 0 : value
+    return Object.fromEntries(Object.entries(value).map(([key, it]) => [key, changed(it, key)]))
+  }
+  office.answers = async (path, method, how) => {
+    if ((line === 'long' || line === 'empty') && method === 'GET') {
+      office.waiting++
+      // A request that is ready passes by whoever answers here.
+      const reply = await fetch(new Request(path, how)).finally(() => office.waiting--)
+      return Response.json(changed(await reply.json()))
+    }
     if (line === 'held') await new Promise<void>(free => held.push(free))
     if (line === 'away') return new Response('<h1>502 Bad Gateway</h1>', { status: 502 })
     if (line === 'gone' && method === 'GET') return Response.json({ code: 404, msg: gone, data: null })
@@ -178,10 +194,10 @@ const equip = ([gone, everybody]: string[]) => {
         nodes.flatMap(({ element, html }) => (isStated(id, element) ? [] : [`${id}: ${html.slice(0, 120)}`])),
       )
     },
-    cramped() {
+    cramped(isLarge) {
       const page = top()!
       const large = document.head.appendChild(document.createElement('style'))
-      large.textContent = 'html body { -webkit-text-size-adjust: 200% }'
+      if (isLarge) large.textContent = 'html body { -webkit-text-size-adjust: 200% }'
       const end = page.getBoundingClientRect().right
       const range = document.createRange()
       const rowsOf = (text: Text, from: number, length: number) => {
@@ -193,8 +209,10 @@ const equip = ([gone, everybody]: string[]) => {
         const { left, right } = box.getBoundingClientRect()
         // The next month, and what a row shows when it is drawn aside, wait beyond.
         if (right < end + 1 || left >= end || box.closest('.swipe-actions')) return false
-        for (let at = box; at !== page; at = at.parentElement!)
-          if (/auto|scroll/.test(getComputedStyle(at).overflowX)) return false
+        for (let at = box; at !== page; at = at.parentElement!) {
+          const { overflowX, textOverflow } = getComputedStyle(at)
+          if (/auto|scroll/.test(overflowX) || textOverflow === 'ellipsis') return false
+        }
         return true
       }
       /** What of a line can be seen; of one that stays in sight, nothing that could lie under another. */
@@ -261,6 +279,11 @@ const equip = ([gone, everybody]: string[]) => {
       )
       return { lost: moved && `scrolled: ${name(moved)}` }
     },
+    async looks() {
+      const { looks } = window as unknown as { looks: Looks }
+      const page = top()!
+      return [...(await looks.pale(page)), ...looks.uneven(page), ...looks.tight(page)]
+    },
     heavy: () =>
       [...top()!.querySelectorAll('img')].flatMap(({ clientWidth, clientHeight, naturalWidth, naturalHeight, src }) => {
         const times = (naturalWidth * naturalHeight) / (clientWidth * clientHeight * 9 || Infinity)
@@ -315,6 +338,7 @@ const equippedPhone = async (state: State, zone?: string) => {
   page.on('pageerror', ({ message }) => errors.push(message))
   await page.addInitScript(askByFetch)
   await page.addInitScript(onlyRead)
+  await page.addInitScript(watchLooks)
   await page.addInitScript(equip, [gone, everybody])
   const start = async () => {
     await page.goto(home)
@@ -329,8 +353,10 @@ const equippedPhone = async (state: State, zone?: string) => {
     cut: (patience: number) =>
       page.evaluate(patience => (window as unknown as Window).equipped.cut(patience), patience),
     barred: () => page.evaluate(() => (window as unknown as Window).equipped.barred()),
+    looks: () => page.evaluate(() => (window as unknown as Window).equipped.looks()),
     heavy: () => page.evaluate(() => (window as unknown as Window).equipped.heavy()),
-    cramped: () => page.evaluate(() => (window as unknown as Window).equipped.cramped()),
+    cramped: (isLarge: boolean) =>
+      page.evaluate(isLarge => (window as unknown as Window).equipped.cramped(isLarge), isLarge),
     again: (patience: number) =>
       page.evaluate(patience => (window as unknown as Window).equipped.again(patience), patience),
     /** Goes through the page by the keyboard. */
@@ -414,8 +440,8 @@ test('each page reads the same in another time zone, says why it lacks something
   const found: string[] = []
   let hasWaited = false
   const walk = async () => {
-    const users = await Promise.all([equippedPhone(state), equippedPhone(state, far), equippedPhone(state)])
-    const [here, abroad, cut] = users
+    const users = await Promise.all([undefined, far, undefined, undefined].map(zone => equippedPhone(state, zone)))
+    const [here, abroad, cut, other] = users
     const guest = await equippedPhone(theirs)
     let before: Reading | undefined
     const look = async (path: string, query: object, patience: number, left: Record<string, string>) => {
@@ -423,16 +449,29 @@ test('each page reads the same in another time zone, says why it lacks something
       // Nobody has to wait for what comes at once.
       const soon = patience / 2.5
       const plainly = here.visit(path, query, patience)
-      const [read, tabbed, [there, barred, refused], [held, away], isStranger] = await Promise.all([
+      const [read, tabbed, [there, barred, refused], [held, away], otherwise, isStranger] = await Promise.all([
         plainly,
-        plainly.then(async () => [...(await here.heavy()), ...(await here.tab())]),
+        plainly.then(async () => [...(await here.heavy()), ...(await here.looks()), ...(await here.tab())]),
         (async () => {
           const there = await abroad.visit(path, query, patience)
-          const barred = [...(await abroad.barred()), ...(await abroad.cramped())]
+          const barred = [...(await abroad.barred()), ...(await abroad.cramped(true))]
           await abroad.leave()
           return [there, barred, await abroad.visit(path, query, soon, 'gone')] as const
         })(),
         (async () => [await cut.visit(path, query, soon, 'held'), await cut.cut(soon)] as const)(),
+        (async () => {
+          await other.visit(path, query, soon, 'long')
+          const found = [...(await other.looks()), ...(await other.cramped(false))].map(
+            what => `with long names: ${what}`,
+          )
+          await other.leave()
+          const { route, lines, waits } = await other.visit(path, query, soon, 'empty')
+          return [
+            ...found,
+            ...(route === path && !lines.length ? ['says nothing where there is nothing'] : []),
+            ...(waits ? ['waits for what isn’t there'] : []),
+          ]
+        })(),
         guest.visit(path, query, soon).then(() => guest.isStranger()),
       ])
       // Figures that change from one reading to the next, as of devices, say nothing.
@@ -453,6 +492,7 @@ test('each page reads the same in another time zone, says why it lacks something
         ...(isStranger ? ['keeps out who is new'] : []),
         ...[...new Set(read.alike)].map(text => `two people read the same: ${text}`),
         ...barred,
+        ...otherwise,
         ...tabbed,
         ...[...users, guest].flatMap(({ errors }) => errors.splice(0)),
       ]

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { lying, phones, says, top, turnWheel } from '../phone'
+import { alerts, lying, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
@@ -231,6 +231,17 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
   failed()
   await told
   await expect.poll(portrait).toBe(face)
+
+  // Nobody was born today, where the wheels begin.
+  await row(me, '出生日期').click()
+  const birthday = top(me).getByRole('button', { name: '出生日期' })
+  const before = await birthday.innerText()
+  await birthday.click()
+  await me.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await expect.poll(() => birthday.innerText()).toBe(before)
+  await press(me, '确认保存')
+  await row(me, '社保账号').waitFor()
+  expect(await alerts(me), 'nothing was chosen').toEqual([])
 
   const account = '622202110000234567'
   for (const [label, text] of Object.entries({ 社保账号: account, 职位: '灯光总监' })) {

@@ -3,6 +3,7 @@ import { addressBookBodies, userBodies } from '~/model/bodies/people'
 import type { DepartmentId, Given, OrganizationId, UserId } from '~/model/records/ids'
 import { ended, passed, pending, rejected } from '~/model/rules/decisionStates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
+import { mayAddNone } from '~/model/rules/departmentTree'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -121,8 +122,7 @@ export const serveDepartments = (
       const organizationId = body.organizationId ? belongs(body.organizationId) : here()
       const above = body.parentId && body.parentId !== organizationId ? department(body.parentId) : undefined
       if (above) mayRun({ user }, above)
-      else if (!office.staff.runs(user.id, organizationId)(organizationId))
-        refuse('仅组织机构管理员或人事管理员可以添加部门', codes.noRight)
+      else if (!office.staff.runs(user.id, organizationId)(organizationId)) refuse(mayAddNone, codes.noRight)
       if (above && above.organizationId !== organizationId) refuse('部门不存在', codes.notFound)
       const parentId = above?.id ?? organizationId
       if (levelOf(above) >= mostLevels) refuse(`部门最多${mostLevels}层`)

@@ -110,8 +110,10 @@ const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>
 /** Where somebody works; by which rule, where that matters. */
 export const placeOf = (row: PersonRow | CommutingDayRecord) =>
   [row.departmentName, 'ruleCommutingVo' in row && (row.ruleCommutingVo?.name ?? '-')].filter(Boolean).join(' · ')
+/** Nobody has this id. Without one, the office would tell of whoever asks. */
+const nobody = -1
 export const personOf = (row: PersonRow & { name?: string }) => ({
-  id: row.clockUserId ?? row.applicationUserId!,
+  id: row.clockUserId ?? row.applicationUserId ?? nobody,
   name: row.name ?? row.applicationUserName ?? row.clockUserName ?? '',
   avatar: row.applicationUserAvatar ?? row.clockUserAvatar ?? '',
 })
