@@ -187,7 +187,7 @@ test('on a slow line what was decided waits no longer, before its list has come 
 
 test('who filed it urges and takes it back; the approver finds nothing left to press', async () => {
   const [applicant, approver] = [await as(tech), await as(boss)]
-  await file(applicant, 23, repair('烟雾机'), [approver])
+  await file(applicant, 23, repair('追光灯'), [approver])
   await notices(approver)
   await notice(approver, '追光灯').getByRole('button', { name: '同意' }).waitFor()
 

@@ -6,7 +6,7 @@ import { alerts, logIn, phones, says, top } from '../phone'
 const { as, phone } = phones({ worker: true, moving: true })
 
 const tab = (page: Page, name: string) =>
-  page.getByRole('button', { name, exact: true }).and(page.locator('.tab-bar button'))
+  page.getByRole('button', { name }).and(page.locator('.tab-bar button'))
 const settings = async (page: Page) => {
   await tab(page, '个人中心').click()
   await page.getByText('设置', { exact: true }).click()

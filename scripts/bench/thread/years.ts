@@ -250,8 +250,8 @@ export const grow = (file: string, company: number, size: Size) => {
   sql.exec('CREATE TEMP TABLE told (at INTEGER PRIMARY KEY, text INTEGER, category INTEGER)')
   for (let at = 0; at < size.notices - alone; at++)
     sql.prepare('INSERT INTO told VALUES (?, ?, ?)').run(at, say(at, at), told[at % told.length].category)
-  const add = sql.prepare('INSERT INTO notice VALUES (?, ?, ?, ?, ?, ?, 0)')
-  const shared = sql.prepare('INSERT INTO notice SELECT ?, ? + at, text, category, ?, at > ?, 0 FROM told')
+  const add = sql.prepare('INSERT INTO notice VALUES (?, ?, ?, ?, ?, ?, 0, 0)')
+  const shared = sql.prepare('INSERT INTO notice SELECT ?, ? + at, text, category, ?, at > ?, 0, 0 FROM told')
   sql.exec('DROP INDEX notice_by_text')
   for (const [person, userId] of people.entries()) {
     shared.run(userId, next + 1, company, size.notices - alone - 10)

@@ -306,14 +306,18 @@ export const openStaff = (store: Store) => {
     /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
     coming: (_organizationId: OrganizationId): { userId: UserId; departmentId: DepartmentId | null }[] =>
       untold('coming'),
-    /** Who is on leave for the whole of this time; told by the feature that keeps it. */
-    onLeave: (_organizationId: OrganizationId, _period: { from: number; to: number }): Set<UserId> => untold('onLeave'),
-    /** How much leave of a kind somebody has filed for a year, in days or hours, but for what was refused or taken back; told by the feature that counts it. */
-    leaveTaken: (
-      _userId: UserId,
+    /** Who is on leave for the whole of this time, or whether one person is; told by the feature that keeps it. */
+    onLeave: (
       _organizationId: OrganizationId,
-      _of: { leaveType: number; year: number; inDays: boolean },
-    ): number => untold('leaveTaken'),
+      _period: { from: number; to: number },
+      _only?: UserId,
+    ): { has(userId: UserId): boolean } => untold('onLeave'),
+    /** How much leave of a kind each of these people has filed for a year, in days or hours, but for what was refused or taken back; told by the feature that counts it. */
+    leaveTaken: (
+      _userIds: UserId[],
+      _organizationId: OrganizationId,
+      _year: number,
+    ): ((userId: UserId, of: { leaveType: number; inDays: boolean }) => number) => untold('leaveTaken'),
     /** Departments of one company go, and their people are still in them. */
     onDissolve: (listener: (gone: Stored<Department>[]) => void) => void dissolutions.push(listener),
     dissolve: (gone: Stored<Department>[]) => dissolutions.forEach(tell => tell(gone)),

@@ -42,13 +42,27 @@ export const limitLeave = (
     takenOn(application, inDays).reduce((sum, { date, taken }) => (yearOf(date) === year ? sum + taken : sum), 0)
 
   const round = (amount: number) => Math.round(amount * 10) / 10
-  staff.leaveTaken = (userId, organizationId, { leaveType, year, inDays }) =>
-    round(
-      applications
-        .find({ userId, applicationType: leave, status: [pending, passed] })
-        .filter(other => other.organizationId === organizationId && typeOf(other) === leaveType)
-        .reduce((sum, other) => sum + takenIn(year, inDays, other), 0),
-    )
+  staff.leaveTaken = (userIds, organizationId, year) => {
+    const filed = new Map<UserId, Filed[]>()
+    for (const application of applications.find({
+      userId: userIds,
+      applicationType: leave,
+      status: [pending, passed],
+    })) {
+      const { userId } = application
+      const [from, to] = ['startDate', 'endDate'].map(code =>
+        new Date(Number(paramOf(application, code))).getFullYear(),
+      )
+      if (application.organizationId === organizationId && from <= year && to >= year)
+        filed.set(userId, [...(filed.get(userId) ?? []), application])
+    }
+    return (userId, { leaveType, inDays }) =>
+      round(
+        (filed.get(userId) ?? [])
+          .filter(other => typeOf(other) === leaveType)
+          .reduce((sum, other) => sum + takenIn(year, inDays, other), 0),
+      )
+  }
 
   applicationEffects.on(leave, {
     check(application) {
@@ -64,7 +78,7 @@ export const limitLeave = (
         if (!quota) continue
         const inDays = quota.leaveUnit === 1
         const own = takenIn(year, inDays, application)
-        const wanted = round(own + staff.leaveTaken(userId, organizationId, { leaveType, year, inDays }))
+        const wanted = round(own + staff.leaveTaken([userId], organizationId, year)(userId, { leaveType, inDays }))
         const unit = inDays ? '天' : '小时'
         if (own && wanted > Number(quota.duration))
           refuse(

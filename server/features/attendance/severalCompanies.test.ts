@@ -94,7 +94,11 @@ test('a leave that one company grants holds in the other, also for days gone by'
   const [from, to] = ['2031-03-05', '2031-03-06'].map(date => Date.parse(`${date}T00:00:00+08:00`))
   const { onLeave } = office.office.staff
   const owesNoReport = managers.map((_, place) => onLeave(loginOf(both, place).company, { from, to }))
-  expect(owesNoReport.map(people => [...people])).toEqual([[office.account(both).id], [office.account(both).id]])
+  const asked = [both, managers[0]].map(mobile => office.account(mobile).id)
+  expect(owesNoReport.map(people => asked.map(people.has))).toEqual([
+    [true, false],
+    [true, false],
+  ])
 })
 
 test('whoever joins a sister company for its rooms lacks no clock rule there', async () => {

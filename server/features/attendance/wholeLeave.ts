@@ -13,29 +13,38 @@ const datesBetween = (from: number, to: number) => {
   return dates
 }
 
-/** Whose agreed leave leaves no work between two moments; that of another company for which they work holds, too. */
+/** Whose agreed leave leaves no work between two moments; that of another company for which they work holds, too. Each is counted when they are asked for: with `only`, nobody else's is read. */
 export const openWholeLeave =
   ({ calendar, staff }: Pick<Office, 'calendar' | 'staff'>, days: Days) =>
-  (here: OrganizationId, { from, to }: { from: number; to: number }): Set<UserId> => {
+  (here: OrganizationId, { from, to }: { from: number; to: number }, only?: UserId) => {
     const dates = datesBetween(from, to)
     // In a month many are away for a day or two: their work isn't worth counting.
     const workdays = dates.filter(date => isWorkday(date, calendar(date))).length
     const isLong = (all: { from: number; to: number }[]) =>
       new Set(all.flatMap(part => datesBetween(part.from, part.to))).size >= workdays / 2
-    const grantedBy = (organizationId: OrganizationId) => {
-      const parts = new Map<UserId, { from: number; to: number }[]>()
-      for (const { type, userId, ...it } of days.excusesIn(organizationId, { from: dates[0], to: dates.at(-1)! })) {
+    const granted = new Map<UserId, Map<OrganizationId, { from: number; to: number }[]>>()
+    for (const { id: organizationId } of staff.organizations.find())
+      for (const { type, userId, ...it } of days.excusesIn(organizationId, {
+        from: dates[0],
+        to: dates.at(-1)!,
+        userId: only,
+      })) {
         const part = { from: Math.max(from, it.from), to: Math.min(to, it.to) }
-        const worksHere = organizationId === here || staff.membership(userId, here)
-        if (type === leave && part.from < part.to && worksHere) parts.set(userId, [...(parts.get(userId) ?? []), part])
+        if (type !== leave || part.from >= part.to) continue
+        const own = granted.get(userId) ?? new Map()
+        granted.set(userId, own.set(organizationId, [...(own.get(organizationId) ?? []), part]))
       }
-      const hoursIn = (userId: UserId, part: { from: number; to: number }) =>
-        days.leaveHours({ userId, organizationId, ...part })
-      return [...parts].flatMap(([userId, all]) =>
-        isLong(all) && all.reduce((sum, part) => sum + hoursIn(userId, part), 0) >= hoursIn(userId, { from, to })
-          ? [userId]
-          : [],
-      )
+    const isAway = (userId: UserId) =>
+      [...(granted.get(userId) ?? [])].some(([organizationId, all]) => {
+        const hoursIn = (part: { from: number; to: number }) => days.leaveHours({ userId, organizationId, ...part })
+        const worksHere = organizationId === here || !!staff.membership(userId, here)
+        return worksHere && isLong(all) && all.reduce((sum, part) => sum + hoursIn(part), 0) >= hoursIn({ from, to })
+      })
+    const known = new Map<UserId, boolean>()
+    return {
+      has(userId: UserId) {
+        if (!known.has(userId)) known.set(userId, isAway(userId))
+        return known.get(userId)!
+      },
     }
-    return new Set(staff.organizations.find().flatMap(({ id }) => grantedBy(id)))
   }

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { codeWaits } from '~/model/rules/mobileNumbers'
 import { openTestOffice } from '~/tests/office'
 import { blockedThread } from '~/server/core/jobs/blockedThread'
 import { networkOf } from '../../core/requests/knownNetworks'
@@ -258,6 +259,15 @@ test('whoever has codes sent to made-up numbers costs the company little, but fo
   ])
   office.office.settings.newcomers = undefined
   told.mockRestore()
+})
+
+test('a page that offers another code gets one', async () => {
+  const mobile = '13800000004'
+  await ticketOf(mobile)
+  codes.delete(mobile)
+  later += codeWaits.onPage
+  await ask(`common/sms/ticket?mobile=${mobile}`)
+  expect(codes.get(mobile)).toMatch(/^\d{6}$/)
 })
 
 test('a failed SMS is said, and can be asked for again at once', async () => {

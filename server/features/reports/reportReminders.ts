@@ -43,8 +43,9 @@ export const serveReminders = (
       const asks = templates.asks(template)
       const { here } = peopleAt(staff, template.organizationId)
       // The page may be older than what somebody has written since.
-      const owed = new Set(cycleOf(template, period, follows).missing)
-      const missing = asked.body.remindUserIds.filter(id => here.has(id) && asks(id) && owed.has(id))
+      const chosen = new Set(asked.body.remindUserIds)
+      const { missing: owed } = cycleOf(template, period, id => chosen.has(id) && follows(id))
+      const missing = owed.filter(id => here.has(id) && asks(id))
       if (!missing.length) refuse('暂无需要提醒的人员')
       remind(template, period, missing)
       return done('提醒成功')

@@ -41,7 +41,7 @@ export const serveReportRules = (
       period.to === running.from &&
       periodAt(templates.rules(template), period.from).text === period.text &&
       isJustBegun(running, now, calendar) &&
-      !onLeave(template, period).has(userId)
+      !onLeave(template, period, userId).has(userId)
     const writtenOf = (period: Period) => reports.first({ ...writtenFor(template, period), userId }, '-id')
     const offered = (period: Period, last?: Stored<Report>) => ({
       reportDate: period.text,

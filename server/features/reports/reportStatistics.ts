@@ -11,7 +11,6 @@ import type { Asked } from '../../core/requests/http'
 import { file } from '../../core/requests/replies'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import { codes, refuse } from '../../core/refusal'
-import { inTurns } from '../../core/jobs/inTurns'
 import { reportArchive } from './exportedSheets'
 import type { Template } from './reportTemplates'
 import type { Reports } from './storedReports'
@@ -24,8 +23,7 @@ const archiveQuery = z.object({ startDate: moment, endDate: moment, reportType: 
 /** Who has written and who owes, counted for those who follow them, and archives of what was written. */
 export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports) => {
   const { staff } = office
-  const { templates, reports, personOf, shownTemplate, openTemplate, itemOf, cyclesOf, cycleOf, followed, teamOf } =
-    book
+  const { templates, reports, personOf, shownTemplate, openTemplate, itemOf, openCycles, followed, teamOf } = book
   /** Archives begin with the whole week or month that their first day lies in. */
   const firstOf = (template: Template, day = '0') => {
     if (day === '0') return day
@@ -37,13 +35,20 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
 
   serve(reportApi, reportBodies, {
     /** Who follows nobody gets an empty answer: the page says so itself. */
-    statistics({ user, here }) {
+    async statistics({ user, here }) {
       const follows = followed(user.id, here())
       if (!follows) return []
-      return templates.of(here()).map(template => {
-        const { authors, missing } = cycleOf(template, templates.periodAt(template), follows)
-        return { reportTemplateVo: shownTemplate(template, false), haveReport: authors.size, noReport: missing.length }
-      })
+      const cyclesOf = openCycles(follows)
+      const found = []
+      for (const template of templates.of(here())) {
+        const [{ authors, missing }] = await cyclesOf(template, [templates.periodAt(template)])
+        found.push({
+          reportTemplateVo: shownTemplate(template, false),
+          haveReport: authors.size,
+          noReport: missing.length,
+        })
+      }
+      return found
     },
     async statisticsList(asked) {
       const follows = teamOf(asked)
@@ -58,7 +63,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
       // People are asked for when one is opened; rules may have changed on its first day.
       if (!brief && periods.length > 2) refuse('日期范围过大，请减少天数')
       // What new rules replaced before it was due is of interest only to those who had written.
-      const counted = await inTurns('the statistics of reports', periods, 1, some => cyclesOf(template, some, follows))
+      const counted = await openCycles(follows)(template, periods)
       const cycles = counted.filter(({ period, authors }) => period.deadline <= period.to || authors.size)
       return cycles.map(({ period, written, authors, missing }) => {
         const counts = {

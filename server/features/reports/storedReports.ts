@@ -8,6 +8,7 @@ import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Asked } from '../../core/requests/http'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
+import { inTurns, nextTurn } from '../../core/jobs/inTurns'
 import { openDeadlines } from './reportDeadlines'
 import { openTemplates, type Template } from './reportTemplates'
 import type { Office } from '../../core/office'
@@ -139,29 +140,46 @@ export const openReports = (office: Office) => {
     },
   })
   /** Who had no time to write it. */
-  const onLeave = ({ organizationId }: Template, { from, to, deadline }: Period) =>
-    staff.onLeave(organizationId, { from, to: Math.min(to, deadline) })
-  /** Who wrote for each period, and who owed it. */
-  const cyclesOf = (
-    template: Stored<Template>,
-    periods: Period[],
-    follows: (userId: UserId) => boolean = () => true,
-  ) => {
+  const onLeave = ({ organizationId }: Template, { from, to, deadline }: Period, only?: UserId) =>
+    staff.onLeave(organizationId, { from, to: Math.min(to, deadline) }, only)
+  /** Who wrote for each period, and who didn't though they are among its writers. */
+  const writtenIn = (template: Stored<Template>, follows: (userId: UserId) => boolean = () => true) => {
     const missing = templates.missing(template)
-    return periods.map(period => {
+    return (period: Period) => {
       const written = writtenFor(template, period)
       const authors = new Map(
         reports
           .sums(['userId'], [], written)
           .flatMap(({ userId, count }) => (follows(userId) ? [[userId, count]] : [])),
       )
-      const owing = missing(period).filter(userId => follows(userId) && !authors.has(userId))
-      const away = owing.length ? onLeave(template, period) : undefined
-      return { period, written, authors, missing: owing.filter(userId => !away?.has(userId)) }
-    })
+      const silent = missing(period).filter(userId => follows(userId) && !authors.has(userId))
+      return { period, written, authors, silent }
+    }
   }
-  const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: UserId) => boolean) =>
-    cyclesOf(template, [period], follows)[0]
+  /** Who wrote for a period, and who owed it. */
+  const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: UserId) => boolean) => {
+    const { silent, ...found } = writtenIn(template, follows)(period)
+    const away = silent.length ? onLeave(template, period) : undefined
+    return { ...found, missing: silent.filter(userId => !away?.has(userId)) }
+  }
+  /** The same for pages that show many: some people at a time, and the leave of a period once for all kinds. */
+  const openCycles = (follows: (userId: UserId) => boolean) => {
+    const leaves = new Map<string, ReturnType<typeof onLeave>>()
+    return async (template: Stored<Template>, periods: Period[]) => {
+      const read = writtenIn(template, follows)
+      const cycles = []
+      for (const period of periods) {
+        await nextTurn('who has written reports')
+        const { silent, ...found } = read(period)
+        const key = `${period.from} ${Math.min(period.to, period.deadline)}`
+        if (silent.length && !leaves.has(key)) leaves.set(key, onLeave(template, period))
+        const owes = (userId: UserId) => !leaves.get(key)!.has(userId)
+        const missing = await inTurns('who owes reports', silent, 50, some => some.filter(owes))
+        cycles.push({ ...found, missing })
+      }
+      return cycles
+    }
+  }
   /** Whoever has left the company reads its papers no more. */
   const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: UserId) =>
     receivers.includes(userId) && !staff.leftBy(userId).includes(organizationId)
@@ -192,7 +210,7 @@ export const openReports = (office: Office) => {
     openTemplate,
     itemOf,
     writtenFor,
-    cyclesOf,
+    openCycles,
     onLeave,
     cycleOf,
     mayRead,

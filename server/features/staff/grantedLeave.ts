@@ -41,15 +41,9 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
       return { name, isLimit, leaveUnit, duration }
     })
   /** Beside each limit what is gone of it. */
-  const withTaken = (
-    userId: UserId,
-    organizationId: OrganizationId,
-    { year, rows }: { year: number; rows: LeaveQuota[] },
-  ) =>
+  const withTaken = (userId: UserId, rows: LeaveQuota[], takenBy: ReturnType<typeof staff.leaveTaken>) =>
     rows.map((row, leaveType) =>
-      row.isLimit
-        ? { ...row, taken: staff.leaveTaken(userId, organizationId, { leaveType, year, inDays: row.leaveUnit === 1 }) }
-        : row,
+      row.isLimit ? { ...row, taken: takenBy(userId, { leaveType, inDays: row.leaveUnit === 1 }) } : row,
     )
 
   serve(personnelProfileApi, profileBodies, {
@@ -80,18 +74,18 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
           return rows.then(found => Object.freeze(found) as typeof found)
         })
         if (!everybody.some(({ leaveMembers }) => leaveMembers.some(({ isLimit }) => isLimit))) return everybody
-        return inTurns('leave that everybody has taken', [...everybody], 30, some =>
-          some.map(row => ({
-            ...row,
-            leaveMembers: withTaken(row.employeeVo.id, organizationId, { year, rows: row.leaveMembers }),
-          })),
-        )
+        return inTurns('leave that everybody has taken', [...everybody], 30, some => {
+          const isLimited = some.filter(({ leaveMembers }) => leaveMembers.some(({ isLimit }) => isLimit))
+          const ids = isLimited.map(({ employeeVo }) => employeeVo.id)
+          const takenBy = staff.leaveTaken(ids, organizationId, year)
+          return some.map(row => ({ ...row, leaveMembers: withTaken(row.employeeVo.id, row.leaveMembers, takenBy) }))
+        })
       },
     },
     getLeaveMemberMe(asked) {
       const [organizationId, year] = [asked.here(), yearOf(asked)]
       const rows = rowsOf(quotas.find({ userId: asked.user.id, organizationId, year: { to: year } }, 'year'))
-      return withTaken(asked.user.id, organizationId, { year, rows })
+      return withTaken(asked.user.id, rows, staff.leaveTaken([asked.user.id], organizationId, year))
     },
     setLeaveMemberList: {
       role: manager,
