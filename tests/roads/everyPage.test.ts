@@ -439,6 +439,7 @@ test('each page reads the same in another time zone, says why it lacks something
   }
   const found: string[] = []
   let hasWaited = false
+  let visits = 0
   const walk = async () => {
     const users = await Promise.all([undefined, far, undefined, undefined].map(zone => equippedPhone(state, zone)))
     const [here, abroad, cut, other] = users
@@ -460,6 +461,8 @@ test('each page reads the same in another time zone, says why it lacks something
         })(),
         (async () => [await cut.visit(path, query, soon, 'held'), await cut.cut(soon)] as const)(),
         (async () => {
+          // Two more visits of each page take long.
+          if (!process.env.EVERY_PAGE && visits++ % 3) return []
           await other.visit(path, query, soon, 'long')
           const found = [...(await other.looks()), ...(await other.cramped(false))].map(
             what => `with long names: ${what}`,

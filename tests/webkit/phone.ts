@@ -128,7 +128,7 @@ export const webkitPhones = () => {
                 .find(it => /^${part}\\D/.test(it.innerText))?.click() === undefined`,
           )
         await phone.tap('确定')
-        await phone.sees(moment)
+        await phone.until(moment, `/${moment.replace(' ', ' 周. ')}/.test(document.body.innerText)`)
       },
       async type(field: string, words: string) {
         await phone.tap(field, { kind: 'input, textarea' })
