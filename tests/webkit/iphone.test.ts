@@ -66,7 +66,7 @@ test('a call that comes in rings; the first tap after a start waits for no sound
   await iphone.tap('工作台')
   expect(await shown).toBe('工作台')
   // A number may stand on it.
-  await iphone.tap('', { kind: '.tab-bar button' })
+  await iphone.tap('', { kind: '.tab-bar button:first-child' })
   await iphone.js(`const { start } = AudioBufferSourceNode.prototype
     AudioBufferSourceNode.prototype.start = function (...given) { window.sound = this; return start.apply(this, given) }`)
   await chatWith(caller, '周子昂')

@@ -44,17 +44,14 @@ export const limitLeave = (
   const round = (amount: number) => Math.round(amount * 10) / 10
   staff.leaveTaken = (userIds, organizationId, year) => {
     const filed = new Map<UserId, Filed[]>()
-    for (const application of applications.find({
-      userId: userIds,
-      applicationType: leave,
-      status: [pending, passed],
-    })) {
-      const { userId } = application
+    // By these alone: asked for leave, too, the database would go through everybody's.
+    for (const application of applications.find({ userId: userIds, organizationId })) {
+      const { userId, applicationType, status } = application
+      if (applicationType !== leave || ![pending, passed].includes(status)) continue
       const [from, to] = ['startDate', 'endDate'].map(code =>
         new Date(Number(paramOf(application, code))).getFullYear(),
       )
-      if (application.organizationId === organizationId && from <= year && to >= year)
-        filed.set(userId, [...(filed.get(userId) ?? []), application])
+      if (from <= year && to >= year) filed.set(userId, [...(filed.get(userId) ?? []), application])
     }
     return (userId, { leaveType, inDays }) =>
       round(

@@ -164,10 +164,11 @@ export const openDisk = ({ store, staff, files }: Office) => {
 
     /** Closed entries that don't name somebody; what lies below them is hidden, too. */
     hidden(userId: UserId, spaceIds: RecordId[]) {
+      // Nearly all of all spaces are there: by that index the database would go through them.
       const closed = store
         .query<{ id: number; spaceId: RecordId }>(
           `SELECT id, data ->> 'spaceId' spaceId FROM ${entries.table}
-           WHERE data ->> 'spaceId' IN (SELECT value FROM json_each(?)) AND data ->> 'isClosed' = 1 AND data ->> 'removed' IS NULL
+           WHERE data ->> 'spaceId' IN (SELECT value FROM json_each(?)) AND data ->> 'isClosed' = 1 AND +(data ->> 'removed') IS NULL
              AND data ->> 'creatorId' <> ? AND NOT EXISTS (SELECT 1 FROM json_each(data, '$.members') WHERE value = ?)`,
         )
         .all(JSON.stringify(spaceIds), userId, userId)

@@ -58,7 +58,7 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
           const people = staff.people(organizationId)
           const placeName = staff.placeNames(people)
           const unset = rowsOf([])
-          const rows = inTurns('everybody’s leave', [...people], 1000, some =>
+          const rows = inTurns('everybody’s leave', [...people], 300, some =>
             some.map(person => ({
               employeeVo: {
                 id: person.userId,
@@ -74,7 +74,7 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
           return rows.then(found => Object.freeze(found) as typeof found)
         })
         if (!everybody.some(({ leaveMembers }) => leaveMembers.some(({ isLimit }) => isLimit))) return everybody
-        return inTurns('leave that everybody has taken', [...everybody], 30, some => {
+        return inTurns('leave that everybody has taken', [...everybody], 10, some => {
           const isLimited = some.filter(({ leaveMembers }) => leaveMembers.some(({ isLimit }) => isLimit))
           const ids = isLimited.map(({ employeeVo }) => employeeVo.id)
           const takenBy = staff.leaveTaken(ids, organizationId, year)

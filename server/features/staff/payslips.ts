@@ -185,7 +185,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
         const everybody = payees(organizationId)
         const placeName = staff.placeNames(everybody)
         const wanted = everybody.filter(({ userId }) => !one || userId === one)
-        return inTurns('everybody’s pay', wanted, 1000, some => {
+        return inTurns('everybody’s pay', wanted, 250, some => {
           const userIds = some.map(({ userId }) => userId)
           const known = new Map(drafts.find({ organizationId, userId: userIds }).map(draft => [draft.userId, draft]))
           const last = new Map(
