@@ -5,8 +5,7 @@ import { alerts, logIn, phones, says, top } from '../phone'
 // Each test has an account of its own: a second phone would end the first.
 const { as, phone } = phones({ worker: true, moving: true })
 
-const tab = (page: Page, name: string) =>
-  page.getByRole('button', { name }).and(page.locator('.tab-bar button'))
+const tab = (page: Page, name: string) => page.getByRole('button', { name }).and(page.locator('.tab-bar button'))
 const settings = async (page: Page) => {
   await tab(page, '个人中心').click()
   await page.getByText('设置', { exact: true }).click()
