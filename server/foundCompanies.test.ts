@@ -43,6 +43,7 @@ test.each([
     it: 'a holding that was named in second place moves up once it is named first',
     settings: ['剧院', '剧院; 集团; 酒店', '集团; 剧院; 酒店'],
     tree: ['集团 < undefined', '剧院 < 集团', '酒店 < 集团'],
+    told: '集团 now stands above 剧院 and the other companies',
   },
   {
     it: 'a changed name founds no second company, and says what to do',
@@ -91,6 +92,14 @@ test.each([
   const done = await starts(...settings)
   expect(done.tree).toEqual(tree.sort())
   expect(done.told).toContain(told)
+})
+
+test('a company whose only manager leaves it by this very start has another one at once', async () => {
+  const office = open()
+  await foundCompanies(office)
+  office.staff.addAccount({ mobile: '13933334444' })
+  const settings = { ...office.settings, adminMobile: '13933334444', locked: [`${boss}@我的公司`] }
+  expect(await foundCompanies({ ...office, settings })).toContain('13933334444 now manages 我的公司')
 })
 
 test('who is named as administrator and manages nothing is told who can change that', async () => {

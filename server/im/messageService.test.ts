@@ -497,7 +497,9 @@ test('whom an earlier version left in their groups leaves them with the update; 
   const [{ id, userId, organizationId }] = staff.memberships.find({ userId: before.account(long).id })
   store.sql.exec(`DELETE FROM ${staff.memberships.table} WHERE id = ${id}`)
   kind(store, 'staff change').add({ status: 1, type: departure, date: '2026-01-05', userId, organizationId })
-  store.sql.exec(`DELETE FROM step WHERE name IN ('who has left is in no chat group', 'places left before')`)
+  store.sql.exec(
+    `DELETE FROM step WHERE name IN ('chat groups of companies that people have left', 'places left before')`,
+  )
   await before.close()
   store.close()
 

@@ -21,7 +21,7 @@ const imId = ({ id }: Person) => `u${id}`
 const come = (group: Group, more: Person[]) =>
   group.members.push(...more.sort((one, other) => (imId(one) < imId(other) ? -1 : 1)))
 
-/** Who leaves their last company leaves every group; who leaves one of several, those that only its people are in. */
+/** Who leaves their last company leaves every group; who leaves one of several, those in which all others work for it, and for none that stays. */
 const settle = (book: Book) => {
   const { town, groups } = book
   const gone = town.world.office.staff.left
@@ -34,22 +34,26 @@ const settle = (book: Book) => {
     }))
     .sort((one, other) => one.id - other.id)
   if (!gone.length) return book
+  const left = new Set(
+    town.world.office.staff.left
+      .find()
+      .filter(({ id }) => id <= book.seen)
+      .map(({ userId, organizationId }) => `${userId} ${organizationId}`),
+  )
   book.seen = gone.at(-1)!.id
   const works = new Map<Person, Company[]>(town.people.map(person => [person, [...town.companiesOf(person)]]))
   for (const { person, company } of gone) if (!works.get(person)!.includes(company)) works.get(person)!.push(company)
   for (const { person, company } of gone) {
     const stays = works.get(person)!.filter(other => other !== company)
     works.set(person, stays)
-    const isThere = (other: Person) => works.get(other)!.includes(company)
-    const isNear = (other: Person) => works.get(other)!.some(own => stays.includes(own))
+    left.add(`${person.id} ${company.id}`)
+    const isOpen = (home: Company) => stays.includes(home) || !left.has(`${person.id} ${home.id}`)
     for (const group of groups) {
       const others = group.members.filter(member => member !== person)
       if (others.length === group.members.length) continue
       const isOwn = group.owner === person
-      const isOver = isOwn
-        ? others.every(isThere) && !others.every(isNear)
-        : isThere(group.owner) && !isNear(group.owner)
-      if (stays.length && !isOver) continue
+      const homes = town.companies.filter(home => others.every(other => works.get(other)!.includes(home)))
+      if (stays.length && (!homes.length || !others.length || homes.some(isOpen))) continue
       group.members = others
       if (isOwn) group.owner = others.find(town.isHere) ?? others[0]
     }

@@ -60,6 +60,8 @@ const former = [
   'days at another company',
   'days that no clock tells of',
   'days after the last one',
+  'who has left is in no chat group',
+  'trials that nobody ended',
 ]
 
 /** Thousands of usual records, or a page of those that name thousands of people: no list that a page shows is longer. */

@@ -36,11 +36,9 @@ export const fileRights = ({ store, staff }: { store: Store; staff: Staff }) => 
       if (file.secret) return !!businesses.get(file.bizCode)?.opens(file, userId)
       if (file.userId === userId) return true
       if (!staff.worksHere(userId)) return false
-      const left = staff.leftBy(userId)
-      const hasLeft = (id?: RecordId) =>
-        !!left.length && left.includes((id && companyOf(store, id)) || (file.organizationId ?? 0))
+      const isOpen = (id?: RecordId) => staff.isOpenTo(userId, (id && companyOf(store, id)) || file.organizationId)
       const records = holding(store, file.key)
-      return records.length ? records.some(id => rights.reads(userId, id) ?? !hasLeft(id)) : !hasLeft()
+      return records.length ? records.some(id => rights.reads(userId, id) ?? isOpen(id)) : isOpen()
     },
     /** Forms take back what they have brought. */
     mayDelete: (file: Attachment) => !file.secret || rights.mayEnd(file),

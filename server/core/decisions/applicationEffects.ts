@@ -37,14 +37,21 @@ interface Effect {
   apply?(application: Stored<Filed>, by: UserId): void
   /** Its day isn't over yet: it takes effect later. */
   isUnderWay?(application: Stored<Filed>): boolean
-  /** How the applicant takes back what has been agreed, as long as they may; a refusal leaves all as it is. */
+  /** How what has been agreed is taken back, as long as it may; a refusal leaves all as it is. */
   recall?(application: Stored<Filed>): (() => void) | undefined
+  /** Who may do so; without it only whoever filed it. */
+  mayRecall?(application: Stored<Filed>, by: UserId): boolean
 }
 
 /** What the approval of an application does, by its type: each feature says it for its own. */
 export const openApplicationEffects = () => {
   const effects = new Map<number, Effect[]>()
   const of = (type: number) => effects.get(type) ?? []
+  const mayRecall = (application: Stored<Filed>, by: UserId) => {
+    const own = of(application.applicationType).filter(({ recall }) => recall)
+    const may = own.map(effect => effect.mayRecall?.(application, by) ?? application.userId === by)
+    return !!may.length && may.every(Boolean)
+  }
   return {
     on(type: number, effect: Effect) {
       effects.set(type, [...of(type), effect])
@@ -61,8 +68,11 @@ export const openApplicationEffects = () => {
       of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
     isUnderWay: (application: Stored<Filed>) =>
       of(application.applicationType).some(({ isUnderWay }) => isUnderWay?.(application)),
-    recall(application: Stored<Filed>) {
-      const all = of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])
+    mayRecall,
+    recall(application: Stored<Filed>, by: UserId) {
+      const all = mayRecall(application, by)
+        ? of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])
+        : []
       return all.length ? () => all.forEach(undo => undo()) : undefined
     },
   }

@@ -8,7 +8,7 @@ interface Left extends Membership {
   time: number
   /** What they held and is still to be seen to: it failed. */
   undone?: string[]
-  /** The operator's setting that has closed it; it opens again without that. */
+  /** Earlier versions closed places, with all that people held there, for as long as this line of the operator's stood. */
   closedBy?: string
 }
 
@@ -25,10 +25,12 @@ export const openLeaving = (store: Store, worksFor: (userId: UserId, organizatio
   }
   return {
     left,
-    leave: (place: Membership) => seeTo(left.add({ ...place, time: Date.now() }), fates.keys()),
-    /** What they held stays theirs; only the chats of that company go on without them. */
-    close: (place: Membership, closedBy: string) =>
-      seeTo(left.add({ ...place, time: Date.now(), closedBy }), ['chat groups']),
+    /** Who never worked there is forgotten: nobody owes them anything. */
+    leave(place: Membership, { isRemembered }: { isRemembered: boolean }) {
+      const { id } = left.add({ ...place, time: Date.now() })
+      seeTo(left.get(id)!, fates.keys())
+      if (!isRemembered && !left.get(id)!.undone) left.remove(id)
+    },
     /**
      * What becomes of what somebody held in a company that they leave, by what it is called: carried out once, with the
      * end of the membership. Who is only locked out keeps everything.

@@ -1,4 +1,5 @@
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import { formatDate } from '~/model/rules/dates'
 
 /** Somebody's place in one organization. */
 export interface Membership {
@@ -23,5 +24,11 @@ export interface Membership {
   lastDay?: string
   /** It had gone by when it was agreed: they are there until the end of this one. */
   leavesOn?: string
+  /** Nothing is open to them any more; the place ends at midnight, so that a slip can be taken back. */
+  isOver?: boolean
   superiorId?: UserId
 }
+
+/** Until an entry names it, the day on which they joined. */
+export const firstDayOf = ({ firstDay, joined }: Pick<Membership, 'firstDay' | 'joined'>) =>
+  firstDay ?? formatDate(new Date(joined))

@@ -1,6 +1,7 @@
 import type { UserId } from '~/model/records/ids'
 import { plainName } from '~/model/rules/nameSearch'
 import type { Office } from '../office'
+import type { Staff } from './staff'
 
 type Parts = Pick<Office, 'staff' | 'sessions' | 'im'>
 
@@ -13,17 +14,16 @@ export const shutOut = ({ staff, sessions, im }: Parts, userId: UserId) => {
 
 /** Without a number an account is kept, but nobody logs in: the number belongs to whoever gets it next. */
 export const changeNumber = (office: Parts, userId: UserId, mobile = '') => {
-  const { accounts } = office.staff
-  const { mobile: before, formerMobile } = accounts.get(userId)!
+  const { accounts, memberships } = office.staff
+  const { name, mobile: before, formerMobile } = accounts.get(userId)!
+  if (!mobile && memberships.first({ userId })) throw new Error(`${name} works here and needs a number`)
   const changed = accounts.change(userId, { mobile, formerMobile: mobile ? undefined : before || formerMobile })
   shutOut(office, userId)
   return changed
 }
 
 /** Somebody who comes back after their number was free, as their new entry names them. */
-export const comesBack = (office: Parts, mobile: string, name: string) => {
-  const found = office.staff.accounts
+export const formerOwner = ({ accounts }: Staff, mobile: string, name: string) =>
+  accounts
     .find({ formerMobile: mobile }, '-id')
     .find(account => account.isRealName && plainName(account.name) === plainName(name))
-  return found && changeNumber(office, found.id, mobile)
-}

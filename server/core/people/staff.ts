@@ -34,6 +34,17 @@ export interface PersonFile extends Record<string, unknown> {
   userId: UserId
 }
 
+/** Moments are 0 where there is none. */
+export interface LastAtWork {
+  /** Of the clock in this company. */
+  press: number
+  /** Until when a leave, trip or the like had them there. */
+  paper: number
+  /** The working days since then, in any company, on which they were absent. */
+  missed: number
+  mustClock?: boolean
+}
+
 export type Employee = Stored<Membership> & { account: Stored<Account> }
 export type { Placed } from './namesakes'
 
@@ -113,8 +124,9 @@ export const openStaff = (store: Store) => {
     'departmentId',
     'roles[]',
     'heads[]',
+    'status',
   ])
-  const { left, leave, close, whenLeaving, undone } = openLeaving(
+  const { left, leave, whenLeaving, undone } = openLeaving(
     store,
     (userId, organizationId) => !!membership(userId, organizationId),
   )
@@ -133,16 +145,12 @@ export const openStaff = (store: Store) => {
       return followed(places.change(id, hasMoved ? { ...fields, before: { departmentId, until: Date.now() } } : fields))
     },
     remove(id: GivenId) {
-      const gone = places.get(id)
-      if (!gone) return
-      store.atomic(() => {
-        places.remove(id)
-        followed(gone)
-        leave(gone)
-      })
+      const place = places.get(id)
+      if (place) endPlace(place)
     },
   }
   const files = kind<PersonFile>(store, 'person file', ['userId'])
+  const founded = kind<{ name: string; organizationId?: OrganizationId }>(store, 'founded company', ['name'])
   store.steps([
     {
       name: 'leavers keep their accounts',
@@ -151,6 +159,10 @@ export const openStaff = (store: Store) => {
   ])
   const [listeners, movers]: ((userId: UserId) => void)[][] = [[], []]
   const renamed = (userId: UserId) => listeners.forEach(follow => follow(userId))
+  const changed = (userId: UserId) => {
+    movers.forEach(follow => follow(userId))
+    renamed(userId)
+  }
   /** Who works where is read by many lists. */
   const keep = derivedCache(accounts, memberships)
   const placeIds = new Map<OrganizationId, Map<UserId, number>>()
@@ -165,8 +177,11 @@ export const openStaff = (store: Store) => {
   }
   const isActive = (userId: UserId) => accounts.get(userId)?.state === 'active'
 
+  /** Where somebody is at work: what waits for midnight to end is closed to them already. */
+  const openPlaces = (userId: UserId) => memberships.find({ userId }).filter(({ isOver }) => !isOver)
+
   /** The roles that hold in this organization; those of a super administrator hold everywhere. */
-  const rolesOf = (userId: UserId, organizationId?: OrganizationId, own = memberships.find({ userId })): string[] => {
+  const rolesOf = (userId: UserId, organizationId?: OrganizationId, own = openPlaces(userId)): string[] => {
     const everywhere = own.some(member => member.roles.includes(superAdmin)) ? [superAdmin] : []
     const here = own.find(member => member.organizationId === organizationId)
     const heads = here?.heads?.length ? ['ROLE_DEPARTMENT_MANAGER'] : []
@@ -203,10 +218,33 @@ export const openStaff = (store: Store) => {
   }
 
   /** Companies where somebody has worked and does no more. */
-  const leftBy = (userId: UserId) =>
-    [...new Set(left.find({ userId }).map(place => place.organizationId))].filter(
-      id => !membership(userId, id) && !rolesOf(userId).includes(superAdmin),
-    )
+  const leftBy = (userId: UserId) => {
+    const own = openPlaces(userId)
+    const all = [...left.find({ userId }), ...memberships.find({ userId })].map(place => place.organizationId)
+    return rolesOf(userId, undefined, own).includes(superAdmin)
+      ? []
+      : [...new Set(all)].filter(id => !own.some(place => place.organizationId === id))
+  }
+
+  /** The only way out of a company: all that somebody held there goes its way, whoever ends it. */
+  const endPlace = (place: Stored<Membership>, { hasWorked = true } = {}) =>
+    store.atomic(() => {
+      places.remove(place.id)
+      followed(place)
+      leave(place, { isRemembered: hasWorked })
+      changed(place.userId)
+    })
+
+  /**
+   * Whether what belongs to a company is there for somebody: never once they have left it. Guests from a sister company
+   * name their host, and go with their last tie to them.
+   */
+  const isOpenTo = (userId: UserId, organizationId: OrganizationId | null, hostId?: UserId) => {
+    const own = openPlaces(userId).map(place => place.organizationId)
+    if (own.some(id => id === organizationId) || rolesOf(userId).includes(superAdmin)) return true
+    if (!own.length || leftBy(userId).some(id => id === organizationId)) return false
+    return hostId === undefined || hostId === userId || own.some(id => membership(hostId, id))
+  }
 
   /** Everybody who works in the organization, with their account. */
   const people = (organizationId: OrganizationId): readonly Employee[] =>
@@ -297,10 +335,7 @@ export const openStaff = (store: Store) => {
     onChange: (listener: (userId: UserId) => void) => void listeners.push(listener),
     /** What follows from their new state or place belongs to the same transaction. */
     onMove: (listener: (userId: UserId) => void) => void movers.push(listener),
-    changed(userId: UserId) {
-      movers.forEach(follow => follow(userId))
-      renamed(userId)
-    },
+    changed,
     /** Only how they are shown: what they may do, and what waits for them, is as before. */
     renamed,
     /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
@@ -326,33 +361,33 @@ export const openStaff = (store: Store) => {
     onPlace: (follow: (typeof followers)[number]) => void followers.push(follow),
     whenLeaving,
     undone,
-    /** Closes places for as long as the operator's setting names them. */
-    closePlace(place: Stored<Membership>, setting: string) {
-      places.remove(place.id)
-      followed(place)
-      close(place, setting)
+    endPlace,
+    /** Gives back a place that an earlier version had closed for a while. */
+    reopen(userId: UserId, organizationId: OrganizationId): Stored<Membership> | undefined {
+      const closed = left.first({ userId, organizationId, closedBy: { from: '' } })
+      if (!closed) return
+      const { id, time: _time, undone: _undone, closedBy: _closedBy, ...place } = closed
+      left.remove(id)
+      const known = membership(userId, organizationId) ?? memberships.add(place)
+      changed(userId)
+      return known
     },
-    reopenPlaces(settings: string[]) {
-      const over = left
-        .find({ closedBy: { from: '' } }, 'closedBy')
-        .filter(({ closedBy }) => !settings.includes(closedBy!))
-      return over.map(({ id, time: _time, undone: _undone, closedBy: _closedBy, ...place }) => {
-        left.remove(id)
-        if (!membership(place.userId, place.organizationId)) memberships.add(place)
-        return place.userId
-      })
-    },
+    isOpenTo,
+    /** Managers rename companies; the operator's settings go on naming them as they were founded. */
+    companyNamed: (name: string) => organizations.first({ name })?.id ?? founded.first({ name })?.organizationId,
+    /** When somebody was last at work for a company; told by the feature that keeps it. */
+    lastAtWork: (_userId: UserId, _organizationId: OrganizationId): LastAtWork => ({ press: 0, paper: 0, missed: 0 }),
 
     membership,
+    openPlaces,
     /** Anybody can get an account; whoever works nowhere is a stranger. */
-    worksHere: (userId: UserId) => !!memberships.first({ userId }),
+    worksHere: (userId: UserId) => !!openPlaces(userId).length,
     isActive,
     rolesOf,
     holders,
 
     organizationsOf: (userId: UserId): Stored<Organization>[] =>
-      memberships
-        .find({ userId })
+      openPlaces(userId)
         .map(member => organizations.get(member.organizationId))
         .filter(found => found !== undefined),
 

@@ -4,7 +4,7 @@ import { versionOf } from '../data/derivedCache'
 import type { Stored } from '../data/records'
 import type { Office } from '../office'
 import { type Account, superAdmin } from '../people/staff'
-import { codes, refuse, refuseWithout } from '../refusal'
+import { codes, Refusal, refuse, refuseWithout } from '../refusal'
 import type { Session } from './sessions'
 
 /** Texts; an absent, empty, "null" or "undefined" value is undefined. */
@@ -37,13 +37,14 @@ const standing = ({ staff }: Office, session: Session, named: OrganizationId | u
   if (known && known.version === version && known.named === named) return known
   const user = staff.accounts.get(session.userId) ?? refuse('登录过期，请重新登录', codes.ended)
   if (user.state === 'disabled') refuse('账号已被禁用', codes.disabled)
-  const places = staff.memberships.find({ userId: user.id })
+  const places = staff.openPlaces(user.id)
   const isEverywhere = staff.rolesOf(user.id, undefined, places).includes(superAdmin)
   const worksFor = (id: OrganizationId | null | undefined) =>
     isEverywhere || places.some(place => place.organizationId === id)
-  // Whoever has left one of their companies would find every page of it empty.
-  if (session.organizationId && !worksFor(session.organizationId)) refuse('您已离职请重新登录', codes.left)
   const organizationId = worksFor(named) ? named : undefined
+  // Whoever has left one of their companies would find every page of it empty: the app goes on in another one.
+  if (!organizationId && session.organizationId && !worksFor(session.organizationId))
+    throw new Refusal('您已离职请重新登录', codes.left, places[0] && { organizationId: places[0].organizationId })
   const found = { version, named, user, organizationId, roles: staff.rolesOf(user.id, organizationId, places) }
   if (version !== undefined) standings.set(session, found)
   return found
@@ -90,7 +91,8 @@ export const whoAsks = (
   const { user, organizationId, roles } = standing(office, session, named)
   if (!anybody && !office.staff.worksHere(user.id)) refuse('当前账号没有组织机构', codes.noRight)
   const isMember = (id: OrganizationId) =>
-    !!office.staff.membership(user.id, id) || office.staff.rolesOf(user.id).includes(superAdmin)
+    office.staff.openPlaces(user.id).some(place => place.organizationId === id) ||
+    office.staff.rolesOf(user.id).includes(superAdmin)
   const belongs = (id: unknown) => (isMember(Number(id)) ? Number(id) : refuse('您不属于该组织机构', codes.noRight))
   const needs = (...wanted: string[]) => {
     if (!wanted.some(role => roles.includes(role))) refuseWithout(...wanted)

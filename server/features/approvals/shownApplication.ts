@@ -9,7 +9,7 @@ import type { Office } from '../../core/office'
 import type { Applications } from './applicationChains'
 
 /** An application as its readers have it. */
-export const openShownApplications = ({ staff }: Pick<Office, 'staff'>, chain: Applications) => {
+export const openShownApplications = ({ staff, applicationEffects }: Office, chain: Applications) => {
   const shown = (record: Stored<Filed>, userId: UserId): ApplicationRecord => {
     const {
       turn: _,
@@ -35,7 +35,9 @@ export const openShownApplications = ({ staff }: Pick<Office, 'staff'>, chain: A
 
   const open = ({ user }: Pick<Asked, 'user'>, id: GivenId) => {
     const record = chain.records.get(id) ?? refuse('申请不存在', codes.notFound)
-    return chain.maySee(record, user.id) ? record : refuse('权限不足', codes.noRight)
+    // Who may take it back has to read it first.
+    const isOpen = chain.maySee(record, user.id) || applicationEffects.mayRecall(record, user.id)
+    return isOpen ? record : refuse('权限不足', codes.noRight)
   }
 
   return { shown, open }

@@ -1,4 +1,5 @@
 import { applicationApi } from '~/model/api'
+import type { UserId } from '~/model/records/ids'
 import { leave, signedDocument } from '~/model/rules/applicationTypes'
 import { applications, kindOf, templateFields } from '~/model/rules/applicationForms'
 import { getDate, getFormattedDate } from '~/model/rules/dates'
@@ -22,10 +23,10 @@ export const serveDecisions = (
 ) => {
   const { files, applicationEffects } = office
   const { records } = chain
-  const recallOf = (record: Stored<Filed>) => {
+  const recallOf = (record: Stored<Filed>, by: UserId) => {
     // What a company has agreed with somebody who has left it stays.
-    const isThere = record.organizationId && office.staff.membership(record.userId, record.organizationId)
-    return record.status === passed && isThere ? applicationEffects.recall(record) : undefined
+    const hasLeft = record.userId === by && !office.staff.membership(by, record.organizationId ?? 0)
+    return record.status === passed && !hasLeft ? applicationEffects.recall(record, by) : undefined
   }
 
   /** Numbers count anew each day. */
@@ -99,14 +100,14 @@ export const serveDecisions = (
       const now = isCounted ? applicationEffects.fill(record) : {}
       return {
         ...shown({ ...record, ...now }, user.id),
-        ...(record.userId === user.id && recallOf(record) ? { mayRecall: true } : {}),
+        ...(recallOf(record, user.id) ? { mayRecall: true } : {}),
       }
     },
     auditPass: decide(passed),
     auditReject: decide(rejected),
     applicationRevoke({ params, user }) {
       const record = records.get(params.id)
-      const recall = record?.userId === user.id ? recallOf(record) : undefined
+      const recall = record && recallOf(record, user.id)
       if (record && recall) {
         recall()
         chain.recalled(record)

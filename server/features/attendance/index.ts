@@ -15,6 +15,7 @@ import { serveRecords } from './attendanceRecords'
 import { serveOwnRule } from './ownClockRule'
 import { serveClockIn } from './clockIn'
 import { openPlans } from './unplannedDays'
+import { openLastAtWork } from './lastAtWork'
 import { openWholeLeave } from './wholeLeave'
 
 /** By which rules people clock in, and what becomes of their days. */
@@ -23,6 +24,7 @@ export default (context: FeatureContext) => {
   const rules = openRules(office)
   keepHeirs(office.staff, rules)
   const days = openDays(office, rules)
+  office.staff.lastAtWork = openLastAtWork(office, rules)
   office.staff.onLeave = openWholeLeave(office, days)
   const applications = bindApplications(office, rules, days)
   limitLeave(office, applications, days)

@@ -1,62 +1,24 @@
-import type { OrganizationId, UserId } from '~/model/records/ids'
-import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
 import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
-import { dayAfter } from '~/model/rules/dayMinutes'
-import { passed, pending } from '~/model/rules/decisionStates'
-import { noDepartment } from '~/model/rules/departmentTree'
-import { isMobile } from '~/model/rules/mobileNumbers'
-import { isName, plainName } from '~/model/rules/nameSearch'
-import { noticeTypes } from '~/model/rules/noticeTypes'
-import { fullTime, permanent } from '~/model/rules/personnelFileFields'
-import type { FeatureContext } from '../../core/featureContext'
+import { passed, pending, rejected } from '~/model/rules/decisionStates'
+import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { fullTime, intern, onTrial, permanent } from '~/model/rules/personnelFileFields'
+import type { Stored } from '../../core/data/records'
+import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Step } from '../../core/decisions/whoDecides'
-import { chosenIn, dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
-import { kind, type Stored } from '../../core/data/records'
-import { changeNumber, comesBack } from '../../core/people/phoneNumbers'
+import type { FeatureContext } from '../../core/featureContext'
+import { daysAt } from '../../core/jobs/scheduledJobs'
+import { firstDayOf, type Membership } from '../../core/people/membership'
 import { refuse } from '../../core/refusal'
-import { freeNumbersOfLeavers } from './freedNumbers'
-import type { JoinRequests } from './joinRequests'
-
-/** An approved entry, regularisation, transfer or departure, until its day. */
-interface Change {
-  type: number
-  date: string
-  applicationId: number
-  userId: UserId
-  organizationId: OrganizationId
-  approvers: number[]
-  /** An entry to which somebody agreed who may let people in; they may hold another post on its day. */
-  isGranted?: boolean
-  /** An entry of somebody who works for another company: nobody takes them from there unasked. */
-  offeredTo?: number
-  offeredUntil?: string
-  /** The departure that it put off, or brought forward: it holds again if this one is taken back. */
-  replaced?: Change
-  status: number
-}
-/** So many days an offer stands, and somebody is waited for. */
-const patience = 90
-const days: Record<number, string> = {
-  [entry]: 'joinDate',
-  [regular]: 'toRegularWorker',
-  [transfer]: 'transferDate',
-  [departure]: 'leaveOfficeDate',
-}
-
-/** Who lets somebody in knows who they are. */
-const vouchedAs = (application: Filed) => ({
-  name: paramOf(application, 'employeeName'),
-  isRealName: 1,
-  isVouched: true,
-})
+import { type Change, dayOf, openAgreedChanges } from './agreedChanges'
+import { openEntries } from './entries'
+import { type JoinRequests, maybeOnTrial } from './joinRequests'
 
 /** What approved applications change in who works where, on the day that they name. */
 export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, people: JoinRequests) => {
-  const { joins, letIn, welcome, requests, settle, passOn, leave: endRequests } = people
   const { staff, store, applicationEffects, notices, scheduledJobs } = office
   const { accounts, departments, memberships, membership } = staff
-  const changes = kind<Change>(store, 'staff change', ['status date', 'offeredTo organizationId'])
-  const applications = kind<Filed>(store, 'application')
+  const agreed = openAgreedChanges(office)
+  const { changes, applications, today, tell, departmentIn, superiorIn, leaveOpen, letsIn } = agreed
   store.steps([
     {
       name: 'places left before',
@@ -78,167 +40,51 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       },
     },
     {
-      name: 'names that entries gave',
+      name: 'places closed for a while',
       run() {
-        for (const { applicationId, organizationId } of changes.find({ status: passed, type: entry })) {
-          const application = applications.get(applicationId)
-          const account = application && accounts.first({ mobile: paramOf(application, 'mobile') })
-          if (account && !account.isRealName && membership(account.id, organizationId))
-            accounts.change(account.id, vouchedAs(application))
-        }
+        // Their departure found nobody there.
+        for (const { userId, organizationId, time } of staff.left.find({ closedBy: { from: '' } }, 'closedBy'))
+          for (const { id, type, date } of changes.find({ userId, organizationId, status: passed }))
+            if (type === departure && date >= formatDate(new Date(time))) changes.change(id, { status: pending })
       },
     },
   ])
+  const entries = openEntries(office, people, agreed)
 
-  const tell = (organizationId: OrganizationId, name: string, others: number[] = []) =>
-    notices.send([...staff.deciders(organizationId).userIds, ...others], {
-      typeCode: 'NOTICE',
-      name,
-      asks: false,
-      approvalType: noticeTypes.news,
-      organizationId,
-      params: { createTime: Date.now() },
-    })
-
-  /** Earlier forms sent names alone: only one that is there once says who is meant. */
-  const only = <T>(found: T[]) => (found.length === 1 ? found[0] : undefined)
-  /** `null`: directly under the organization; `undefined`: there is no such department. */
-  const departmentIn = (application: Filed, code: string) => {
-    const [organizationId, name, id] = [
-      application.organizationId!,
-      paramOf(application, code),
-      chosenIn(application, code),
-    ]
-    if (name === noDepartment) return null
-    const found = id ? departments.get(id) : only(departments.find({ organizationId, name }))
-    return found?.organizationId === organizationId ? found.id : undefined
-  }
-  const superiorIn = (application: Filed, code: string) => {
-    const [people, name, id] = [
-      staff.people(application.organizationId!),
-      paramOf(application, code),
-      chosenIn(application, code),
-    ]
-    return (
-      id
-        ? people.find(({ userId }) => userId === id)
-        : name
-          ? only(people.filter(({ account }) => account.name === name))
-          : undefined
-    )?.userId
-  }
-  /** What an approval couldn't settle is left to the managers. */
-  const leaveOpen = (
-    application: Filed,
-    event: string,
-    { department, superior }: { department: string; superior: string },
-  ) => {
-    for (const [code, found, what] of [
-      [department, departmentIn, '部门'],
-      [superior, superiorIn, '直属上级'],
-    ] as const) {
-      const name = paramOf(application, code)
-      if (name && found(application, code) === undefined)
-        tell(application.organizationId!, `${event}，但未找到${what}“${name}”，请手动设置`)
-    }
-  }
-
-  /** Any colleague may be named as approver: only managers and HR settle who works where. */
-  const letsIn = (organizationId: OrganizationId) => (id: number) =>
-    staff.runs(id, organizationId)(organizationId) || staff.rolesOf(id, organizationId).includes('ROLE_HUMAN_MANAGER')
-
-  /** What people tell of themselves stays theirs. */
-  const accountOf = (application: Filed) => {
-    const mobile = paramOf(application, 'mobile')
-    const name = paramOf(application, 'employeeName')
-    const known = accounts.first({ mobile }) ?? comesBack(office, mobile, name)
-    if (known) return known
-    const made = staff.addAccount({ mobile, name })
-    staff.changeFile(made.id, { gender: paramOf(application, 'gender') === '1' ? 1 : 0 })
-    return made
-  }
-
-  const offer = (offeredTo: UserId, id: number) => {
-    const offeredUntil = dayAfter(getFormattedDate(), patience)
-    const { organizationId } = changes.change(id, { isGranted: true, offeredTo, offeredUntil })
-    const { name: companyName } = staff.organizations.get(organizationId)!
-    notices.send([offeredTo], {
-      typeCode: 'NOTICE',
-      name: `${companyName}已同意您入职，提交加入申请后生效`,
-      asks: true,
-      until: readMoment(`${offeredUntil} 23:59:59`).getTime(),
-      linkId: id,
-      params: { isOffer: true, companyName, createTime: Date.now() },
-    })
-  }
-
-  const enter = (change: Stored<Change>, application: Stored<Filed>) => {
-    const { organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date, offeredTo } = change
-    const param = (code: string) => paramOf(application, code)
-    const { id, isRealName } = accounts.get(offeredTo) ?? accountOf(application)
-    const departmentId = departmentIn(application, 'department')
-    const place = {
-      departmentId: departmentId ?? null,
-      position: param('position'),
-      employeeType: Number(param('employeeType')),
-      firstDay: date,
-      superiorId: superiorIn(application, 'directSuperior'),
-    }
-    if (isGranted) {
-      if (!people.isFree(id, organizationId)) return offer(id, change.id)
-      // Whoever has looked in before their first day is still called by their number.
-      if (!isRealName) accounts.change(id, vouchedAs(application))
-      const isNew = !membership(id, organizationId)
-      letIn(id, organizationId, place)
-      if (isNew) welcome(id, organizationId)
-      leaveOpen(application, `${param('employeeName')}已入职`, { department: 'department', superior: 'directSuperior' })
-    } else if (!membership(id, organizationId)) {
-      const isOwn = people.hasAsked(id, organizationId)
-      const asked = joins.ask({
-        what: 'organization',
-        userId: id,
-        organizationId,
-        departmentId: null,
-        originalName: '',
-        nowName: staff.organizations.get(organizationId)!.name,
-        status: pending,
-        created: Date.now(),
-      })
-      requests.change(asked.id, isOwn ? { place } : { place, entryId: change.id })
-    }
-  }
-
-  people.enter = entryId => {
-    const change = changes.change(entryId, { isGranted: true })
-    const application = applications.get(change.applicationId)
-    if (application) enter(change, application)
-  }
-
-  const leave = ({ userId, organizationId }: Pick<Change, 'userId' | 'organizationId'>) => {
-    const place = membership(userId, organizationId)
-    if (!place) return
-    memberships.remove(place.id)
-    endRequests(place)
+  staff.whenLeaving('requests and changes to come', place => {
+    const { userId, organizationId } = place
+    people.leave(place)
     // Should they come back, an old transfer doesn't follow them.
-    for (const { id, type } of changes.find({ status: pending, userId, organizationId }))
+    for (const { id, type } of changes.find({ userId, organizationId, status: pending }))
       if (type !== entry) changes.remove(id)
     for (const { id } of memberships.find({ organizationId, superiorId: userId }))
       memberships.change(id, { superiorId: undefined })
-    staff.changed(userId)
-  }
+  })
+  staff.whenLeaving('places beside it', ({ userId, organizationId }) => {
+    const left = staff.organizations.get(organizationId)!.name
+    for (const { organizationId: other, departmentId, firstDay, roles } of memberships.find({ userId }))
+      // They had joined it for its rooms, or are about to work there: only its managers know.
+      if (!departmentId && !firstDay && !roles.length)
+        tell(other, `${staff.nameOf(userId)}已离开${left}，在本组织机构中尚无部门，请确认是否保留`)
+  })
 
   const carryOut = (change: Stored<Change>) => {
     changes.change(change.id, { status: passed })
     const application = applications.get(change.applicationId)
     if (!application) return
     const { type, userId, organizationId } = change
-    if (type === entry) return enter(change, application)
-    if (type === departure) return leave(change)
-    const place = membership(userId, organizationId)
+    if (type === entry) return entries.enter(change, application)
+    const place = membership(userId, organizationId) ?? (type === departure && staff.reopen(userId, organizationId))
     if (!place) return
-    if (type === regular) return void memberships.change(place.id, { status: permanent })
+    if (type === departure) return staff.endPlace(place)
+    changes.change(change.id, { was: { ...place, on: today() } })
+    if (type === regular) {
+      // Nobody is taken on for good as an intern.
+      const employeeType = place.employeeType === intern ? fullTime : place.employeeType
+      return void memberships.change(place.id, { status: permanent, employeeType })
+    }
     const departmentId = departmentIn(application, 'newDepartment')
-    if (departmentId) settle(place)
+    if (departmentId) people.settle(place)
     const superiorId = superiorIn(application, 'newDirectSuperior')
     memberships.change(place.id, {
       // The superior of before isn't theirs any more: unless one is named, the new department's head is.
@@ -248,7 +94,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       ...(superiorId ? { superiorId } : {}),
       ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
     })
-    if (departmentId !== undefined && departmentId !== place.departmentId) passOn(place.heads ?? [])
+    if (departmentId !== undefined && departmentId !== place.departmentId) people.passOn(place.heads ?? [])
     leaveOpen(application, `${accounts.get(userId)?.name}已调动`, {
       department: 'newDepartment',
       superior: 'newDirectSuperior',
@@ -256,55 +102,30 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     staff.changed(userId)
   }
 
-  const openOffers = (userId: UserId, organizationId: OrganizationId) =>
-    changes.find({ offeredTo: userId, organizationId, offeredUntil: { from: getFormattedDate() } }, '-id')
-  const offersOf = (application: Filed) => {
-    const offered = application.applicationType === entry && accounts.first({ mobile: paramOf(application, 'mobile') })
-    return offered ? openOffers(offered.id, application.organizationId!) : []
+  /** It was a slip: they stand where they stood before, and head what nobody else heads since. */
+  const putBack = ({ id }: Stored<Change>, { userId, organizationId, heads = [], ...was }: Membership) => {
+    const place = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
+    const { departmentId, position, employeeType, status, firstDay, superiorId } = was
+    const free = heads.filter(department => !memberships.first({ heads: { has: department } }))
+    memberships.change(place.id, {
+      ...{ departmentId, position, employeeType, status, firstDay, superiorId },
+      heads: free,
+    })
+    changes.remove(id)
+    people.passOn(free)
+    staff.changed(userId)
   }
+  const isLatest = ({ id, userId, organizationId }: Stored<Change>) =>
+    changes.first({ userId, organizationId, status: passed }, '-id')?.id === id
 
-  people.offers = (userId, organizationId) => {
-    const [offer] = openOffers(userId, organizationId)
-    const application = offer && applications.get(offer.applicationId)
-    return (
-      application &&
-      (() => {
-        enter(offer, application)
-        changes.changeAll({ offeredTo: userId, organizationId }, { offeredUntil: '' })
-      })
-    )
+  const isUnderWay = ({ applicationId }: Change) => {
+    const application = applications.get(applicationId)
+    return !!application && applicationEffects.isUnderWay(application)
   }
-
-  /** Let in by a wrong number, or stayed away: whoever has never come can't file that they leave. */
-  const neverCame = (application: Filed) => {
-    const known = application.applicationType === entry && accounts.first({ mobile: paramOf(application, 'mobile') })
-    const place = known && membership(known.id, application.organizationId!)
-    if (!place || place.joined < Date.now() - patience * 86_400_000 || office.knownNetworks.lastOf(known.id)) return
-    const own = { userId: known.id, organizationId: place.organizationId }
-    return () => {
-      // Nor were they ever absent.
-      memberships.change(place.id, { lastDay: dayAfter(formatDate(new Date(place.joined)), -1) })
-      leave(own)
-      // Nobody owes them anything.
-      for (const { id, undone } of staff.left.find(own)) if (!undone) staff.left.remove(id)
-      // The number may be that of the next newcomer.
-      if (!staff.worksHere(known.id)) changeNumber(office, known.id)
-    }
-  }
-
-  const today = () => formatDate(new Date(scheduledJobs.now()))
   /** The last day is still a working one, with its night. */
-  const isWorking = ({ date, applicationId }: Change) => {
-    const application = applications.get(applicationId)
-    return date >= today() || (!!application && applicationEffects.isUnderWay(application))
-  }
-
-  /** Who comes back the day after their last one has to be gone first. */
-  const isStillLeaving = ({ date, applicationId }: Change) => {
-    const application = applications.get(applicationId)
-    const userId = application && accounts.first({ mobile: paramOf(application, 'mobile') })?.id
-    return !!userId && changes.find({ status: pending, type: departure, userId }).some(leaves => leaves.date < date)
-  }
+  const isWorking = (change: Change) => change.date >= today() || isUnderWay(change)
+  const leavesBefore = (userId: Change['userId'], date: string) =>
+    changes.find({ userId, status: pending, type: departure }).some(leaves => leaves.date < date)
 
   staff.coming = organizationId =>
     changes
@@ -320,38 +141,22 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         return who && departmentId !== undefined ? [{ userId: who, departmentId }] : []
       })
 
-  /** As it was typed, also where it had gone by. */
-  const noteLastDay = ({ userId, organizationId }: Change, agreed?: Change) => {
+  /** As it was typed, also where it had gone by: then nothing is open to them from now on. */
+  const noteLastDay = ({ userId, organizationId }: Change, last?: Change) => {
     const place = membership(userId, organizationId)
-    const application = agreed && applications.get(agreed.applicationId)
-    const lastDay = agreed && ((application && dayIn(application, days[departure])) ?? agreed.date)
-    const leavesOn = lastDay && lastDay < agreed.date ? agreed.date : undefined
-    if (place) memberships.change(place.id, { lastDay, leavesOn })
+    if (!place) return
+    const application = last && applications.get(last.applicationId)
+    const lastDay = last && ((application && dayOf(application)) ?? last.date)
+    const leavesOn = lastDay && lastDay < last.date ? last.date : undefined
+    const isOver = (leavesOn && !isUnderWay(last!)) || undefined
+    memberships.change(place.id, { lastDay, leavesOn, isOver })
+    if (isOver !== place.isOver) staff.changed(userId)
   }
 
   /** Without one nobody is let in any more, and nobody can name another. */
   const isLastManager = ({ userId, organizationId }: Pick<Filed, 'userId' | 'organizationId'>) => {
     const all = organizationId ? staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER') : []
     return all.includes(userId) && !all.some(id => id !== userId && !membership(id, organizationId!)?.lastDay)
-  }
-  /** Operators hand numbers out again: whoever gets one mustn't become the person who had it before. */
-  const refuseOthersNumber = (application: Filed, mobile: string) => {
-    const known = accounts.first({ mobile })
-    const place = known && application.organizationId && membership(known.id, application.organizationId)
-    if (place && (place.departmentId || place.firstDay)) refuse(`${known.name}已在职`)
-    if (known && !place && plainName(known.name) !== plainName(paramOf(application, 'employeeName'))) {
-      const userId = known.id
-      if (staff.left.first({ userId, organizationId: application.organizationId ?? 0 }))
-        refuse(`该手机号曾属于已离职的${known.name}，请先由系统管理员释放`)
-      // Who works elsewhere is asked first.
-      if (!staff.worksHere(userId)) {
-        if (staff.left.first({ userId })) refuse('该手机号曾属于离职人员，请先由系统管理员释放')
-        if (known.isRealName) refuse('姓名与该手机号的实名认证不符，请核对')
-      }
-    }
-    const company = staff.organizations.get(application.organizationId ?? 0)?.name
-    if ([mobile, `${mobile}@${company}`].some(it => office.settings.locked?.includes(it)))
-      refuse('该手机号已停用，请先由系统管理员恢复')
   }
   const isMisnamed = ({ id, value }: Filed['params'][number]) =>
     !!id && id > 0 && (accounts.get(id) ?? departments.get(id))?.name !== value
@@ -364,15 +169,12 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         // Approvers read the name, the office goes by the id.
         if (application.status === pending && application.params.some(isMisnamed))
           refuse('所选人员或部门已变更，请重新选择')
-        if (type !== entry) return
-        const mobile = paramOf(application, 'mobile')
-        if (!isMobile(mobile)) refuse('请输入正确的手机号')
-        if (!isName(paramOf(application, 'employeeName'))) refuse('请输入姓名')
-        refuseOthersNumber(application, mobile)
+        if (type === entry) entries.check(application)
       },
-      // For an entry they are asked whether to let the newcomer in.
-      awaits({ userId, organizationId, steps }) {
-        if (type === entry || !organizationId) return false
+      awaits(application) {
+        const { userId, organizationId, steps } = application
+        // For the entry of a newcomer they are asked whether to let them in.
+        if (!organizationId || (type === entry && !entries.isOfColleague(application))) return false
         const isGranted = steps.some(
           step =>
             !step.isCopy && step.result === passed && step.userId !== userId && letsIn(organizationId)(step.userId),
@@ -380,82 +182,87 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         return !isGranted && staff.deciders(organizationId).userIds.some(id => id !== userId)
       },
       apply(record) {
-        if (!record.organizationId) return
-        const day = dayIn(record, days[type]) ?? getFormattedDate()
+        const { userId, organizationId } = record
+        if (!organizationId) return
+        const day = dayOf(record) ?? getFormattedDate()
         const approvers = record.steps
           .filter((step: Step) => !step.isCopy && step.result === passed)
-          .map(({ userId }) => userId)
-        const isGranted = approvers.some(letsIn(record.organizationId))
-        // Who is gone loses their places and functions: a wrong day can still be taken back until midnight.
-        const date = type === departure && day < today() ? today() : day
+          .map(step => step.userId)
+        const isGranted = approvers.some(letsIn(organizationId))
         const change = changes.add({
           type,
-          date,
+          // Who is gone loses their places and functions: a wrong day can still be taken back until midnight.
+          date: type === departure && day < today() ? today() : day,
           applicationId: record.id,
-          userId: record.userId,
-          organizationId: record.organizationId,
+          userId,
+          organizationId,
           approvers,
           isGranted,
           status: pending,
         })
         if (type === departure) {
           // Who leaves later than first agreed stays until then.
-          for (const { id, ...replaced } of changes.find({
-            status: pending,
-            type,
-            userId: record.userId,
-            organizationId: record.organizationId,
-          }))
+          for (const { id, ...replaced } of changes.find({ userId, organizationId, status: pending, type }))
             if (id !== change.id) {
               changes.remove(id)
               changes.change(change.id, { replaced })
             }
           noteLastDay(change, change)
-        }
-        if (type !== departure && day <= getFormattedDate()) carryOut(change)
-        // Their first shifts are planned before they come.
-        else if (type === entry && isGranted) accountOf(record)
+        } else if (day <= getFormattedDate()) carryOut(change)
+        else if (type === entry && isGranted) entries.expect(change, record)
+      },
+      mayRecall(application, by) {
+        const { userId, organizationId } = application
+        if (type === entry) return entries.mayRecall(application, by)
+        // Who has gone by a slip can't say so any more.
+        const isShutOut = type === departure && !!organizationId && membership(userId, organizationId)?.isOver
+        return isShutOut ? letsIn(organizationId)(by) : userId === by
       },
       recall(record) {
-        const waiting = [...changes.find({ status: pending, userId: record.userId }), ...offersOf(record)].find(
-          ({ applicationId }) => applicationId === record.id,
-        )
-        if (!waiting) return neverCame(record)
+        const change = changes.first({ applicationId: record.id })
+        if (!change) return
+        if (change.status !== pending && !entries.isOffered(change)) {
+          if (change.was?.on === today() && isLatest(change)) return () => putBack(change, change.was!)
+          return type === entry ? entries.putOut(change, record) : undefined
+        }
         return () => {
-          changes.remove(waiting.id)
-          notices.withdraw(waiting.id)
+          changes.remove(change.id)
+          notices.withdraw(change.id)
           if (type !== departure) return
-          const { replaced } = waiting
+          const { replaced } = change
           const holds = replaced && replaced.date >= today()
           if (holds) changes.add(replaced)
-          noteLastDay(waiting, holds ? replaced : undefined)
+          noteLastDay(change, holds ? replaced : undefined)
         }
       },
     })
 
-  /** Whose entry is still to come, or waits for them. */
-  freeNumbersOfLeavers(office, () => {
-    const entries = [
-      ...applications.find({ applicationType: entry, status: pending }),
-      ...applications.some(changes.find({ status: pending, type: entry }).map(({ applicationId }) => applicationId)),
-    ]
-    const numbers = new Set(entries.map(application => paramOf(application, 'mobile')))
-    return ({ id, mobile }) =>
-      numbers.has(mobile) ||
-      !!changes.first({ offeredTo: id, offeredUntil: { from: getFormattedDate() } }) ||
-      !!requests.first({ userId: id, status: pending })
-  })
+  /** By itself, unless somebody has asked about it. */
+  const endTrial = (id: number) => () => {
+    const place = memberships.get(id)
+    if (place?.status !== onTrial || maybeOnTrial(firstDayOf(place))) return
+    const { userId, organizationId } = place
+    if (!applications.first({ userId, organizationId, applicationType: regular, status: [pending, rejected] }))
+      memberships.change(id, { status: permanent })
+  }
 
   scheduledJobs.at('staff changes', {
-    *run({ to }) {
+    *run({ from, to }) {
       yield* staff.undone()
+      if (daysAt('00:00', { from, to }).length) yield* memberships.ids({ status: onTrial }).map(endTrial)
       const waits = (change: Change) =>
-        change.type === departure ? isWorking(change) : change.type === entry && isStillLeaving(change)
+        change.type === departure
+          ? isWorking(change)
+          : change.type === entry && entries.isStillLeaving(change, leavesBefore)
       for (const { id } of changes.find({ status: pending, date: { to: formatDate(new Date(to)) } }, 'date'))
         yield () => {
           // Who has just left takes their other changes along.
           const change = changes.get(id)
-          if (change?.status === pending && !waits(change)) carryOut(change)
+          if (change?.status !== pending) return
+          if (!waits(change)) return carryOut(change)
+          const { leavesOn, isOver } = membership(change.userId, change.organizationId) ?? {}
+          // The night of their last day has ended.
+          if (leavesOn && !isOver && !isUnderWay(change)) noteLastDay(change, change)
         }
     },
   })

@@ -1,6 +1,6 @@
 import type { DepartmentId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { passed, pending } from '~/model/rules/decisionStates'
-import { formatDate } from '~/model/rules/dates'
+import { getFormattedDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { joinTypes, noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
 import { fullTime, onTrial, permanent } from '~/model/rules/personnelFileFields'
@@ -31,9 +31,8 @@ export interface JoinRequest {
   isProject?: boolean
 }
 
-/** Nobody is longer on trial than half a year; who named no first day has worked here for long. */
-const statusAt = (joined: number, firstDay = '') =>
-  firstDay > dayAfter(formatDate(new Date(joined)), -183) ? onTrial : permanent
+/** Nobody is on trial for longer than half a year. */
+export const maybeOnTrial = (firstDay: string) => firstDay > dayAfter(getFormattedDate(), -183)
 
 /** Four questions of who works where; each is asked once at a time, and answered once. */
 export const openJoinRequests = ({ office }: FeatureContext) => {
@@ -45,16 +44,6 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     'userId organizationId status',
     'departmentId status',
   ])
-  office.store.steps([
-    {
-      name: 'trials that nobody ended',
-      run() {
-        for (const { id, joined, firstDay } of memberships.find({ status: onTrial }))
-          memberships.change(id, { status: statusAt(joined, firstDay) })
-      },
-    },
-  ])
-
   /** What whoever agrees gives up; others may have moved them since they were asked. */
   const givesUp = ({ userId, organizationId }: JoinRequest) => ({
     originalName: it.placeOf(userId, organizationId),
@@ -92,15 +81,15 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     staff.changed(userId)
   }
 
-  /** Whoever came before their entry was approved gets their place by it now. */
+  /** By an entry people get their place, also those who are here already: it may put right what an earlier one said. */
   const letIn = (userId: UserId, organizationId: OrganizationId, settled: Partial<Membership> = {}) => {
-    // The department may have gone since.
-    const place = {
-      ...settled,
-      departmentId: departments.get(settled.departmentId)?.id ?? null,
-      status: statusAt(Date.now(), settled.firstDay),
-    }
     const known = membership(userId, organizationId)
+    const { firstDay } = settled
+    // Who joins without one may have worked here for long.
+    const first = firstDay && maybeOnTrial(firstDay) ? onTrial : permanent
+    const status = known && firstDay === known.firstDay ? known.status : first
+    // The department may have gone since.
+    const departmentId = departments.get(settled.departmentId)?.id ?? known?.departmentId ?? null
     if (!known)
       memberships.add({
         userId,
@@ -108,11 +97,15 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
         roles: [],
         employeeType: fullTime,
         joined: Date.now(),
-        ...place,
+        ...settled,
+        departmentId,
+        status,
       })
-    else if (!known.departmentId && !known.firstDay) {
-      memberships.change(known.id, place)
-      if (place.departmentId) it.settle(known)
+    else if (departmentId === known.departmentId) memberships.change(known.id, { ...settled, departmentId, status })
+    else {
+      memberships.change(known.id, { ...settled, departmentId, status, heads: [] })
+      it.settle(known)
+      it.passOn(known.heads ?? [])
     }
     // An entry answers what they had asked for themselves.
     for (const { id } of requests.find({ what: 'organization', userId, organizationId, status: pending })) {
@@ -166,9 +159,12 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     /** Whether a company may let somebody in: nobody is taken from another one unasked. */
     isFree: (userId: UserId, organizationId: OrganizationId) =>
       !!membership(userId, organizationId) || !staff.worksHere(userId) || it.hasAsked(userId, organizationId),
-    /** An entry to which a manager agreed, and one that waits for their own request; both are the work of the feature that keeps entries. */
+    /** An entry to which a manager agreed; this and the next two are the work of whoever keeps entries. */
     enter(_entryId: RecordId) {},
-    offers: (_userId: UserId, _organizationId: OrganizationId): (() => void) | undefined => undefined,
+    /** One that waits for their own request; answers the day when it is still to come. */
+    offers: (_userId: UserId, _organizationId: OrganizationId): (() => string | void) | undefined => undefined,
+    /** How a company takes out whom it has let in; undefined for who works there. */
+    putOut: (_userId: UserId, _organizationId: OrganizationId): (() => void) | undefined => undefined,
 
     /** They may work elsewhere, and read it there. */
     welcome: (userId: UserId, organizationId: OrganizationId) =>

@@ -219,15 +219,15 @@ test('a form that begins with the people of the last one hears who of them has g
 })
 
 test.each([
-  ['until its day', 5],
-  ['on the day of the agreement, when a wrong one has gone by', -30],
-])('an agreed departure can be taken back %s', async (_, days) => {
+  ['until its day', 5, tech],
+  ['on the day of the agreement, when a wrong one has gone by, by those who let people in', -30, boss],
+])('an agreed departure can be taken back %s', async (_, days, who) => {
   const values = { department: [{ name: '品牌组' }], leaveOfficeDate: day(days) }
   const id = await pass(tech, 44, values, boss, [{ id: idOf(brand) }])
-  const own = office.as(tech)
+  const own = office.as(who)
   const state = async () => (await own('GET', `audit/detail?applicationId=${id}`)).data
   expect(await state()).toMatchObject({ status: 1, mayRecall: true })
-  expect((await office.as(boss)('PUT', `application/${id}/revoke`)).code).not.toBe(0)
+  expect((await office.as(who === tech ? boss : tech)('PUT', `application/${id}/revoke`)).code).not.toBe(0)
   expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('撤回成功')
   expect((await state()).status).toBe(3)
   expect(
@@ -236,23 +236,23 @@ test.each([
   ).toBe('周子昂的离职申请已撤回')
   const copy = await office.as(brand)('GET', `audit/detail?applicationId=${id}`)
   expect(copy.data, 'their list leads there').toMatchObject({ status: 3 })
-  expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('该申请已处理')
-  expect((await own('GET', 'employee/own')).data.resignationDate).toBe('')
+  expect((await office.as(tech)('PUT', `application/${id}/revoke`)).msg).toBe('该申请已处理')
+  expect((await office.as(tech)('GET', 'employee/own')).data.resignationDate).toBe('')
 })
 
 test('whoever takes back a second departure leaves as was agreed first', async () => {
   const leaves = (date: string) => pass(tech, 44, { department: [{ name: '品牌组' }], leaveOfficeDate: date })
   const own = office.as(tech)
-  const lastDay = async () => (await own('GET', 'employee/own')).data.resignationDate
+  const lastDay = () => office.office.staff.memberships.first({ userId: idOf(tech) })!.lastDay ?? ''
   const first = await leaves(day(10))
   for (const wrong of [-30, 200]) {
     const id = await leaves(day(wrong))
-    expect(await lastDay()).toBe(day(wrong))
-    expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('撤回成功')
-    expect(await lastDay()).toBe(day(10))
+    expect(lastDay()).toBe(day(wrong))
+    expect((await office.as(wrong < 0 ? boss : tech)('PUT', `application/${id}/revoke`)).msg).toBe('撤回成功')
+    expect(lastDay()).toBe(day(10))
   }
   expect((await own('PUT', `application/${first}/revoke`)).msg).toBe('撤回成功')
-  expect(await lastDay()).toBe('')
+  expect(lastDay()).toBe('')
 })
 
 test('an agreed entry and transfer can be taken back until their day', async () => {
@@ -292,8 +292,8 @@ test('who was let in by a wrong number is taken out again until they come; the n
   const right = await enters('骆宾')
   expect(here()).toEqual(['骆宾'])
   office.office.knownNetworks.came(idOf(number), '')
-  expect(await takesBack(right)).toBe('该申请已处理')
-  expect(here()).toEqual(['骆宾'])
+  expect(await takesBack(right), 'the owner of the number has looked in').toBe('撤回成功')
+  expect(here()).toEqual([])
 })
 
 test('of two people or departments of one name the chosen one counts; without a choice the managers are told', async () => {

@@ -1,5 +1,6 @@
 import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
 import { organizationBodies } from '~/model/bodies/people'
+import type { UserId } from '~/model/records/ids'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -14,7 +15,7 @@ const none = -1
 
 export const serveOrganizations = ({ office, serve }: FeatureContext, asked: JoinRequests) => {
   const { requests, joins } = asked
-  const { organizations, organizationsOf, membership, nameAmongAll, people, deciders, leads, manage, changed } =
+  const { organizations, organizationsOf, membership, nameAmongAll, people, deciders, leads, manage, changed, runs } =
     office.staff
 
   /** The organization above; never the organization itself or one below it. */
@@ -45,8 +46,8 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
       const enter = asked.offers(user.id, organization.id)
       if (enter) {
         requests.add(request)
-        enter()
-        return done(`您已加入${organization.name}`)
+        const from = enter()
+        return done(from ? `您将于${from}加入${organization.name}` : `您已加入${organization.name}`)
       }
       const isWaiting = joins.waiting(request)
       // From now on it is their own.
@@ -54,11 +55,21 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
       return done(isWaiting ? '申请正在审核中，已再次提醒管理员' : '提交成功，请等待管理员审核')
     }
 
+  /** How somebody is put out again whom a manager had let in by this request; whom an entry has placed since, that one takes back. */
+  const afterwards = ({ status, userId, organizationId }: JoinRequest, by: UserId) =>
+    status === passed && runs(by, organizationId)(organizationId) && !membership(userId, organizationId)?.firstDay
+      ? asked.putOut(userId, organizationId)
+      : undefined
   const decision =
     (status: typeof passed | typeof rejected) =>
     ({ params, user }: Asked) => {
-      if (requests.get(params.id)?.what !== 'organization') refuse('申请不存在', codes.notFound)
-      joins.decide(user.id, params.id, status)
+      const request = requests.get(params.id)
+      if (request?.what !== 'organization') return refuse('申请不存在', codes.notFound)
+      const takeOut = status === rejected && afterwards(request, user.id)
+      if (takeOut) {
+        takeOut()
+        requests.change(request.id, { status })
+      } else joins.decide(user.id, request.id, status)
       return done(status === passed ? '同意成功' : '驳回成功')
     }
 

@@ -177,16 +177,6 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   expect(await read(), 'locked').toEqual(held)
   atomic(() => lockAccounts(office.office, []))
   expect(await read(), 'back').toEqual(held)
-  const { memberships, organizations } = office.office.staff
-  const before = memberships.first({ userId })
-  const company = organizations.get(organizationId)!.name
-  atomic(() => lockAccounts(office.office, [`${leaver}@${company}`]))
-  expect(memberships.first({ userId })).toBeUndefined()
-  expect(await read(), 'their place closed').toEqual(held)
-  atomic(() => lockAccounts(office.office, []))
-  expect(await read(), 'their place open again').toEqual(held)
-  expect(memberships.first({ userId })).toEqual({ ...before, id: expect.any(Number) })
-
   // Both go in the same night, and something of the first one's fails: it is made up for.
   const { staff, scheduledJobs } = office.office
   const isThere = (mobile: string) => !!staff.memberships.first({ userId: idOf(mobile) })

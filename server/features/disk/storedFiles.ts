@@ -296,20 +296,16 @@ export const openDisk = ({ store, staff, files }: Office) => {
 
     /** Nobody stays in the spaces of a company that they leave. Answers what has come to whom. */
     leave({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
-      const isColleague = (id: number) => staff.organizationsOf(id).some(shared => staff.membership(userId, shared.id))
-      // Guests from a sister company go with their last tie to the host.
-      const isOut = (here: number, hostId: UserId) =>
-        here === organizationId || (hostId !== userId && !staff.membership(userId, here) && !isColleague(hostId))
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null })) {
-        if (!isOut(space.organizationId, space.ownerId)) continue
+        if (staff.isOpenTo(userId, space.organizationId, space.ownerId)) continue
         const heir = space.ownerId === userId ? heirOf(space) : space.ownerId
         if (heir !== space.ownerId) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
         disk.expel(space, [userId], heir)
       }
       shares.changeAll({ userId, organizationId, isCancel: 0 }, { isCancel: 1 })
       for (const share of shares.find({ members: { has: userId }, isCancel: 0 }))
-        if (isOut(share.organizationId, share.userId))
+        if (!staff.isOpenTo(userId, share.organizationId, share.userId))
           shares.change(share.id, { members: share.members.filter(id => id !== userId) })
       return inherited
     },

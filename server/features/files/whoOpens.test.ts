@@ -11,6 +11,7 @@ in an application  yes     yes     yes      -          -       -       -        
 in a project       yes     yes     yes      yes        -       -       yes      -         -
 held by none       yes     yes     yes      yes        yes     -       -        -         -
 on nobody's disk   yes     -       -        -          -       -       -        -         -
+in a chat, gone    -       -       -        -          -       -       -        -         -
 a portrait         yes     yes     yes      yes        yes     yes     yes      yes       yes
 `
 
@@ -60,6 +61,7 @@ test('who opens a file by its bare address', async () => {
     holds('pm project', upload('in a project'), { ...decided, leaders, managers: [] }),
     upload('held by none'),
     upload("on nobody's disk", { bizCode: '10201', secret: true }),
+    upload('in a chat, gone', { bizCode: 'im', secret: true, userId: idOf(people.stranger) }),
     upload('a portrait'),
   ]
   staff.accounts.change(userId, { avatar: files.address(all.at(-1)!) })

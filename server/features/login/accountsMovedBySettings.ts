@@ -1,14 +1,23 @@
+import { plainName } from '~/model/rules/nameSearch'
 import type { Office } from '../../core/office'
-import { kind } from '../../core/data/records'
+import { kind, type Stored } from '../../core/data/records'
 import { changeNumber } from '../../core/people/phoneNumbers'
 import type { Settings } from '../../core/settings'
+import type { Account } from '../../core/people/staff'
+import { carryOutOnce } from './operatorsOrders'
 
 type Move = NonNullable<Settings['moved']>[number]
 
-/** Gives accounts the numbers that the operator has written down for them: each line once, as long as it stands there. */
+/** Gives accounts the numbers that the operator has written down for them. */
 export const moveAccounts = (office: Office, moves: Move[] = []) => {
-  const { accounts, worksHere } = office.staff
-  const carriedOut = kind<{ move: string }>(office.store, 'moved account', ['move'])
+  const { accounts, memberships, worksHere, endPlace, lastAtWork } = office.staff
+  const applications = kind<{ userId: number }>(office.store, 'application')
+
+  /** Who joined with their new number before anybody wrote it down: with that account they have done nothing yet. */
+  const isSecondOf = (meant: Stored<Account>, { id, name }: Stored<Account>) =>
+    plainName(name) === plainName(meant.name) &&
+    !applications.first({ userId: id }) &&
+    !memberships.find({ userId: id }).some(({ organizationId }) => lastAtWork(id, organizationId).press)
 
   /** What keeps it from being done. */
   const hindrance = ({ from, to }: Move) => {
@@ -20,20 +29,23 @@ export const moveAccounts = (office: Office, moves: Move[] = []) => {
     if (!others.length) return `no account has the number ${from}`
     if (!meant || more.length)
       return `several people have had ${from}. Let whoever is meant log in with ${to} and verify their identity, then restart`
-    if (taken && worksHere(taken.id)) return `${taken.name} works here with the number ${to}`
-    if (taken) changeNumber(office, taken.id)
+    if (!to && worksHere(meant.id))
+      return `${meant.name} works here with it: write ${from}@<company> in LOCKED_ACCOUNTS, too, for each company that they have left`
+    const isSecond = !!taken && isSecondOf(meant, taken)
+    if (taken && worksHere(taken.id) && !isSecond)
+      return `${taken.name} works here with the number ${to}, and ${meant.name} has had ${from}`
+    if (taken) {
+      for (const place of memberships.find({ userId: taken.id })) endPlace(place, { hasWorked: false })
+      changeNumber(office, taken.id)
+      // Nobody comes back to it.
+      if (isSecond) accounts.change(taken.id, { formerMobile: undefined })
+    }
     changeNumber(office, meant.id, to)
     console.log(
       to ? `${meant.name} now logs in with ${to}, no more with ${from}.` : `${from} is free: ${meant.name} had it.`,
     )
   }
 
-  const written = moves.map(({ from, to = '' }) => `${from}:${to}`)
-  for (const { id, move } of carriedOut.find()) if (!written.includes(move)) carriedOut.remove(id)
-  for (const [at, move] of written.entries()) {
-    if (carriedOut.first({ move })) continue
-    const text = hindrance(moves[at])
-    if (text) console.warn(`MOVED_ACCOUNTS: ${move} changes nothing, since ${text}.`)
-    else carriedOut.add({ move })
-  }
+  const lines = new Map(moves.map(move => [`${move.from}:${move.to ?? ''}`, move]))
+  carryOutOnce(office, 'MOVED_ACCOUNTS', [...lines.keys()], line => hindrance(lines.get(line)!))
 }

@@ -1,6 +1,7 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { lockAccounts } from './accountsLockedBySettings'
+import { endPlaces } from './operatorsOrders'
 import { moveAccounts } from './accountsMovedBySettings'
 import { serveSmsCodes } from './smsCodes'
 import { serveLogin } from './loginAndLogout'
@@ -13,6 +14,7 @@ export default (context: FeatureContext) => {
   // Once all rooms are open: each has something to do when somebody can't come any more.
   app.addHook('onReady', async () =>
     office.atomic(() => {
+      endPlaces(office, office.settings.locked)
       moveAccounts(office, office.settings.moved)
       lockAccounts(office, office.settings.locked)
     }),

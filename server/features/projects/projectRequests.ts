@@ -119,7 +119,7 @@ export const serveProjects = ({ office: { staff, files }, serve }: FeatureContex
       ...projectLeaders.map(({ leaderUserId }) => leaderUserId),
       ...projectManagers.map(({ managerUserId }) => managerUserId),
     ]
-    projects.needsThere(named, asked.user.id, standing)
+    projects.needsThere(named, asked.user.id, standing, known && projects.companies(known))
     const rowOf = (rows: Somebody[] = [], userId: UserId, home?: number) => {
       const place = [
         home,

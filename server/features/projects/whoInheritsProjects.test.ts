@@ -183,6 +183,17 @@ test('who has a part in a project reaches it from wherever they work, as long as
   )
 })
 
+test('who inherits a project of several companies may name somebody new from each of them', async () => {
+  const id = await running(both, formOf('联展', [boss], { 1: tech, 5: sister }))
+  const back = leave(both)
+  await change(tech, boss, id, formOf('联展', [boss], { 1: tech, 5: '13900000023' }))
+  const stranger = await office.ask(tech, () =>
+    pmProjectApi.projectChange(id, { ...formOf('联展', [boss], { 1: tech, 5: '13800000009' }), status: 1 }),
+  )
+  expect(stranger.msg).toContain('不在参与项目的组织机构中')
+  back()
+})
+
 test('a change that waited keeps what was finished meanwhile', async () => {
   const id = await running(tech, formOf('展览', [boss], { 1: tech }))
   await office.ask(tech, () => pmProgressApi.getPmProgress({ pmProjectId: id, progressDetails: fourStages }))

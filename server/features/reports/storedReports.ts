@@ -182,7 +182,7 @@ export const openReports = (office: Office) => {
   }
   /** Whoever has left the company reads its papers no more. */
   const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: UserId) =>
-    receivers.includes(userId) && !staff.leftBy(userId).includes(organizationId)
+    receivers.includes(userId) && staff.isOpenTo(userId, organizationId)
   /** Whose reports somebody counts and reads, whoever they are written to. */
   const followed = (userId: UserId, organizationId: OrganizationId) =>
     staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors, superAdmin)

@@ -1,5 +1,5 @@
 import type { GroupNotificationContent } from '~/model/im/content'
-import type { OrganizationId } from '~/model/records/ids'
+import type { UserId } from '~/model/records/ids'
 import * as notices from '~/model/im/groupNotices'
 import { isPortrait, isServant, refusal, type WireGroup } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
@@ -97,21 +97,21 @@ export const openGroups = ({
   const leaveGroup = (
     id: string,
     operator: string,
-    notice: GroupNotificationContent,
+    notice: GroupNotificationContent | undefined,
     { members }: { members: string[] },
   ) => {
-    const message = announce(id, operator, notice, { also: members })
+    const last = notice ? announce(id, operator, notice, { also: members }).uid : messageStore.last()
     groupStore.drop(id, members)
-    messageStore.leave(members, groupChatId(id), message.uid)
+    messageStore.leave(members, groupChatId(id), last)
     groupStore.save(groupStore.groupOf(id))
     tellOf(id)
     tellMembers(id, [], members)
   }
 
   /** A group is never without an owner: a manager comes first, then who has been there longest. */
-  const quit = (id: string, person: string) => {
+  const quit = (id: string, person: string, { isSilent = false } = {}) => {
     const { type } = groupStore.memberOf(id, person)
-    leaveGroup(id, person, new notices.QuitGroupNotification(person), { members: [person] })
+    leaveGroup(id, person, isSilent ? undefined : new notices.QuitGroupNotification(person), { members: [person] })
     if (type !== owner) return
     const all = [...groupStore.members(id).values()]
     const inOrder = [...all.filter(it => it.type === manager), ...all.filter(it => it.type !== manager)]
@@ -290,34 +290,29 @@ export const openGroups = ({
       }),
   } satisfies Partial<RequestHandlers>
 
-  /**
-   * Where somebody has nothing to do any more after they have left one of their companies: in groups of its people. One of
-   * their own stays theirs unless it was for people of that company alone.
-   */
-  const isOver = ({ target, owner }: WireGroup, person: string, organizationId: OrganizationId) => {
-    const others = owner === person ? [...groupStore.members(target).keys()].filter(other => other !== person) : []
-    const companies = people.companiesOf([person, ...(owner === person ? others : [owner])])
-    const stays = [...companies.get(person)!]
-    const works = (other: string) => !!companies.get(other)?.has(organizationId)
-    const isNear = (other: string) => stays.some(company => companies.get(other)!.has(company))
-    return owner === person ? others.every(works) && !others.every(isNear) : works(owner) && !isNear(owner)
+  /** A group belongs to the companies for which all others in it work: who has left these has no part in it any more. */
+  const isOver = ({ target }: WireGroup, person: string, userId: UserId) => {
+    if (!staff.worksHere(userId)) return true
+    const others = [...groupStore.members(target).keys()].filter(other => other !== person)
+    const [first, ...more] = people.companiesOf(others).values()
+    const homes = [...(first ?? [])].filter(id => more.every(own => own.has(id)))
+    return !!homes.length && !homes.some(id => staff.isOpenTo(userId, id))
   }
-  staff.whenLeaving('chat groups', ({ userId, organizationId }) => {
-    const person = staff.accounts.get(userId)!.imId
-    const staysElsewhere = staff.worksHere(userId)
-    for (const group of groupStore.of(person))
-      if (!staysElsewhere || isOver(group, person, organizationId)) quit(group.target, person)
+  const overFor = (userId: UserId) => {
+    const person = staff.accounts.get(userId)?.imId ?? ''
+    return groupStore.of(person).flatMap(group => (isOver(group, person, userId) ? { id: group.target, person } : []))
+  }
+  staff.whenLeaving('chat groups', ({ userId }) => {
+    for (const { id, person } of overFor(userId)) quit(id, person)
   })
   store.steps([
     {
-      name: 'who has left is in no chat group',
+      name: 'chat groups of companies that people have left',
       run() {
-        for (const { userId, time } of staff.left.find()) {
-          const person = staff.accounts.get(userId)?.imId
-          if (!person || staff.worksHere(userId)) continue
-          for (const { target } of groupStore.of(person))
-            if (groupStore.memberOf(target, person).createDt <= time) quit(target, person)
-        }
+        for (const { userId, time, closedBy } of staff.left.find())
+          for (const { id, person } of closedBy ? [] : overFor(userId))
+            // Whoever was asked in again since then is a guest.
+            if (groupStore.memberOf(id, person).createDt <= time) quit(id, person, { isSilent: true })
       },
     },
   ])

@@ -97,7 +97,10 @@ export const openMessageFiles = ({ store, staff, files, resumableWork }: Parts) 
 
   const isNamed = (key: string) =>
     !!query('SELECT 1 FROM im_media WHERE key = ? UNION ALL SELECT 1 FROM im_record WHERE key = ?').get(key, key)
-  files.business('im', { opens: (file, userId) => media.mayOpen(userId, file), keeps: isNamed })
+  files.business('im', {
+    opens: (file, userId) => staff.worksHere(userId) && media.mayOpen(userId, file),
+    keeps: isNamed,
+  })
 
   /** What no other message names goes, and what only a record of a chat has held goes with it. */
   const dropUnnamed = resumableWork('files that no message names', portion, (keys: string[]) => {

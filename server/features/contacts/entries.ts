@@ -1,0 +1,272 @@
+import type { UserId } from '~/model/records/ids'
+import { entry } from '~/model/rules/applicationTypes'
+import { formatDate, formatTimestamp, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { passed, pending } from '~/model/rules/decisionStates'
+import { isMobile } from '~/model/rules/mobileNumbers'
+import { isName, plainName } from '~/model/rules/nameSearch'
+import type { Stored } from '../../core/data/records'
+import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
+import type { Office } from '../../core/office'
+import { firstDayOf, type Membership } from '../../core/people/membership'
+import { changeNumber, formerOwner } from '../../core/people/phoneNumbers'
+import { refuse } from '../../core/refusal'
+import { type AgreedChanges, type Change, dayOf } from './agreedChanges'
+import { freeNumbersOfLeavers } from './freedNumbers'
+import type { JoinRequests } from './joinRequests'
+
+/** So many days an offer stands, and somebody is waited for. */
+const patience = 90
+/** Who misses so many working days in a row isn't just ill. */
+const mostMissed = 7
+
+/** Who lets somebody in knows who they are. */
+const vouchedAs = (application: Filed) => ({
+  name: paramOf(application, 'employeeName'),
+  isRealName: 1,
+  isVouched: true,
+})
+
+/** How people come by an application, and how they are put out again where that was a slip. */
+export const openEntries = (office: Office, people: JoinRequests, agreed: AgreedChanges) => {
+  const { staff, notices, store } = office
+  const { accounts, memberships, membership } = staff
+  const { changes, applications, today, departmentIn, superiorIn, leaveOpen, letsIn } = agreed
+  const { joins, letIn, welcome, requests } = people
+  const ownerOf = (application: Filed) => accounts.first({ mobile: paramOf(application, 'mobile') })
+  const isNamedIn = (application: Filed, { name }: { name: string }) =>
+    plainName(name) === plainName(paramOf(application, 'employeeName'))
+
+  store.steps([
+    {
+      name: 'names that entries gave',
+      run() {
+        for (const { applicationId, organizationId } of changes.find({ status: passed, type: entry })) {
+          const application = applications.get(applicationId)
+          const account = application && accounts.first({ mobile: paramOf(application, 'mobile') })
+          if (account && !account.isRealName && membership(account.id, organizationId))
+            accounts.change(account.id, vouchedAs(application))
+        }
+      },
+    },
+    {
+      name: 'first days that entries gave',
+      run() {
+        for (const { applicationId, organizationId, date } of changes.find({ status: passed, type: entry })) {
+          const application = applications.get(applicationId)
+          const account = application && ownerOf(application)
+          const place = account && isNamedIn(application, account) && membership(account.id, organizationId)
+          if (place && !place.firstDay) memberships.change(place.id, { firstDay: date })
+        }
+      },
+    },
+  ])
+
+  /** Who comes back has their account again, with payslips and all, but only once somebody agrees who may let people in. */
+  const accountOf = (application: Filed, isGranted: boolean) => {
+    const [mobile, name] = ['mobile', 'employeeName'].map(code => paramOf(application, code))
+    const known = ownerOf(application) ?? formerOwner(staff, mobile, name)
+    if (known) return isGranted && !known.mobile ? changeNumber(office, known.id, mobile) : known
+    const made = staff.addAccount({ mobile, name })
+    // What people tell of themselves stays theirs.
+    staff.changeFile(made.id, { gender: paramOf(application, 'gender') === '1' ? 1 : 0 })
+    return made
+  }
+
+  const offer = (offeredTo: UserId, { id, date, organizationId }: Stored<Change>) => {
+    const offeredUntil = dayAfter(date > getFormattedDate() ? date : getFormattedDate(), patience)
+    changes.change(id, { isGranted: true, offeredTo, offeredUntil })
+    const { name: companyName } = staff.organizations.get(organizationId)!
+    notices.send([offeredTo], {
+      typeCode: 'NOTICE',
+      name: `${companyName}已同意您入职，提交加入申请后生效`,
+      asks: true,
+      canWait: true,
+      until: readMoment(`${offeredUntil} 23:59:59`).getTime(),
+      linkId: id,
+      params: { isOffer: true, companyName, createTime: Date.now() },
+    })
+  }
+  const isOffered = ({ offeredUntil = '' }: Change) => offeredUntil >= getFormattedDate()
+
+  const placeIn = (application: Filed, firstDay: string) => ({
+    departmentId: departmentIn(application, 'department') ?? null,
+    position: paramOf(application, 'position'),
+    employeeType: Number(paramOf(application, 'employeeType')),
+    firstDay,
+    superiorId: superiorIn(application, 'directSuperior'),
+  })
+
+  const enter = (change: Stored<Change>, application: Stored<Filed>) => {
+    const { organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date, offeredTo } = change
+    const { id, isRealName } = accounts.get(offeredTo) ?? accountOf(application, isGranted)
+    const place = placeIn(application, date)
+    const known = membership(id, organizationId)
+    if (isGranted) {
+      if (!people.isFree(id, organizationId)) return offer(id, change)
+      // Whoever has looked in before their first day is still called by their number.
+      if (!isRealName) accounts.change(id, vouchedAs(application))
+      changes.change(change.id, { entered: id, was: known && { ...known, on: today() } })
+      letIn(id, organizationId, place)
+      if (!known) welcome(id, organizationId)
+      leaveOpen(application, `${paramOf(application, 'employeeName')}已入职`, {
+        department: 'department',
+        superior: 'directSuperior',
+      })
+    } else if (!known) {
+      const isOwn = people.hasAsked(id, organizationId)
+      const asked = joins.ask({
+        what: 'organization',
+        userId: id,
+        organizationId,
+        departmentId: null,
+        originalName: '',
+        nowName: staff.organizations.get(organizationId)!.name,
+        status: pending,
+        created: Date.now(),
+      })
+      requests.change(asked.id, isOwn ? { place } : { place, entryId: change.id })
+    }
+  }
+
+  people.enter = entryId => {
+    const change = changes.change(entryId, { isGranted: true })
+    const application = applications.get(change.applicationId)
+    if (application) enter(change, application)
+  }
+
+  people.offers = (userId, organizationId) => {
+    const [offered] = changes.find({ offeredTo: userId, organizationId }, '-id').filter(isOffered)
+    const application = offered && applications.get(offered.applicationId)
+    return (
+      application &&
+      (() => {
+        // Their own request waits with it for the first day.
+        if (offered.status === pending && offered.date > today()) return offered.date
+        enter(offered, application)
+        changes.changeAll({ offeredTo: userId, organizationId }, { offeredUntil: '' })
+      })
+    )
+  }
+
+  /** By mistake somebody was let in, or they come no more and file nothing. */
+  people.putOut = (userId, organizationId) => {
+    const place = membership(userId, organizationId)
+    // What they head or look after is given to others first.
+    if (!place || place.roles.length || place.heads?.length) return
+    const { joined } = place
+    const { press, paper, missed, mustClock } = staff.lastAtWork(userId, organizationId)
+    const since = { userId, organizationId, status: passed, createTime: { from: formatTimestamp(joined) } }
+    const filed = applications.first(since, '-id')
+    const last = Math.max(press, paper, filed ? readMoment(filed.createTime).getTime() : 0)
+    const hasCome = last >= joined
+    const isNew = !hasCome && joined > Date.now() - patience * 86_400_000
+    // Who changes companies often joins the new one first.
+    const hasGone = !mustClock && staff.left.find({ userId }).some(({ time }) => time > Math.max(joined, last))
+    if (!isNew && !hasGone && missed < mostMissed) return
+    return () => {
+      // Of those who needn't clock nobody knows whether they have worked.
+      const hasWorked = hasCome || (!mustClock && firstDayOf(place) < today())
+      const lastDay = hasCome
+        ? formatDate(new Date(last))
+        : hasWorked
+          ? today()
+          : dayAfter(formatDate(new Date(joined)), -1)
+      staff.endPlace(memberships.change(place.id, { lastDay }), { hasWorked })
+      // Others have typed the number: it may be that of the next newcomer.
+      const isTyped = accounts.get(userId)!.isVouched
+      if (isTyped && !staff.left.first({ userId }) && !memberships.first({ userId })) changeNumber(office, userId)
+    }
+  }
+
+  /** Earlier versions didn't write down who came by an entry. */
+  const cameBy = ({ entered }: Change, application: Filed) => {
+    const known = entered ? undefined : ownerOf(application)
+    return entered ?? (known && isNamedIn(application, known) ? known.id : undefined)
+  }
+
+  /** Operators hand numbers out again: whoever gets one mustn't become the person who had it before. */
+  const refuseOthersNumber = (application: Filed, mobile: string) => {
+    const known = ownerOf(application)
+    const place = known && application.organizationId && membership(known.id, application.organizationId)
+    const isThemselves = known && isNamedIn(application, known)
+    if (place && (place.departmentId || place.firstDay) && !(isThemselves && isCorrected(application, place)))
+      refuse(`${known.name}已在职`)
+    if (known && !place && !isThemselves) {
+      const userId = known.id
+      if (staff.left.first({ userId, organizationId: application.organizationId ?? 0 }))
+        refuse(`该手机号曾属于已离职的${known.name}，请先由系统管理员释放`)
+      // Who works elsewhere is asked first.
+      if (!staff.worksHere(userId)) {
+        if (staff.left.first({ userId })) refuse('该手机号曾属于离职人员，请先由系统管理员释放')
+        if (known.isRealName) refuse('姓名与该手机号的实名认证不符，请核对')
+      }
+    }
+    if (office.settings.locked?.includes(mobile)) refuse('该手机号已停用，请先由系统管理员恢复')
+  }
+  /** Whether it says anything else of somebody than what holds. */
+  const isCorrected = (application: Filed, place: Membership) => {
+    const { departmentId, ...said } = placeIn(application, dayOf(application) ?? getFormattedDate())
+    return (
+      (departmentId !== null && departmentId !== place.departmentId) ||
+      Object.entries(said).some(([key, value]) => value !== place[key as keyof typeof said])
+    )
+  }
+
+  /** Whose entry is still to come, or waits for them. */
+  freeNumbersOfLeavers(office, () => {
+    const entries = [
+      ...applications.find({ applicationType: entry, status: pending }),
+      ...applications.some(changes.find({ status: pending, type: entry }).map(({ applicationId }) => applicationId)),
+    ]
+    const numbers = new Set(entries.map(application => paramOf(application, 'mobile')))
+    return ({ id, mobile }) =>
+      numbers.has(mobile) ||
+      !!changes.first({ offeredTo: id, offeredUntil: { from: getFormattedDate() } }) ||
+      !!requests.first({ userId: id, status: pending })
+  })
+
+  return {
+    enter,
+    isOffered,
+    check(application: Filed) {
+      const mobile = paramOf(application, 'mobile')
+      if (!isMobile(mobile)) refuse('请输入正确的手机号')
+      if (!isName(paramOf(application, 'employeeName'))) refuse('请输入姓名')
+      refuseOthersNumber(application, mobile)
+    },
+    /** It puts right what an earlier one has said. */
+    isOfColleague(application: Filed) {
+      const known = ownerOf(application)
+      return !!known && !!application.organizationId && !!membership(known.id, application.organizationId)
+    },
+    /** Before their day: shifts are planned by then, and who works elsewhere is asked. */
+    expect(change: Stored<Change>, application: Filed) {
+      const { id } = accountOf(application, true)
+      if (!people.isFree(id, change.organizationId)) offer(id, change)
+    },
+    /** Whoever filed it may put them out until they have come; who lets people in also later. */
+    mayRecall(application: Stored<Filed>, by: UserId) {
+      const { organizationId } = application
+      if (!organizationId) return false
+      const change = changes.first({ applicationId: application.id })
+      const who = change && cameBy(change, application)
+      const place = who && membership(who, organizationId)
+      const hasCome = !!place && staff.lastAtWork(who, organizationId).press >= place.joined
+      return letsIn(organizationId)(by) || (application.userId === by && !hasCome)
+    },
+    /** Only by the entry that holds: people come back, and a later one puts an earlier one right. */
+    putOut(change: Change, application: Filed) {
+      const who = cameBy(change, application)
+      return who && membership(who, change.organizationId)?.firstDay === change.date
+        ? people.putOut(who, change.organizationId)
+        : undefined
+    },
+    /** Who comes back the day after their last one has to be gone first. */
+    isStillLeaving(change: Change, leaves: (userId: UserId, before: string) => boolean) {
+      const application = applications.get(change.applicationId)
+      const known = application && ownerOf(application)
+      return !!known && leaves(known.id, change.date)
+    },
+  }
+}
