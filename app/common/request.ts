@@ -1,5 +1,5 @@
 import { formPress } from '~/model/api/presses'
-import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
+import { type Envelope, type Id, type Line, type Query, sendWith } from '~/model/api/service'
 import { queryText } from '~/model/rules/queryText'
 import { ask, showLoading, toast } from '~/app/frame/dialogs'
 import { openPage, topPage } from '~/app/frame/pages'
@@ -8,6 +8,7 @@ import { reportFault } from '~/app/frame/appFaults'
 import { storage } from '~/app/frame/storage'
 import { explanationOf, isEnded, isExplained, isUnclear } from './errorCodes'
 import { serverUrl } from './buildSettings'
+import { changeCompany } from './changeCompany'
 import { officeTime } from './officeTime'
 import { endSession, isForOthers, messaging, whose } from './session'
 
@@ -17,11 +18,19 @@ const onLogin = () => topPage()?.route.path === login
 let returning = false
 let asking = false
 
+const hasLeft = 10014
+/** They work for another company, too. What they were writing stays. */
+const goOnFor = async (organizationId: Id) => {
+  const left = storage.get('Organizing')?.name ?? '原组织机构'
+  await ask({ title: '离职提醒', content: `您已离开${left}，将切换到您的其他组织机构`, cancel: '' })
+  await changeCompany(organizationId).catch(reportFault)
+}
+
 /**
  * Only the session that a request was sent in can end by its answer: a late one must not undo a new login, nor hold up
  * the question to whoever has turned back from it.
  */
-const afterwards = (code: number, token: string | undefined) => {
+const afterwards = ({ code, data }: Envelope, token: string | undefined) => {
   if (isEnded(code) && !returning && storage.get('token') === token) {
     returning = true
     setTimeout(() => {
@@ -33,13 +42,14 @@ const afterwards = (code: number, token: string | undefined) => {
       void openPage(login, { type: 'goback' })
     }, 1500)
   }
-  if (code === 10014 && !asking) {
+  if (code === hasLeft && !asking) {
     asking = true
     setTimeout(async () => {
+      const { organizationId } = (data ?? {}) as { organizationId?: Id }
       // Closed by the back key it is as true.
-      await ask({ title: '离职提醒', content: '您已离职请重新登录', cancel: '' })
+      if (!organizationId) await ask({ title: '离职提醒', content: '您已离职请重新登录', cancel: '' })
+      if (storage.get('token') === token) await (organizationId ? goOnFor(organizationId) : endSession())
       asking = false
-      if (storage.get('token') === token) endSession()
     }, 1500)
   }
 }
@@ -55,7 +65,7 @@ const explain = (
   if (isExplained(code)) reply.msg = explanationOf(reply)
   if (fromLogin && code !== 70027) toast('登录失败', 1000)
   else if (isExplained(code) && (says || isEnded(code))) toast(reply.msg, 1000)
-  afterwards(code, token)
+  afterwards(reply, token)
 }
 
 const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {

@@ -95,4 +95,6 @@ export interface JoinRequest {
   userName: string
   organizationName: string
   status: number
+  /** They were let in by mistake: a manager may still put them out. */
+  mayReject?: boolean
 }

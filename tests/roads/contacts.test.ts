@@ -73,6 +73,11 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await top(boss).getByText('沈小满').waitFor()
   await press(boss, '更多')
   await boss.getByRole('menuitem', { name: '同意' }).click()
+  await boss
+    .getByRole('alertdialog')
+    .filter({ hasText: '同意沈小满加入' })
+    .getByRole('button', { name: '同意' })
+    .click()
   await says(boss, '同意成功!')
 
   await me.goto('/')
@@ -91,6 +96,15 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await top(me).getByRole('textbox', { name: '消息' }).fill('您好，我是新同事')
   await press(me, '发送')
   await top(me).getByText('未读').waitFor()
+
+  // It was somebody else of that name.
+  await boss.goto('/subpkgRoomClient/pages/managerOrganize/OrganizeList')
+  await top(boss).getByRole('tab', { name: '已通过' }).click()
+  await top(boss).locator('.audit-row', { hasText: '沈小满' }).getByRole('button', { name: '更多' }).click()
+  await boss.getByRole('menuitem', { name: '驳回' }).click()
+  await boss.getByRole('alertdialog').filter({ hasText: '驳回沈小满' }).getByRole('button', { name: '驳回' }).click()
+  await says(boss, '驳回成功!')
+  await me.getByText('您已离职请重新登录').waitFor()
 })
 
 test('a department invites somebody, who finds themselves there after their yes', async () => {

@@ -125,6 +125,30 @@ test('whoever has left the company is told so, and nothing of theirs stays', asy
   expect(await page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('office.user')))).toEqual([])
 })
 
+test('who leaves one of two companies goes on in the other one', async () => {
+  const page = await phone()
+  await logIn(page, '13800000005')
+  await page.getByText('海澜演艺').click()
+  await page.getByRole('button', { name: '确认选择' }).click()
+  await page.getByText('系统消息').waitFor()
+  const ids = await page.evaluate(async () => {
+    const [token, here] = ['token', 'OrganizingId'].map(key => JSON.parse(localStorage.getItem(`office.${key}`)!))
+    const headers = { authorization: `Bearer ${token}` }
+    const { data } = await (await fetch('/api/v1/organization/own/list', { headers })).json()
+    return { here, other: (data as { id: number }[]).find(({ id }) => id !== here)!.id }
+  })
+  await page.route(
+    '**/api/v1/user/person*',
+    route => route.fulfill({ json: { code: 10014, msg: '您已离职', data: { organizationId: ids.other } } }),
+    { times: 1 },
+  )
+  await page.getByRole('button', { name: '个人中心' }).click()
+  await page.getByText('您已离开海澜演艺有限公司').waitFor()
+  await page.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('office.OrganizingId'))).toBe(String(ids.other))
+  await page.getByText('系统消息').waitFor()
+})
+
 test('whose next request is lost after the login chooses their company, as after a restart', async () => {
   const page = await phone()
   await page.route('**/organization/own/list', route => route.abort(), { times: 1 })

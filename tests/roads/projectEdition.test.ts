@@ -43,6 +43,7 @@ test.runIf(process.env.VITE_EDITION === 'PROJECT')(
     await top(boss).getByText('沈小满').waitFor()
     await press(boss, '更多')
     await boss.getByRole('menuitem', { name: '同意' }).click()
+    await boss.getByRole('alertdialog').getByRole('button', { name: '同意' }).click()
     await says(boss, '同意成功!')
 
     const head = await as(approver)

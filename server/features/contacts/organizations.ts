@@ -124,7 +124,13 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
         },
         '-id',
       )
-      return { records: records.map(record), total }
+      return {
+        records: records.map(request => ({
+          ...record(request),
+          ...(afterwards(request, user.id) ? { mayReject: true } : {}),
+        })),
+        total,
+      }
     },
     passOrganize: decision(passed),
     failOrganize: decision(rejected),
