@@ -314,13 +314,13 @@ export const attendance: Life<Book> = {
       await town.need(other.boss, () => attendanceApi.addRule(rule as never), other)
     }
     town.world.hourly.push(() => clock(book))
-    town.stays = place => {
+    town.isOnNightShift = place => {
       const yesterday = dayAfter(town.today(), -1)
       // Who comes back is planned for as before.
       const day = book.clockers
         .find(it => it.place.person === place.person && it.place.company === place.company)
         ?.days.get(yesterday)
-      return place.until === yesterday && !!day?.shift && Date.now() < hourOf(yesterday, day.shift.closes) * 3_600_000
+      return !!day?.shift && Date.now() < hourOf(yesterday, day.shift.closes) * 3_600_000
     }
     await plan(book)
     return book

@@ -15,6 +15,7 @@ interface Book {
   groups: Group[]
   /** Up to which leaving the book has been brought. */
   seen: number
+  seenNeverCame: number
 }
 
 const imId = ({ id }: Person) => `u${id}`
@@ -33,17 +34,20 @@ const settle = (book: Book) => {
       company: town.companies.find(company => company.id === organizationId)!,
     }))
     .sort((one, other) => one.id - other.id)
-  if (!gone.length) return book
+  const neverCame = town.neverCame.slice(book.seenNeverCame)
+  if (!gone.length && !neverCame.length) return book
   const left = new Set(
     town.world.office.staff.left
       .find()
       .filter(({ id }) => id <= book.seen)
       .map(({ userId, organizationId }) => `${userId} ${organizationId}`),
   )
-  book.seen = gone.at(-1)!.id
-  const works = new Map<Person, Company[]>(town.people.map(person => [person, [...town.companiesOf(person)]]))
-  for (const { person, company } of gone) if (!works.get(person)!.includes(company)) works.get(person)!.push(company)
-  for (const { person, company } of gone) {
+  book.seen = gone.at(-1)?.id ?? book.seen
+  book.seenNeverCame = town.neverCame.length
+  const works = new Map<Person, Company[]>(town.people.map(person => [person, [...town.listedIn(person)]]))
+  const all = [...gone, ...neverCame]
+  for (const { person, company } of all) if (!works.get(person)!.includes(company)) works.get(person)!.push(company)
+  for (const { person, company } of all) {
     const stays = works.get(person)!.filter(other => other !== company)
     works.set(person, stays)
     left.add(`${person.id} ${company.id}`)
@@ -63,7 +67,12 @@ const settle = (book: Book) => {
 
 /** Who is in which chat, against who works where. */
 export const groups: Life<Book> = {
-  begins: town => ({ town, groups: [], seen: Math.max(0, ...town.world.office.staff.left.ids({})) }),
+  begins: town => ({
+    town,
+    groups: [],
+    seen: Math.max(0, ...town.world.office.staff.left.ids({})),
+    seenNeverCame: 0,
+  }),
   acts: {
     'founds a chat group': {
       often: 6,

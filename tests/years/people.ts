@@ -10,6 +10,11 @@ const sorted = (ids: readonly (number | string)[]) => ids.map(Number).sort((one,
 const ownPlaces = (town: Town, who: Person) =>
   town.places.filter(place => place.person === who && town.placeOf(who, place.company) === place)
 
+const byMistake = (town: Town) =>
+  town.places.filter(
+    place => place.entry && !town.locked.has(place.person) && town.placeOf(place.person, place.company) === place,
+  )
+
 /** They leave at the end of that day, or of this one when it has gone by. */
 const end = (town: Town, place: Place, lastDay: string) => {
   place.lastDay = lastDay
@@ -140,6 +145,69 @@ export const people: Life<Town> = {
         await town.need(who, () => applicationApi.applicationRevoke(application.id, {} as never), application.company)
         application.state = 'withdrawn'
         application.undone!()
+      },
+    },
+    'takes back a departure whose day had gone by': {
+      by: town => town.shutOut().map(({ company }) => company.boss),
+      async does(who, town, dice) {
+        const { leaving, company } = dice.pick(town.shutOut().filter(({ company }) => company.boss === who))
+        await town.need(who, () => applicationApi.applicationRevoke(leaving!.id, {} as never), company)
+        leaving!.state = 'withdrawn'
+        leaving!.undone!()
+      },
+    },
+    'lets in a stranger by a wrong number': {
+      by: town => town.staff().map(({ person }) => person),
+      async does(who, town) {
+        const [{ company }, at] = [ownPlaces(town, who)[0], town.applications.length]
+        const [mobile, name] = [`137${String(10_000_000 + at)}`, `错号${at}`]
+        const values = {
+          employeeName: name,
+          gender: '1',
+          employeeType: '1',
+          department: [{ id: -1, name: '无' }],
+          directSuperior: [],
+          position: '-',
+          mobile,
+          joinDate: town.today(),
+        }
+        const filed = await town.apply(who, company, 41, values, () => {
+          const { id } = town.world.office.staff.accounts.first({ mobile })!
+          const person = { id, mobile, name }
+          town.people.push(person)
+          town.places.push({ person, company, departments: [{ from: '', id: null }], entry: filed as Application })
+        })
+        expect(filed).toBeTypeOf('object')
+      },
+    },
+    'puts out whom an entry has let in': {
+      by: town => byMistake(town).map(({ company }) => company.boss),
+      async does(who, town, dice) {
+        const place = dice.pick(byMistake(town).filter(({ company }) => company.boss === who))
+        const { person, company, entry } = place
+        const { staff } = town.world.office
+        const { joined, firstDay, roles, heads } = staff.membership(person.id, company.id)!
+        const { press, missed, mustClock } = staff.lastAtWork(person.id, company.id)
+        // Whoever comes no more is a story of its own.
+        if (missed >= 7 || joined < Date.now() - 80 * 86_400_000) return
+        const hasCome =
+          press > 0 ||
+          town.applications.some(it => it.person === person && it.company === company && it.state === 'agreed')
+        const isHeld = !!roles.length || !!heads?.length
+        const { code, msg } = await town.ask(
+          who,
+          () => applicationApi.applicationRevoke(entry!.id, {} as never),
+          company,
+        )
+        expect([code === 0, msg], `${person.name} is put out`).toEqual([!hasCome && !isHeld, msg])
+        if (code) return
+        entry!.state = 'withdrawn'
+        const isOwed = !mustClock && firstDay! < town.today()
+        Object.assign(place, isOwed ? { until: dayAfter(town.today(), -1) } : { until: '2000-01-01' })
+        if (!isOwed) town.neverCame.push(place)
+        if (town.listedIn(person).length) return
+        town.silent.add(person)
+        if (!staff.accounts.get(person.id)!.mobile) person.mobile = ''
       },
     },
     'makes a department': {

@@ -3,6 +3,7 @@ import { applicationApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { getDate } from '~/model/rules/dates'
+import { dayAfter } from './hours'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import type { Settings } from '~/server/core/settings'
@@ -26,6 +27,8 @@ export interface Place {
   lastDay?: string
   /** What was agreed last about it. */
   leaving?: Application
+  /** By which they came. */
+  entry?: Application
 }
 export interface Department {
   id: number
@@ -100,20 +103,28 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     })),
   )
   const locked = new Set<Person>()
+  /** Who had never come: the office keeps nothing of it. */
+  const neverCame: Pick<Place, 'person' | 'company'>[] = []
   /** Who has left and never opens the app again. */
   const silent = new Set<Person>()
   const applications: Application[] = []
 
-  const isNow = (place: Place) => !place.until || world.today() <= place.until || town.stays(place)
+  const isNow = (place: Place) =>
+    !place.until ||
+    world.today() <= place.until ||
+    (place.until === dayAfter(world.today(), -1) && town.isOnNightShift(place))
+  /** Others find them until midnight; to them the company is closed once their last day is over. */
+  const isOpen = (place: Place) =>
+    isNow(place) && (!place.lastDay || place.lastDay === place.until || town.isOnNightShift(place))
   const placeOf = (person: Person, company: Company) =>
-    places.find(place => place.person === person && place.company === company && isNow(place))
+    places.find(place => place.person === person && place.company === company && isOpen(place))
 
   /** An approver who isn't there any more is stood in for by the boss. */
   const deciderOf = ({ company, approvers: [next] }: Application) =>
     town.members(company).includes(next) ? next : company.boss
   const town = {
-    /** Whoever is still in the night shift of their last day goes when it is over. */
-    stays: (_: Place) => false,
+    /** Who leaves goes when it is over. */
+    isOnNightShift: (_: Place) => false,
     world,
     people,
     companies,
@@ -123,6 +134,7 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     departments,
     places,
     locked,
+    neverCame,
     silent,
     /** Whose hours of work one of the lives has in its hands. */
     clocking: new Set<Person>(),
@@ -134,6 +146,9 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     isHere: (person: Person) => !locked.has(person) && !silent.has(person),
     placeOf,
     companiesOf: (person: Person) =>
+      places.filter(place => place.person === person && isOpen(place)).map(({ company }) => company),
+    /** The same for everybody else: who goes at midnight is still counted. */
+    listedIn: (person: Person) =>
       places.filter(place => place.person === person && isNow(place)).map(({ company }) => company),
     /** Everybody who works there and can log in. */
     members: (company: Company) =>
@@ -143,7 +158,7 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     /** Of everybody's companies, without those who stay for good. */
     staff: () =>
       places.filter(
-        place => isNow(place) && !locked.has(place.person) && !companies.some(({ boss }) => boss === place.person),
+        place => isOpen(place) && !locked.has(place.person) && !companies.some(({ boss }) => boss === place.person),
       ),
     /** Each day another one of them. */
     todays: <T>(list: readonly T[]) => list[Math.floor(Date.now() / 86_400_000) % list.length],
@@ -219,8 +234,10 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     recallable: () =>
       applications.filter(
         ({ state, person, place, undone, mayUndo = () => true }) =>
-          state === 'agreed' && undone && place && isNow(place) && !locked.has(person) && mayUndo(),
+          state === 'agreed' && undone && place && isOpen(place) && !locked.has(person) && mayUndo(),
       ),
+    /** Whose last day had gone by when it was agreed: they can't say any more that it was a slip. */
+    shutOut: () => places.filter(place => isNow(place) && !isOpen(place) && place.leaving?.state === 'agreed'),
     /** Those that wait, with who can decide them. */
     waiting: () => {
       for (const it of applications)
@@ -229,9 +246,13 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
           ((it.until && it.until <= getDate()) || (endsWithPlace.includes(it.type) && !(it.place && isNow(it.place))))
         )
           it.state = 'ended'
-      return applications
-        .filter(({ state }) => state === 'waits')
-        .map(it => ({ ...it, application: it, decider: deciderOf(it) }))
+      return (
+        applications
+          .filter(({ state }) => state === 'waits')
+          .map(it => ({ ...it, application: it, decider: deciderOf(it) }))
+          // Others decide for whoever goes at midnight, from then on.
+          .filter(({ decider, company }) => decider === company.boss || !!placeOf(decider, company))
+      )
     },
 
     async decide(application: Application, decider: Person, agrees: boolean) {
