@@ -15,6 +15,33 @@ const byMistake = (town: Town) =>
     place => place.entry && !town.locked.has(place.person) && town.placeOf(place.person, place.company) === place,
   )
 
+/** The manager takes back an entry, whoever has filed it: nobody else is left who could. */
+const putOut = async (town: Town, place: Place) => {
+  const { person, company, entry } = place
+  const { staff } = town.world.office
+  const { joined, firstDay, roles, heads } = staff.membership(person.id, company.id)!
+  const { press, missed, mustClock } = staff.lastAtWork(person.id, company.id)
+  // Whoever comes no more is a story of its own.
+  if (missed >= 7 || joined < Date.now() - 80 * 86_400_000) return
+  const hasCome =
+    press > 0 || town.applications.some(it => it.person === person && it.company === company && it.state === 'agreed')
+  const isHeld = !!roles.length || !!heads?.length
+  const { code, msg } = await town.ask(
+    company.boss,
+    () => applicationApi.applicationRevoke(entry!.id, {} as never),
+    company,
+  )
+  expect([code === 0, msg], `${person.name} is put out`).toEqual([!hasCome && !isHeld, msg])
+  if (code) return
+  entry!.state = 'withdrawn'
+  const isOwed = !mustClock && firstDay! < town.today()
+  place.until = isOwed ? dayAfter(town.today(), -1) : '2000-01-01'
+  if (!isOwed) town.neverCame.push(place)
+  if (town.listedIn(person).length) return
+  town.silent.add(person)
+  if (!staff.accounts.get(person.id)!.mobile) person.mobile = ''
+}
+
 /** They leave at the end of that day, or of this one when it has gone by. */
 const end = (town: Town, place: Place, lastDay: string) => {
   place.lastDay = lastDay
@@ -158,7 +185,7 @@ export const people: Life<Town> = {
     },
     'lets in a stranger by a wrong number': {
       by: town => town.staff().map(({ person }) => person),
-      async does(who, town) {
+      async does(who, town, dice) {
         const [{ company }, at] = [ownPlaces(town, who)[0], town.applications.length]
         const [mobile, name] = [`137${String(10_000_000 + at)}`, `错号${at}`]
         const values = {
@@ -178,37 +205,17 @@ export const people: Life<Town> = {
           town.places.push({ person, company, departments: [{ from: '', id: null }], entry: filed as Application })
         })
         expect(filed).toBeTypeOf('object')
+        if (dice.chance(50)) return
+        expect(await town.decide(filed as Application, company.boss, true)).toBe('')
+        // Some log in with it before anybody notices.
+        const place = town.places.at(-1)!
+        if (dice.chance(50)) await town.need(place.person, () => addressBookApi.getPeopleAll({ pageSize: 5 }), company)
+        if (dice.chance(70)) await putOut(town, place)
       },
     },
     'puts out whom an entry has let in': {
       by: town => byMistake(town).map(({ company }) => company.boss),
-      async does(who, town, dice) {
-        const place = dice.pick(byMistake(town).filter(({ company }) => company.boss === who))
-        const { person, company, entry } = place
-        const { staff } = town.world.office
-        const { joined, firstDay, roles, heads } = staff.membership(person.id, company.id)!
-        const { press, missed, mustClock } = staff.lastAtWork(person.id, company.id)
-        // Whoever comes no more is a story of its own.
-        if (missed >= 7 || joined < Date.now() - 80 * 86_400_000) return
-        const hasCome =
-          press > 0 ||
-          town.applications.some(it => it.person === person && it.company === company && it.state === 'agreed')
-        const isHeld = !!roles.length || !!heads?.length
-        const { code, msg } = await town.ask(
-          who,
-          () => applicationApi.applicationRevoke(entry!.id, {} as never),
-          company,
-        )
-        expect([code === 0, msg], `${person.name} is put out`).toEqual([!hasCome && !isHeld, msg])
-        if (code) return
-        entry!.state = 'withdrawn'
-        const isOwed = !mustClock && firstDay! < town.today()
-        Object.assign(place, isOwed ? { until: dayAfter(town.today(), -1) } : { until: '2000-01-01' })
-        if (!isOwed) town.neverCame.push(place)
-        if (town.listedIn(person).length) return
-        town.silent.add(person)
-        if (!staff.accounts.get(person.id)!.mobile) person.mobile = ''
-      },
+      does: (who, town, dice) => putOut(town, dice.pick(byMistake(town).filter(({ company }) => company.boss === who))),
     },
     'makes a department': {
       by: ({ bosses }) => bosses,

@@ -16,6 +16,7 @@ import { type Application, type Filed, paramOf } from '../../core/decisions/appl
 import type { ChainEvent } from '../../core/decisions/approvalChains'
 import type { Stored } from '../../core/data/records'
 import type { Office } from '../../core/office'
+import type { UserId } from '~/model/records/ids'
 
 /** Rooms, cars, goods and places of one's own; absences and money are owed to who has left, too. */
 const forOneself = new Set([meetingRoom, requisition, car, supplies, carAccess, regular, transfer, departure])
@@ -75,13 +76,14 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
   )
   return {
     ...chain,
-    /** What was agreed to is taken back: who has read that it holds hears so. */
-    recalled(record: Stored<Filed>) {
+    /** What was agreed to is taken back: who has read that it holds hears so, and who filed it if that was somebody else. */
+    recalled(record: Stored<Filed>, by: UserId) {
       const { id, userId, organizationId, steps, copied, jobCategory, name } = record
       const agreed = steps.filter(step => !step.isCopy && step.result === passed).map(step => step.userId)
       const managers = jobCategory === personnel && organizationId ? staff.deciders(organizationId).userIds : []
-      const readers = new Set([...agreed, ...copied, ...managers])
-      readers.delete(userId)
+      const isThere = !!organizationId && !!staff.membership(userId, organizationId)
+      const readers = new Set([...agreed, ...copied, ...managers, ...(isThere ? [userId] : [])])
+      readers.delete(by)
       chain.records.change(id, { status: withdrawn })
       notices.touch(id, userId)
       const title = `${nameOf(userId)}的${name}已撤回`

@@ -110,7 +110,7 @@ export const serveDecisions = (
       const recall = record && recallOf(record, user.id)
       if (record && recall) {
         recall()
-        chain.recalled(record)
+        chain.recalled(record, user.id)
       } else chain.withdraw(user.id, params.id)
       return done('撤回成功')
     },

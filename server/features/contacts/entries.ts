@@ -10,6 +10,7 @@ import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { firstDayOf, type Membership } from '../../core/people/membership'
 import { changeNumber, formerOwner } from '../../core/people/phoneNumbers'
+import { managers } from '../../core/people/staff'
 import { refuse } from '../../core/refusal'
 import { type AgreedChanges, type Change, dayOf } from './agreedChanges'
 import { freeNumbersOfLeavers } from './freedNumbers'
@@ -109,6 +110,9 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       changes.change(change.id, { entered: id, was: known && { ...known, on: today() } })
       letIn(id, organizationId, place)
       if (!known) welcome(id, organizationId)
+      // All who may take it back find it among their copies.
+      const others = staff.holders(organizationId, ...managers, 'ROLE_HUMAN_MANAGER')
+      applications.change(application.id, { copied: [...new Set([...application.copied, ...others])] })
       leaveOpen(application, `${paramOf(application, 'employeeName')}已入职`, {
         department: 'department',
         superior: 'directSuperior',

@@ -253,6 +253,8 @@ test('a wrong digit: whoever owns the number has looked in, who filed the entry 
   expect((await phone('GET', 'employee/list')).data.total).toBeGreaterThan(5)
   expect([await mayRecall(filer.mobile, entry), await mayRecall(hr.mobile, entry)]).toEqual([true, true])
   staff.endPlace(place(filer.mobile)!)
+  const [copy] = (await office.as(hr.mobile)('GET', 'application/copy/list/me?pageSize=1')).data.records
+  expect(copy.id, 'where they find it').toBe(entry)
   expect(await recalls(hr.mobile, entry)).toBe('撤回成功')
   expect((await phone('GET', 'employee/list')).code).not.toBe(0)
   expect([ownerOf(mobile), staff.left.find({ userId: stranger })]).toEqual([undefined, []])
