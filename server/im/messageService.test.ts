@@ -506,6 +506,11 @@ test('whom an earlier version left in their groups leaves them with the update; 
   const after = await openTestOffice({ settings })
   await after.office.scheduledJobs.tick(Date.now() + 60_000)
   expect([...after.office.im.groupStore.members('before').keys()].sort()).toEqual([uids[0], uids[2]].sort())
+  const said = after.office.store.query<{ sender: string }>('SELECT sender FROM im_message').all()
+  expect(
+    said.map(({ sender }) => sender),
+    'no group moves to the top for it',
+  ).not.toContain(uids[1])
   await after.close()
   after.office.store.close()
   rmSync(data, { recursive: true })

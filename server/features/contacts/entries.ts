@@ -245,7 +245,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       return !!known && !!application.organizationId && !!membership(known.id, application.organizationId)
     },
     /** Before their day: shifts are planned by then, and who works elsewhere is asked. */
-    expect(change: Stored<Change>, application: Filed) {
+    prepare(change: Stored<Change>, application: Filed) {
       const { id } = accountOf(application, true)
       if (!people.isFree(id, change.organizationId)) offer(id, change)
     },

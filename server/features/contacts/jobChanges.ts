@@ -115,8 +115,11 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     people.passOn(free)
     staff.changed(userId)
   }
-  const isLatest = ({ id, userId, organizationId }: Stored<Change>) =>
-    changes.first({ userId, organizationId, status: passed }, '-id')?.id === id
+  /** Nothing else has been agreed about their place since. */
+  const isLatest = ({ id, type, date, entered, userId, organizationId }: Stored<Change>) =>
+    type === entry
+      ? !!entered && membership(entered, organizationId)?.firstDay === date
+      : changes.first({ userId, organizationId, type: [regular, transfer], status: passed }, '-id')?.id === id
 
   const isUnderWay = ({ applicationId }: Change) => {
     const application = applications.get(applicationId)
@@ -209,7 +212,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
             }
           noteLastDay(change, change)
         } else if (day <= getFormattedDate()) carryOut(change)
-        else if (type === entry && isGranted) entries.expect(change, record)
+        else if (type === entry && isGranted) entries.prepare(change, record)
       },
       mayRecall(application, by) {
         const { userId, organizationId } = application
@@ -222,7 +225,8 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         const change = changes.first({ applicationId: record.id })
         if (!change) return
         if (change.status !== pending && !entries.isOffered(change)) {
-          if (change.was?.on === today() && isLatest(change)) return () => putBack(change, change.was!)
+          const { was } = change
+          if (was?.on === today()) return isLatest(change) ? () => putBack(change, was) : undefined
           return type === entry ? entries.putOut(change, record) : undefined
         }
         return () => {

@@ -135,6 +135,7 @@ works here                yes   yes   yes  yes  yes   yes  yes    here
 left                      yes   -     -    -    -     -    -      left
 left, works elsewhere     yes   -     -    yes  -     -    yes    left
 last day was yesterday    yes   -     -    -    yes   yes  yes    here
+the same, works elsewhere yes   -     -    yes  yes   yes  yes    here
 ended by the operator     yes   -     -    -    -     -    -      left
 entered by mistake        yes   -     -    -    -     -    -      -
 joined by mistake         yes   -     -    -    -     -    -      -
@@ -149,6 +150,7 @@ test('whoever is gone is gone behind all doors, also after a start without the s
     left: { who: person('二', [home]), goes: mobile => leaves(mobile, 0) },
     'left, works elsewhere': { who: person('三', [home, sister]), goes: mobile => leaves(mobile, 0) },
     'last day was yesterday': { who: person('四', [home]) },
+    'the same, works elsewhere': { who: person('十', [home, sister]) },
     'ended by the operator': { who: person('五', [home]) },
     'entered by mistake': { who: person('六', []) },
     'joined by mistake': { who: person('七', []) },
@@ -201,7 +203,8 @@ test('whoever is gone is gone behind all doors, also after a start without the s
       const doors = [
         (await ask('POST', 'oauth/sms', { mobile: who.mobile, code: 'halvo-demo' })).code === 0,
         (await ask('GET', 'employee/list')).code === 0,
-        (await ask('POST', 'cloud/disk/file', folder)).code === 0,
+        // From wherever they still work.
+        (await office.as(who.mobile)('POST', 'cloud/disk/file', folder)).code === 0,
         files.mayOpen(photos.get(who.id)!, office.pass(who.mobile).cookie),
         im.groupStore.members('all').has(who.imId),
         book.some(({ userId }) => userId === who.id),
@@ -225,7 +228,7 @@ test('whoever is gone is gone behind all doors, also after a start without the s
   await wait(10)
   misses(of('comes no more').id, 8)
   expect(await recalls(boss, entries.get('comes no more')!)).toBe('撤回成功')
-  await leaves(of('last day was yesterday').mobile, -1)
+  for (const way of ['last day was yesterday', 'the same, works elsewhere']) await leaves(of(way).mobile, -1)
   const lines = [
     `${of('ended by the operator').mobile}@${staff.organizations.get(home)!.name}`,
     of('locked out').mobile,
@@ -312,6 +315,8 @@ test('a second entry puts right what the first one said, and can be taken back o
   const before = place(mobile)
   const second = await pass(tech, 41, entryOf(mobile, '骆宾', { position: '灯光' }))
   expect(place(mobile)).toMatchObject({ id: before!.id, employeeType: 1, firstDay: day(0), position: '灯光' })
+  // Whoever enters many may take back each.
+  await pass(tech, 41, entryOf(newNumber(), '下一位'))
   expect(await recalls(tech, second)).toBe('撤回成功')
   expect(place(mobile)).toEqual({ ...before, heads: [] })
 })

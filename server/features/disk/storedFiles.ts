@@ -103,16 +103,14 @@ export const openDisk = ({ store, staff, files }: Office) => {
   const managerOf = ({ organizationId }: Space) =>
     [...staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER'), ...staff.deciders(organizationId).userIds][0]
   const closedIn = ({ id }: Stored<Space>) => entries.find({ spaceId: id, isClosed: 1, removed: null })
-  const isOpenTo = (userId: UserId, { creatorId, members }: Entry) => creatorId === userId || members!.includes(userId)
+  const mayRead = (userId: UserId, { creatorId, members }: Entry) => creatorId === userId || members!.includes(userId)
   /** The owner reads everything: whoever has been there longest of those to whom nothing is closed, or else a manager. */
   const heirOf = (space: Stored<Space>) => {
     const closed = closedIn(space)
     return (
       space.members.find(
         id =>
-          closed.every(entry => isOpenTo(id, entry)) &&
-          staff.isActive(id) &&
-          staff.membership(id, space.organizationId),
+          closed.every(entry => mayRead(id, entry)) && staff.isActive(id) && staff.membership(id, space.organizationId),
       ) ?? managerOf(space)
     )
   }
@@ -132,10 +130,12 @@ export const openDisk = ({ store, staff, files }: Office) => {
     shares,
 
     /** At the root of a space. The files of a branch are for everybody in the company. */
-    rightIn: (userId: UserId, space: Stored<Space>) =>
-      space.partyBuildingType > 0 && !staff.membership(userId, space.organizationId)
-        ? 0
-        : rightOf(me(userId, space), space),
+    rightIn(userId: UserId, space: Stored<Space>): Right {
+      const { organizationId, ownerId, partyBuildingType, spaceType } = space
+      const isStranger = partyBuildingType > 0 && !staff.membership(userId, organizationId)
+      const isGone = spaceType === spaceTypes.shared && !staff.isOpenTo(userId, organizationId, ownerId)
+      return isStranger || isGone ? 0 : rightOf(me(userId, space), space)
+    },
     right(userId: UserId, entry: Stored<Entry>, withShares = true): Right {
       const space = spaces.get(entry.spaceId)
       if (!isThere(space) || entry.removed) return 0

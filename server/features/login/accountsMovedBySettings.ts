@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import { plainName } from '~/model/rules/nameSearch'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
@@ -10,7 +11,7 @@ type Move = NonNullable<Settings['moved']>[number]
 
 /** Gives accounts the numbers that the operator has written down for them. */
 export const moveAccounts = (office: Office, moves: Move[] = []) => {
-  const { accounts, memberships, worksHere, endPlace, lastAtWork } = office.staff
+  const { accounts, memberships, endPlace, lastAtWork } = office.staff
   const applications = kind<{ userId: number }>(office.store, 'application')
 
   /** Who joined with their new number before anybody wrote it down: with that account they have done nothing yet. */
@@ -18,6 +19,9 @@ export const moveAccounts = (office: Office, moves: Move[] = []) => {
     plainName(name) === plainName(meant.name) &&
     !applications.first({ userId: id }) &&
     !memberships.find({ userId: id }).some(({ organizationId }) => lastAtWork(id, organizationId).press)
+
+  // Also who leaves at midnight.
+  const worksHere = (userId: UserId) => !!memberships.first({ userId })
 
   /** What keeps it from being done. */
   const hindrance = ({ from, to }: Move) => {
