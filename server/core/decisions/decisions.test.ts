@@ -229,7 +229,8 @@ test('what waits for managers who may not decide it any more is asked anew after
   expect([stranger, boss].map(who => attempt(() => leaves.decide(who, id, passed)))).toEqual(['权限不足', '权限不足'])
   office.store.query('DELETE FROM step WHERE name LIKE ?').run('managers of the applicant%')
   office.decisions.update()
-  expect([leaves.records.get(id)!.turn.includes(boss), told(boss)]).toEqual([true, ['asked']])
+  // They had been asked when the approver left.
+  expect([leaves.records.get(id)!.turn.includes(boss), told(boss)]).toEqual([true, ['asked', 'asked']])
   leaves.records.change(id, { turn: [stranger] })
   office.decisions.update()
   expect(leaves.records.get(id)!.turn).toEqual([stranger])
