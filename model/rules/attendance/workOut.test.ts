@@ -156,6 +156,12 @@ test('of what a rule said when the day began, and says of it since, the milder c
       '3/1 迟到20',
     ],
     [
+      'said when it had begun, before anybody came',
+      '08:55,18:00',
+      [usual, since('08:30', today, hours('08:00', '18:00'))],
+      '1/1',
+    ],
+    [
       'mended from the first on',
       '09:40,18:01',
       [usual, since('09:50', '2026-11-01', hours('10:00', '18:00'))],
@@ -285,6 +291,7 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
     ['two swap, the first came early', plan(1, 2), '14:35', '7/1'],
     ['the second came late', plan(2, 1), '14:21,22:35', '1/1'],
     ['the clock was shut for the second, HR heard of it the next day', plan(2, 3, '2026-11-18 09:00'), '22:35', '7/1'],
+    ['came as planned, planned anew that morning', plan(1, 2, '09:30'), '14:20,22:35', '1/1'],
     ['worked as planned, planned anew the next day', plan(2, 1, '2026-11-18 09:00'), '06:20,14:35', '1/1'],
     ['rested as planned, planned anew the next day', plan(1, 9, '2026-11-18 09:00'), '', ''],
     ['stayed away, which was a day of rest after all', plan(9, 1, '2026-11-18 09:00'), '', ''],

@@ -262,6 +262,13 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
     const held = heldAt(company, date, moment)
     return held.bound?.ruleId ? held : (ruledNow(date) ?? held)
   }
+  /** Nobody comes by hours, or a plan, that were said after they had begun. */
+  const askedAt = (date: string, moment: number): Asked => {
+    const asked = asking(date, heldOn(date, moment), moment)
+    if (!isWork(asked.duty)) return asked
+    const before = heldOn(date, Math.min(moment, momentAt(date, asked.duty.spans[0].in)))
+    return before.bound?.ruleId === asked.bound?.ruleId ? asking(date, before, moment) : asked
+  }
   const atEnd = (date: string) => Math.min(momentAt(date, wholeDay), now)
   const given = new Map(dates.map(date => [date, givenOn(date)]))
   const usual = new Map(
@@ -306,7 +313,7 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
     dates.map(date => {
       const known = given.get(date)
       const first = Math.min(usualPunches(date)[0]?.time ?? Infinity, atEnd(date))
-      const then = known ?? asking(date, heldOn(date, first), first)
+      const then = known ?? askedAt(date, first)
       const last = heldSince(company, date, known ? {} : then)
       if (known && !last.bound) return [date, known]
       const isSame = last.bound?.ruleId === then.bound?.ruleId
