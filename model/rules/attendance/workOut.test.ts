@@ -455,6 +455,16 @@ test('who works for several companies is in one of them at a time, and misses ea
     ).toEqual(outcome)
 })
 
+test('hours that moved in the afternoon ask nobody of two companies for an hour of the morning', () => {
+  const versions = [always(hours('09:00', '18:00')), since('15:00', today, hours('08:00', '17:00'))]
+  expect(
+    said([
+      { versions, presses: '08:55,12:03' },
+      { versions, presses: '12:58,18:02' },
+    ]),
+  ).toEqual(['1/1', '1/1'])
+})
+
 test('overtime is paid once, and on a public holiday with the shift itself', () => {
   const versions = [always(terms([shift(1, [['09:00', '18:00']])], { festivalHolidayNoClock: 0 }))]
   const holiday = '2026-10-01'

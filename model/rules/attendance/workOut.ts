@@ -267,7 +267,8 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
     const asked = asking(date, heldOn(date, moment), moment)
     if (!isWork(asked.duty)) return asked
     const before = heldOn(date, Math.min(moment, momentAt(date, asked.duty.spans[0].in)))
-    return before.bound?.ruleId === asked.bound?.ruleId ? asking(date, before, moment) : asked
+    const isOther = before.terms !== asked.terms || before.shiftId !== asked.shiftId
+    return isOther && before.bound?.ruleId === asked.bound?.ruleId ? asking(date, before, moment) : asked
   }
   const atEnd = (date: string) => Math.min(momentAt(date, wholeDay), now)
   const given = new Map(dates.map(date => [date, givenOn(date)]))
@@ -343,7 +344,9 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
       if (!later.length) return [date, showing(date, then)]
       const tryOut = (asked: Asked) => {
         const punches = read(day => (day === date ? asked : usual.get(day)))(date)
-        const day = asked.duty?.spans.length && judged(date, asked.duty, punches, momentAt(date, 3 * wholeDay))
+        const elsewhere = awayElsewhere(facts, company, date, { own: punches })
+        const duty = asked.duty && { ...asked.duty, ...(elsewhere.length ? { elsewhere } : {}) }
+        const day = duty?.spans.length && judged(date, duty, punches, momentAt(date, 3 * wholeDay))
         return { asked, punches, fault: day ? faultOf(day) : 0, work: workOf(asked) }
       }
       const [asThen, ...asSince] = [then, ...later].map(tryOut)
@@ -407,6 +410,20 @@ const presenceElsewhere = (date: string, own: Punch[], others: { time: number }[
   return last && !all.at(-1)!.isOwn ? [...between, [minuteIn(date, last.time), everything[1]]] : between
 }
 
+/** The same with what the others had excused. */
+const awayElsewhere = (
+  { presses, papers }: Facts,
+  { id }: Company,
+  date: string,
+  {
+    own,
+    clocked = presses.filter(it => it.organizationId !== id && it.date === date),
+  }: { own: Punch[]; clocked?: { time: number }[] },
+): Range[] => [
+  ...presenceElsewhere(date, own, clocked),
+  ...papers.filter(it => it.organizationId !== id && absences.includes(it.type)).map(inMinutes(date)),
+]
+
 /** One person's days, by company: nobody is in two places, and each missed hour counts once. */
 export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: string }, now: number) => {
   const pressed = new Set(facts.presses.map(({ time }) => dateOf(time)))
@@ -417,18 +434,16 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
   for (let date = first; date <= dayAfter(to); date = dayAfter(date)) dates.push(date)
   const all = facts.companies.map(company => daysAt(facts, company, dates, now))
 
-  const elsewhereOn = (date: string, own: Punch[], { id }: Company, duty: Duty, charged: Range[]): Range[] => {
+  const elsewhereOn = (date: string, own: Punch[], company: Company, duty: Duty, charged: Range[]): Range[] => {
     if (all.length === 1) return []
-    const others = all.filter(it => it.company.id !== id)
-    const minutes = inMinutes(date)
+    const others = all.filter(it => it.company !== company)
     const clocked = others.flatMap(it => [
       ...it.punchesOn(date),
       ...facts.presses.filter(
         press => press.organizationId === it.company.id && !commuting(press) && press.date === date,
       ),
     ])
-    const granted = facts.papers.filter(it => it.organizationId !== id && absences.includes(it.type))
-    const away = [...presenceElsewhere(date, own, clocked), ...granted.map(minutes)]
+    const away = awayElsewhere(facts, company, date, { own, clocked })
     if (own.length) return away
     // Nobody says how long those work who come at no set times.
     if (clocked.length && !charged.length) return [everything]
