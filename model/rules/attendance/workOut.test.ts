@@ -456,13 +456,21 @@ test('who works for several companies is in one of them at a time, and misses ea
 })
 
 test('hours that moved in the afternoon ask nobody of two companies for an hour of the morning', () => {
-  const versions = [always(hours('09:00', '18:00')), since('15:00', today, hours('08:00', '17:00'))]
+  const [usual, earlier] = ['09:00 18:00', '08:00 17:00'].map(text => {
+    const [from, to] = text.split(' ')
+    const periods: [string, string][] = [
+      [from, '12:00'],
+      ['13:00', to],
+    ]
+    return terms([shift(1, periods)])
+  })
+  const versions = [always(usual), since('15:00', today, earlier)]
   expect(
     said([
       { versions, presses: '08:55,12:03' },
       { versions, presses: '12:58,18:02' },
     ]),
-  ).toEqual(['1/1', '1/1'])
+  ).toEqual(['1/1 7/7', '7/7 1/1'])
 })
 
 test('overtime is paid once, and on a public holiday with the shift itself', () => {
