@@ -379,6 +379,10 @@ test('the clock offers the side that comes next', () => {
   }
   for (const [it, at, offered] of [
     [{ shift: 'C', punches: ['08:55'] }, '12:31', '下班 12:30'],
+    [{ shift: 'A', punches: ['08:55'] }, '+00:20', '下班 18:00'],
+    // They work another shift than planned: that was no end.
+    [{ shift: 'T', punches: ['15:50'] }, '+00:20', '下班 16:00'],
+    [{ shift: 'A', punches: ['08:55', '18:02'] }, '+00:20', ''],
     [{ shift: 'C', punches: ['08:55', '12:33'] }, '13:49', '上班 14:00'],
     [{ shift: 'A', punches: ['08:50', '16:30'] }, '18:00', '下班 18:00'],
     [{ shift: 'B', punches: ['08:55'] }, '13:10', '上班 13:00'],

@@ -45,8 +45,9 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
             return isIn(begun && !done ? span.outWindow : span.inWindow)
               ? [{ rank: isExtraSpan(span.id) ? 4 : 0, place: place(begun ? 0 : 1) }]
               : []
-          // Whoever is still there goes home by the day that they began, until four in the morning.
-          const staysLate = duty.date < today && begun && !done && minuteIn(today, now) < 240
+          // Whoever is still there goes home by the day that they began, until four in the morning; what looks like its end may
+          // have begun another shift, of which nobody has told the office yet.
+          const staysLate = duty.date < today && begun !== done && minuteIn(today, now) < 240
           const isLongGone = done && now > momentAt(duty.date, detail.end + 240)
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
