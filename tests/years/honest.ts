@@ -20,7 +20,8 @@ const shifts = {
   休息: [],
 } satisfies Record<string, string[]>
 type Shift = keyof typeof shifts
-const office = ['09:00-12:00', '13:00-18:00']
+/** Those of the office, by when it begins. */
+const officeFrom = (hour: number) => [`${String(hour).padStart(2, '0')}:00-12:00`, `13:00-${hour + 9}:00`]
 const rotation: Shift[] = ['早班', '早班', '中班', '中班', '夜班', '夜班', '休息', '休息', '厨房', '厨房']
 
 const spansOf = (texts: string[]) =>
@@ -68,6 +69,9 @@ interface Book {
   town: Town
   ruleId: Id
   shiftIds: Map<string, Id>
+  /** Of the office in each company. */
+  officeRules: Id[]
+  office: string[]
   workers: Worker[]
 }
 
@@ -103,7 +107,7 @@ const press = async (town: Town, person: Person, company: Company, isKnown: bool
 }
 /** They press the clock when they come and when they go. */
 const liveThrough = (book: Book, date: string) => {
-  const { town, workers } = book
+  const { town, workers, office } = book
   for (const worker of workers) {
     const { person, comes, goes, lunch, works, halves = [0, 0], unknown } = worker
     const spans = spansOf(works ? shifts[works.get(date)!] : isWeekend(date) ? [] : office)
@@ -150,15 +154,19 @@ export const honest: Life<Book> = {
       const rule = clockRule('打卡', members, more, { FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1' })
       return (await town.need(place.boss, () => attendanceApi.addRule(rule as never), place)).id
     }
+    const office = officeFrom(9)
     const usual = { clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: intervalsOf(office) }] }
-    await ruleFor(company, workers.slice(4), usual)
-    await ruleFor(town.companies[1], workers.slice(5), usual)
+    const officeRules = [
+      await ruleFor(company, workers.slice(4), usual),
+      await ruleFor(town.companies[1], workers.slice(5), usual),
+    ]
     const clockShifts = Object.entries(shifts).flatMap(([name, texts]) =>
       texts.length ? { name, clockShiftTimeIntervals: intervalsOf(texts) } : [],
     )
     const ruleId = await ruleFor(company, workers.slice(0, 4), { clockType: 3, clockShifts })
     const { records } = await town.need(company.boss, () => attendanceApi.inquireTime({ ruleId }), company)
-    const book: Book = { town, ruleId, shiftIds: new Map(records.map(({ name, id }) => [name!, id])), workers }
+    const shiftIds = new Map(records.map(({ name, id }) => [name!, id]))
+    const book: Book = { town, ruleId, shiftIds, officeRules, office, workers }
     for (const [at, worker] of workers.slice(0, 4).entries()) {
       const days = Array.from({ length: 200 }, (_, day): [string, Shift] => [
         dayAfter(today, day + 1),
@@ -216,6 +224,29 @@ export const honest: Life<Book> = {
               await plan(book, worker, [[date, worker.works!.get(date)]])
               worker.unknown.delete(date)
             }
+          },
+        })
+        return Promise.resolve()
+      },
+    },
+    'moves the hours of the office in the middle of a day': {
+      by: boss,
+      does(_, book, dice) {
+        const { town, officeRules } = book
+        const office = officeFrom(8 + dice.below(3))
+        const put = async (ruleId: Id, company: Company) => {
+          const { records } = await town.need(company.boss, () => attendanceApi.inquireTime({ ruleId }), company)
+          const [{ clockShiftTimeIntervals: known, ...set }] = records
+          const clockShiftTimeIntervals = intervalsOf(office).map((it, at) => ({ ...known![at], ...it }))
+          const body = { ...set, clockShiftTimeIntervals }
+          await town.need(company.boss, () => attendanceApi.putTime(set.id, body as never), company)
+        }
+        town.world.later.push({
+          at: momentAt(dayAfter(town.today()), dice.pick([11, 15, 20]) * 60),
+          async does() {
+            // That day they come and go by the former ones.
+            book.office = office
+            for (const [at, ruleId] of officeRules.entries()) await put(ruleId, town.companies[at])
           },
         })
         return Promise.resolve()
