@@ -58,12 +58,15 @@ export const openTwins = (town: Town) => {
       }
       let twins = all.find(it => it.company === company && areThere(it))
       if (!twins) {
-        const used = new Set(all.flatMap(({ places }) => places))
-        // The first of them clock for other lives.
+        // Some clock for other lives.
+        const members = await town.need(company.boss, () => attendanceApi.getClockMember(), company)
+        const bound = new Set(members.map(({ objectId }) => Number(objectId)))
         const places = town
           .staff()
-          .filter(it => it.company === company && !it.until && !used.has(it) && town.companiesOf(it.person).length < 2)
-          .slice(12)
+          .filter(
+            it =>
+              it.company === company && !it.until && !bound.has(it.person.id) && town.companiesOf(it.person).length < 2,
+          )
           .slice(-4)
         if (places.length < 4) return
         const [one, other, ...companions] = places.map(({ person }) => person)
