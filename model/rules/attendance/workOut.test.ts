@@ -261,6 +261,18 @@ test('whose rule they have', () => {
       },
       '6/6 旷工540',
     ],
+    [
+      'spared by mistake, and put right from the first on',
+      {
+        bound: [
+          first,
+          bound('2026-11-10 10:00', 1, { isSpared: true }),
+          { ...bound('2026-11-20 10:00'), holdsFrom: '2026-11-01' },
+        ],
+        presses: '08:50,18:01',
+      },
+      '1/1',
+    ],
     ['without a rule then', { bound: [bound('2026-11-20 10:00', 1)] }, ''],
     [
       'a re-clock says that they had come',

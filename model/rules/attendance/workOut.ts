@@ -114,6 +114,8 @@ interface Held {
   isOutside?: boolean
   /** It was said during the day. */
   isNews?: boolean
+  /** HR has put it right for days gone by. */
+  isMended?: boolean
 }
 interface Asked extends Held {
   duty?: Duty
@@ -206,7 +208,8 @@ const heldSince = (company: Company, date: string, then: Held): Held => {
   const version = versions.findLast(({ holdsFrom }) => holdsFrom <= date)
   const terms = version?.terms ?? then.terms ?? versions[0].terms
   const { shiftId, isOutside } = company.planOf(bound.ruleId, date)
-  return { bound, terms, shiftId, isOutside, isNews: !!version && dateOf(version.at) === date }
+  const isMended = [bound, version].some(it => it && it.holdsFrom < dateOf(it.at))
+  return { bound, terms, shiftId, isOutside, isNews: !!version && dateOf(version.at) === date, isMended }
 }
 /** Who came by the hours of the morning goes by those that were said since. */
 const ofBoth = (then: Duty | undefined, news: Duty | undefined): Duty | undefined => {
@@ -350,8 +353,10 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
         return { asked, punches, fault: day ? faultOf(day) : 0, work: workOf(asked) }
       }
       const [asThen, ...asSince] = [then, ...later].map(tryOut)
+      // What was put right holds where it blames nobody: of a wrong rule no overtime is left, either.
+      const isRight = last.isMended && !asSince[0].fault
       const whole = [...asSince, asThen].reduce((one, other) =>
-        other.fault < one.fault || (other.fault === one.fault && other.work < one.work) ? other : one,
+        other.fault < one.fault || (other.fault === one.fault && other.work < one.work && !isRight) ? other : one,
       )
       const mixed = last.isNews ? ofBoth(then.duty, asSince[0].asked.duty) : undefined
       const best = [whole, ...(mixed ? [tryOut({ ...asSince[0].asked, duty: mixed })] : [])].reduce((one, other) =>
