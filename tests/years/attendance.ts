@@ -191,7 +191,8 @@ const clock = async (book: Book) => {
       const isDue = (hour: number | undefined, moved: number | undefined) =>
         hour !== undefined && moved !== undefined && now === hour + (shift ? moved : 0)
       const comesNow = came === undefined && isDue(start, comes)
-      if (!comesNow && !(went === undefined && isDue(end, goes) && (shift || came !== undefined))) continue
+      // A single press on a day that may be free would be read as the beginning of a night.
+      if (!comesNow && !(went === undefined && isDue(end, goes) && (day.shift || came !== undefined))) continue
       const { msg } = await town.ask(
         place.person,
         () => attendanceApi.clockIn({ ...inside, organizationId: place.company.id } as never),
