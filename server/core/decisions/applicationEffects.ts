@@ -37,8 +37,8 @@ interface Effect {
   apply?(application: Stored<Filed>, by: UserId): void
   /** Its day isn't over yet: it takes effect later. */
   isUnderWay?(application: Stored<Filed>): boolean
-  /** How what has been agreed is taken back, as long as it may; a refusal leaves all as it is. */
-  recall?(application: Stored<Filed>): (() => void) | undefined
+  /** How what has been agreed is taken back, as long as it may; a refusal leaves all as it is. What was under way answers what is left of it. */
+  recall?(application: Stored<Filed>, by: UserId): (() => Partial<Application> | void) | undefined
   /** Who may do so; without it only whoever filed it. */
   mayRecall?(application: Stored<Filed>, by: UserId): boolean
 }
@@ -71,9 +71,13 @@ export const openApplicationEffects = () => {
     mayRecall,
     recall(application: Stored<Filed>, by: UserId) {
       const all = mayRecall(application, by)
-        ? of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])
+        ? of(application.applicationType).flatMap(({ recall }) => recall?.(application, by) ?? [])
         : []
-      return all.length ? () => all.forEach(undo => undo()) : undefined
+      if (!all.length) return
+      return () => {
+        const left = all.map(undo => undo()).filter(it => it !== undefined)
+        return left.length ? (Object.assign({}, ...left) as Partial<Application>) : undefined
+      }
     },
   }
 }

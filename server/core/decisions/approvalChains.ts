@@ -1,7 +1,7 @@
 import type { GivenId, UserId } from '~/model/records/ids'
 import { getDate, getFormattedDate } from '~/model/rules/dates'
 import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
-import { kind, type Stored, type Where } from '../data/records'
+import { kind, nextId, type Stored, type Where } from '../data/records'
 import type { Saying } from '../notices/notices'
 import { codes, refuse } from '../refusal'
 import type { DecisionParts, Waiting } from './recheckQueue'
@@ -197,9 +197,10 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         record.steps.some(step => !step.isCopy && !!step.time?.startsWith(getFormattedDate()))
       const regret = (record: Record_, userId: UserId, { auditOpinion: opinion }: Decision) => {
         const own = agreedBy(record, userId)
-        const steps = record.steps.map(step =>
-          step === own ? { ...step, result: rejected as Answer, time: getDate(), opinion } : step,
-        )
+        const answer = { result: rejected, time: getDate(), opinion } as const
+        const steps = own
+          ? record.steps.map(step => (step === own ? { ...step, ...answer } : step))
+          : [...record.steps, { id: nextId(store), userId, organizationId: record.organizationId, ...answer }]
         const refused = change(record, { steps, status: rejected })
         subject.rejected?.(refused, userId)
         notices.touch(record.id)
@@ -211,6 +212,8 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
       return {
         records,
         mayRegret,
+        /** What was agreed to is refused after all, by whoever may: everybody who has read of it hears who did. */
+        refuseAgreed: (record: Record_, userId: UserId) => regret(record, userId, { auditOpinion: '' }),
 
         file: (record: T & Pick<Decided, 'userId' | 'organizationId'>, chain: Chain): Record_ =>
           atomic(() => {

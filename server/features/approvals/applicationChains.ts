@@ -89,6 +89,20 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
       const title = `${nameOf(userId)}的${name}已撤回`
       notices.send(readers, { linkId: id, ...says(record, 'copied'), name: title, asks: false })
     },
+    /** The rest of what was under way is taken back: what lies before stays. */
+    ended(record: Stored<Filed>, left: Partial<Filed>) {
+      const { id, userId, steps, copied, name } = record
+      const agreed = steps.filter(step => !step.isCopy && step.result === passed).map(step => step.userId)
+      chain.records.change(id, left)
+      notices.touch(id, userId)
+      const title = `${nameOf(userId)}的${name}已提前结束`
+      notices.send(new Set([...agreed, ...copied]), {
+        linkId: id,
+        ...says(record, 'copied'),
+        name: title,
+        asks: false,
+      })
+    },
     /** Nobody decided while it could still be granted. */
     expire: (record: Stored<Filed>) =>
       notices.send([record.userId], {

@@ -1,6 +1,6 @@
 import { applicationApi } from '~/model/api'
 import type { UserId } from '~/model/records/ids'
-import { leave, signedDocument } from '~/model/rules/applicationTypes'
+import { leave, signedDocument, touchingDays } from '~/model/rules/applicationTypes'
 import { applications, kindOf, templateFields } from '~/model/rules/applicationForms'
 import { getDate, getFormattedDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
@@ -109,8 +109,11 @@ export const serveDecisions = (
       const record = records.get(params.id)
       const recall = record && recallOf(record, user.id)
       if (record && recall) {
-        recall()
-        chain.recalled(record, user.id)
+        const left = recall()
+        if (left) chain.ended(record, left)
+        else if (record.userId !== user.id && touchingDays.includes(record.applicationType))
+          chain.refuseAgreed(record, user.id)
+        else chain.recalled(record, user.id)
       } else chain.withdraw(user.id, params.id)
       return done('撤回成功')
     },

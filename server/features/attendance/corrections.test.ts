@@ -89,26 +89,24 @@ test('agreed leave, overtime and re-clocks are taken back: the days read as if t
   const again = { repairType: '1', clockAgainDate: `${friday} 09:00:00` }
   expect(plain(await sheetOf(works, monday, friday))).not.toEqual(plain(await sheetOf(asWorks, monday, friday)))
   expect((await sheetOf(stays, '2026-11-07'))[0]?.['加班（小时）']).toBe('9')
-  expect(await recall(stays, extra)).toBe('撤回成功')
+  // Of days gone by HR decides.
+  expect(await recall(boss, extra)).toBe('撤回成功')
 
   for (const [who, as] of [
     [works, asWorks],
     [stays, asStays],
   ]) {
-    expect(await recall(who, taken.get(who)!)).toBe('撤回成功')
+    expect(await recall(boss, taken.get(who)!)).toBe('撤回成功')
     expect(plain(await sheetOf(who, monday, '2026-11-08'))).toEqual(plain(await sheetOf(as, monday, '2026-11-08')))
   }
   const mended = await agree(stays, reclock, again)
   expect(plain(await sheetOf(stays, friday))).not.toEqual(plain(await sheetOf(asStays, friday)))
-  expect(await recall(stays, mended)).toBe('撤回成功')
+  expect(await recall(boss, mended)).toBe('撤回成功')
   expect(plain(await sheetOf(stays, friday))).toEqual(plain(await sheetOf(asStays, friday)))
 
-  expect(await recall(ruleless, taken.get(ruleless)!), 'no clock tells whether they were there').toBe(
-    '已休的假期无法撤回',
-  )
-  await agree(works, leave, between('2026-11-04'))
-  const { records } = (await office.ask(boss, () => noticeApi.querynoticelist({ typeCode: 'APPROVAL' }))).data
-  expect(records.map(({ name }) => name)).toContain(`${office.account(works).name}的请假已撤回`)
+  expect(await recall(ruleless, taken.get(ruleless)!), 'whoever took it').not.toBe('撤回成功')
+  const { records } = (await office.ask(works, () => noticeApi.querynoticelist({ typeCode: 'APPROVAL' }))).data
+  expect(records[0].name).toContain('驳回')
 })
 
 test('hours that were wrong are mended for the day under way, where that finds less fault', async () => {

@@ -1,3 +1,4 @@
+import type { UserId } from '~/model/records/ids'
 import type { Day } from '~/model/rules/attendance/lateAndAbsent'
 import {
   absences,
@@ -14,7 +15,7 @@ import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
-import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { type Filed, paramOf, type Sent } from '../../core/decisions/applicationEffects'
@@ -62,7 +63,7 @@ const excuseOf = (record: Stored<Filed>): Omit<ExcuseRow, 'hours'> => ({
 })
 
 /** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
-export const bindApplications = ({ applicationEffects, store }: Office, rules: Rules, days: Days) => {
+export const bindApplications = ({ applicationEffects, store, staff }: Office, rules: Rules, days: Days) => {
   const applications = kind<Filed>(store, 'application')
 
   /** By the office's own count: nobody takes a day as an hour. */
@@ -123,9 +124,37 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
           hours: Number(hoursOf(record) ?? paramOf(record, 'duration')) || 0,
         }),
     })
+  /** Who filed it gives up what is still to come; whoever agreed last has until midnight; of days gone by HR decides, and of its own papers another one. */
+  const mayRecall = (record: Stored<Filed>, by: UserId) => {
+    const { from, to } = periodOf(record)
+    if (record.userId === by && to > Date.now()) return true
+    const agreed = record.steps.filter(({ isCopy, result }) => !isCopy && result === passed)
+    const last = agreed.toSorted((one, other) => (one.time ?? '').localeCompare(other.time ?? '')).at(-1)
+    if (last?.userId === by && last.time?.startsWith(getFormattedDate())) return true
+    const personnel = staff.inCharge(record.organizationId!, 'ROLE_PERSONNEL_MANAGER')
+    const isOther = by !== record.userId || personnel.every(userId => userId === by)
+    return from < momentAt(getFormattedDate(), 0) && personnel.includes(by) && isOther
+  }
+  /** The rest of what has begun: its days until now stay. */
+  const endNow = (record: Stored<Filed>) => {
+    const now = String(Math.floor(Date.now() / 60_000) * 60_000)
+    const left = {
+      ...record,
+      params: record.params.map(param => (param.code === 'endDate' ? { ...param, value: now } : param)),
+    }
+    const { params } = { ...left, ...fill(left) }
+    days.unexcuse(excuseOf(record))
+    days.excuse({ ...excuseOf(left), hours: Number(hoursOf(left)) || 0 })
+    return { params }
+  }
   for (const type of touchingDays)
     applicationEffects.on(type, {
-      recall: record => (record.organizationId ? () => days.unexcuse(excuseOf(record)) : undefined),
+      mayRecall: (record, by) => !!record.organizationId && mayRecall(record, by),
+      recall(record, by) {
+        const { from, to } = periodOf(record)
+        const isUnderWay = from < Date.now() && Date.now() < to
+        return () => (record.userId === by && isUnderWay ? endNow(record) : days.unexcuse(excuseOf(record)))
+      },
     })
 
   const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)

@@ -2,7 +2,6 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { LeaveQuota } from '~/model/records/staff'
 import { leave } from '~/model/rules/applicationTypes'
 import { options } from '~/model/rules/applicationForms'
-import { getFormattedDate } from '~/model/rules/dates'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
@@ -82,23 +81,6 @@ export const limitLeave = (
             `超出${year}年${options['请假类型'][leaveType]}限额：共${Number(quota.duration)}${unit}，连同本次已申请${wanted}${unit}`,
           )
       }
-    },
-    /** Days that were taken, and of which no clock tells, would be granted anew. */
-    recall: application => () => {
-      const { userId, organizationId } = application
-      const today = getFormattedDate()
-      const isTold = (date: string) => {
-        const { detail = [], details = [] } = days.of(userId, organizationId!, date) ?? {}
-        return (
-          detail.length > 0 ||
-          details.some(it => it.in.time !== undefined || it.out.time !== undefined) ||
-          days.punchesOf(userId, organizationId!, date).length > 0
-        )
-      }
-      const isGone = takenOn(application, false).some(
-        ({ date, taken }) => date < today && taken && limitIn(yearOf(date), application) && !isTold(date),
-      )
-      if (isGone) refuse('已休的假期无法撤回')
     },
   })
 }
