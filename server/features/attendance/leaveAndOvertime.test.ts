@@ -7,7 +7,9 @@ import { clockingOffice } from '~/tests/clockingOffice'
 const { office, boss, at, id, member, organizationId, apply, sheet } = clockingOffice('2026-11-02T07:00:00')
 const [filer, clerk, other] = ['13800000003', '13800000004', '13900000011']
 const lastOf = async (mobile: string) => {
-  const { data } = await office().ask(mobile, () => applicationApi.myApplication({ applicationType: leave, pageSize: 1 }))
+  const { data } = await office().ask(mobile, () =>
+    applicationApi.myApplication({ applicationType: leave, pageSize: 1 }),
+  )
   return Number(data.records[0].id)
 }
 const recall = async (mobile: string, application: number) =>

@@ -72,6 +72,11 @@ test('whoever clocks in one company is neither reminded nor missed in the other'
   await ask(both, 0, () => attendanceApi.clockIn(inside))
   await at('2031-03-05T00:10:00')
   expect(await told('2031-03-04')).toEqual(['1,1 0 1', '7,7 0 1'])
+  const [from, to] = ['2031-03-04', '2031-03-05'].map(date => Date.parse(`${date}T00:00:00+08:00`))
+  const owesNoReport = managers.map((_, place) =>
+    office.office.staff.onLeave(loginOf(both, place).company, { from, to }).has(office.account(both).id),
+  )
+  expect(owesNoReport).toEqual([false, true])
 })
 
 test('a leave that one company grants holds in the other, also for days gone by', async () => {

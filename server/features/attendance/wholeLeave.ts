@@ -1,6 +1,8 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { leave } from '~/model/rules/applicationTypes'
 import { isWorkday } from '~/model/rules/attendance/leaveHours'
+import { lengthOf, minus, type Range } from '~/model/rules/attendance/minuteRanges'
+import { isWork } from '~/model/rules/attendance/requiredWork'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
@@ -13,7 +15,7 @@ const datesBetween = (from: number, to: number) => {
   return dates
 }
 
-/** Whose agreed leave leaves no work between two moments; that of another company for which they work holds, too. Each is counted when they are asked for: with `only`, nobody else's is read. */
+/** Whose agreed leave, or work for another company, leaves none between two moments; leave of another company holds, too. Each is counted when they are asked for: with `only`, nobody else's is read. */
 export const openWholeLeave =
   ({ calendar, staff }: Pick<Office, 'calendar' | 'staff'>, days: Days) =>
   (here: OrganizationId, { from, to }: { from: number; to: number }, only?: UserId) => {
@@ -40,10 +42,22 @@ export const openWholeLeave =
         const worksHere = organizationId === here || !!staff.membership(userId, here)
         return worksHere && isLong(all) && all.reduce((sum, part) => sum + hoursIn(part), 0) >= hoursIn({ from, to })
       })
+    /** Their days here asked nothing, and they worked for another company. */
+    const isElsewhere = (userId: UserId) => {
+      const range = { from: dates[0], to: dates.at(-1)! }
+      const presses = days.pressesOf(userId, range)
+      if (!presses.length || presses.some(({ organizationId }) => organizationId === here)) return false
+      const asked = days.asked(userId, here, range)
+      return dates.every(date => {
+        const { duty, terms } = asked(date)
+        const spans = isWork(duty) ? duty.spans.map((span): Range => [span.in, span.out]) : []
+        return !!terms && !lengthOf(minus(spans, duty?.elsewhere ?? []))
+      })
+    }
     const known = new Map<UserId, boolean>()
     return {
       has(userId: UserId) {
-        if (!known.has(userId)) known.set(userId, isAway(userId))
+        if (!known.has(userId)) known.set(userId, isAway(userId) || isElsewhere(userId))
         return known.get(userId)!
       },
     }
