@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { createSecureContext } from 'node:tls'
 import { generateVAPIDKeys } from 'web-push'
 import { isMobile, withoutCountry } from '~/model/rules/mobileNumbers'
+import { newPassword } from './people/passwords'
 import { explainingErrors, StartError, withoutSecrets } from './startErrors'
 import type { PushSettings } from './notices/pushDelivery'
 
@@ -92,9 +93,6 @@ const openSecrets = (folder: string) => {
     },
   }
 }
-
-/** Easy to read aloud: no letters that look like digits. */
-const password = () => [...randomBytes(10)].map(byte => 'abcdefghjkmnpqrstuvwxyz23456789'[byte % 31]).join('')
 
 const wrong = (text: string): never => {
   throw new StartError(text)
@@ -188,7 +186,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
   const unknown = (env.TRUSTED_PROXY || undefined)?.split(',').find(address => !isNetwork(address.trim()))
   if (unknown !== undefined)
     wrong(`TRUSTED_PROXY must name addresses such as 127.0.0.1 or 10.0.0.0/8, not "${unknown}".`)
-  const firstPassword = () => env.DEMO_PASSWORD || password()
+  const firstPassword = () => env.DEMO_PASSWORD || newPassword()
   // An administrator's is nobody else's business: the first start prints it once. Earlier versions kept both here.
   const kept = secrets.forget('demoPassword')
   return {

@@ -8,7 +8,7 @@ import { type Address, usePageQuery, useWorkOwner } from '~/app/frame/pages'
 import { type ForPage, pageWork } from '~/app/frame/pageWork'
 import { storage } from '~/app/frame/storage'
 import { offerPastDays } from './offerPastDays'
-import type { Node } from './ruleMembers'
+import type { Node } from './pickedMembers'
 
 export type Draft = Omit<ClockRule, 'id' | 'clockShifts' | 'ruleMembers' | 'ruleWhiteList'> & {
   id?: Id

@@ -14,7 +14,7 @@ import { type Day, type Excuse, judge, type Punch } from './lateAndAbsent'
 import { dayAfter, momentAt, minutesOf, timeText } from '../dayMinutes'
 import { dutyOf } from './requiredWork'
 import { reclockRefusal } from './missedPunches'
-import { ruleFor } from './ruleMembers'
+import { ruleFor } from './ruleOfPerson'
 import { specialRefusal } from './specialDates'
 import { workBetween } from './leaveHours'
 

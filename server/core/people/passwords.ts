@@ -4,6 +4,9 @@ import { concurrencyLimit } from '~/model/rules/concurrencyLimit'
 
 const scrypt = promisify(scryptWith) as (word: string, salt: Buffer, length: number) => Promise<Buffer>
 
+/** Easy to read aloud: no letters that look like digits. */
+export const newPassword = () => [...randomBytes(10)].map(byte => 'abcdefghjkmnpqrstuvwxyz23456789'[byte % 31]).join('')
+
 export const hashPassword = async (word: string) => {
   const salt = randomBytes(16)
   return `${salt.toString('base64')}$${(await scrypt(word, salt, 32)).toString('base64')}`

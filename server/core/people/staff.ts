@@ -1,4 +1,5 @@
 import type { DepartmentId, Given, GivenId, OrganizationId, UserId } from '~/model/records/ids'
+import { companyWithoutDevices } from '~/model/rules/companyWithoutDevices'
 import { madeUpName } from '~/model/rules/madeUpNames'
 import { functions } from '~/model/rules/staffRoles'
 import { fullTime, permanent } from '~/model/rules/personnelFileFields'
@@ -54,9 +55,6 @@ export const superAdmin = 'ROLE_SUPPER_ADMIN'
 /** May do all departments' work without heading them. */
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 
-/** Phones take the company with this id for one of another office, which has no devices. */
-const otherOffices = 19
-
 /** A sheet opens the staff alone: "nobody" would be a wrong answer. */
 const untold = (what: string): never => {
   throw new Error(`no feature has told staff.${what} here`)
@@ -86,7 +84,7 @@ export const openStaff = (store: Store) => {
     ...companies,
     add(record: Organization): Stored<Organization> {
       const added = companies.add(record)
-      if (added.id !== otherOffices) return added
+      if (added.id !== companyWithoutDevices) return added
       companies.remove(added.id)
       return companies.add(record)
     },

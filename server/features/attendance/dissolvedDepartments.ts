@@ -1,7 +1,7 @@
-import { isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
+import { isSpared, ruleFor } from '~/model/rules/attendance/ruleOfPerson'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
-import { byPlace, type Member } from './ruleMembers'
+import { byPlace, type Member } from './boundPeople'
 import type { Rules } from './storedRules'
 
 interface Heirs {

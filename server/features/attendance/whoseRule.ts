@@ -1,6 +1,6 @@
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
-import { isSpared } from '~/model/rules/attendance/ruleMembers'
+import { isSpared } from '~/model/rules/attendance/ruleOfPerson'
 import type { Bound, Version } from '~/model/rules/attendance/workOut'
 import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'

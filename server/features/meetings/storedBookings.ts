@@ -1,14 +1,14 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { formatTimestamp, getDate, readMoment } from '~/model/rules/dates'
+import { getDate, readMoment } from '~/model/rules/dates'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { pending } from '~/model/rules/decisionStates'
-import { type Booked, bookedOn, bookingTime, readSpan, spanOn } from '~/model/rules/meetingTimes'
+import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
 import { noticeTypes } from '~/model/rules/noticeTypes'
-import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
+import type { Filed } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { type Asked, kind, pageOf, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { refuseTaken } from './takenRooms'
+import { bookingTimes } from './bookingTimes'
 
 export interface Room {
   organizationId: OrganizationId
@@ -40,12 +40,7 @@ export interface Booking extends Booked {
 }
 
 /** Rooms and who has them when. */
-export const openBookings = ({
-  store,
-  staff,
-  notices,
-  files,
-}: Pick<Office, 'store' | 'staff' | 'notices' | 'files'>) => {
+const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store' | 'staff' | 'notices' | 'files'>) => {
   const rooms = kind<Room>(store, 'meeting room', ['organizationId'])
   const bookings = kind<Booking>(store, 'meeting room booking', [
     'roomId meetingStartTime',
@@ -167,6 +162,7 @@ export const openBookings = ({
     bookings,
     says,
     whereIs,
+    isClosed,
     between,
     nameOf,
     concerns,
@@ -316,63 +312,12 @@ export const openBookings = ({
     }
   })
 
-  const dayOf = (application: Filed) =>
-    new Date(Number(paramOf(application, 'scheduleDate'))).toISOString().slice(0, 10)
-  /** What an application asks for; whoever agrees late still finds the rest of the time of use. */
-  const wanted = (application: Filed) => {
-    const room = rooms.get(application.meetingRoomId)
-    if (!room || room.removed || room.organizationId !== application.organizationId)
-      return refuse('会议室不存在，请重新选择')
-    if (room.status) refuse(`${room.name}已停用，请重新选择`)
-    const day = dayOf(application)
-    const span = readSpan(paramOf(application, 'scheduleTime')) ?? refuse('预定时间填写有误')
-    return { room, day, span, booked: bookedOn(day, span) }
-  }
-  return {
-    ...it,
-    effect: {
-      until(application: Filed) {
-        const span = readSpan(paramOf(application, 'scheduleTime'))
-        return span ? bookedOn(dayOf(application), span).meetingEndTime : ''
-      },
-      check(application: Filed) {
-        const { room, day, span, booked } = wanted(application)
-        const isNew = !('id' in application)
-        if (isNew && paramOf(application, 'meetingRoom') !== room.name) refuse('会议室信息已变更，请重新选择')
-        if (isNew && Number(paramOf(application, 'pepoleCount')) > room.containNumber) refuse('参会人数超限')
-        if ((isNew ? booked.meetingStartTime : booked.meetingEndTime) <= getDate()) refuse('预定时间已过，请重新选择')
-        refuseTaken(it, { roomId: room.id, day, span })
-      },
-      apply(application: Stored<Filed>) {
-        const { room, booked } = wanted(application)
-        it.book({ roomId: room.id, organizationId: room.organizationId, userId: application.userId, ...booked })
-      },
-    },
-    /** Where an edited booking is, with its room or without. */
-    placed(booking: Stored<Booking>, location = whereIs(booking).location): Pick<Booking, 'location' | 'isElsewhere'> {
-      const { roomId, isElsewhere } = booking
-      if (location === whereIs(booking).location) return { location: booking.location, isElsewhere }
-      if (isClosed(rooms.get(roomId)!)) return { location, isElsewhere: !!location }
-      const day = formatTimestamp(booking.meetingStartTime)
-      if (isElsewhere) refuseTaken(it, { roomId, day, span: spanOn(day, booking), own: booking.id })
-      return { location, isElsewhere: undefined }
-    },
-    /** The times of an edited booking, when they can be had. */
-    moved(booking: Stored<Booking>, start: string | undefined, end: string | undefined): Booked {
-      const { meetingStartTime, meetingEndTime } = booking
-      if (!start || !end || (start === meetingStartTime && end === meetingEndTime))
-        return { meetingStartTime, meetingEndTime }
-      const room = rooms.get(booking.roomId)!
-      if (room.status || room.removed) refuse(`${room.name}已停用，请取消预定后另选会议室`)
-      const day = formatTimestamp(start)
-      const span = spanOn(day, { meetingStartTime: start, meetingEndTime: end })
-      if (span.from >= span.to) refuse('会议开始时间需小于结束时间！')
-      if (span.to > 1440 || span.from % 30 || span.to % 30) refuse('会议时间填写有误')
-      // A meeting under way may last longer.
-      if ((start === meetingStartTime ? end : start) <= getDate()) refuse('预定时间已过，请重新选择')
-      refuseTaken(it, { roomId: booking.roomId, day, span, own: booking.id })
-      return { meetingStartTime: start, meetingEndTime: end }
-    },
-  }
+  return it
+}
+export type Books = ReturnType<typeof openBooks>
+
+export const openBookings = (office: Parameters<typeof openBooks>[0]) => {
+  const books = openBooks(office)
+  return { ...books, ...bookingTimes(books) }
 }
 export type Bookings = ReturnType<typeof openBookings>

@@ -1,10 +1,10 @@
 import type { ClockRule, RuleMember } from '~/model/records/attendance'
 import { freeHours } from '~/model/rules/attendance/clockTypes'
-import { flatMembers } from '~/model/rules/attendance/ruleMembers'
+import { flatMembers } from '~/model/rules/attendance/ruleOfPerson'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
 import { isSame } from '~/model/rules/formFields'
 import type { Draft } from '../ruleDraft'
-import { membersOf, type Node, nodesOf } from '../ruleMembers'
+import { membersOf, type Node, nodesOf } from '../pickedMembers'
 
 export const draftFrom = ({ ruleMembers, ruleWhiteList, ...terms }: ClockRule): Draft => ({
   ...terms,

@@ -11,7 +11,7 @@ import { onPageShow, onPullDown } from '~/app/frame/pageEvents'
 import { usePage } from '~/app/frame/pages'
 import { pageWork } from '~/app/frame/pageWork'
 import { type Draft, draftOf, emptyDraft } from '../ruleDraft'
-import type { Node } from '../ruleMembers'
+import type { Node } from '../pickedMembers'
 import { changesOf, clashText, draftFrom, openedOf, rebased } from './ruleChanges'
 
 interface Options {

@@ -9,7 +9,7 @@ import { answerOf, whyOf } from '~/app/common/useRetry'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { usePage } from '~/app/frame/pages'
 import { askedOf, draftOf, type Edited } from '../ruleDraft'
-import { type Node, peopleOf } from '../ruleMembers'
+import { type Node, peopleOf } from '../pickedMembers'
 import { type Change, useSchedule } from './schedule'
 import { nextDay, planned, type Week } from './weeks'
 

@@ -41,7 +41,7 @@ export default {
     () => import('./FillPage.vue'),
     { button: { glyph: 'records' } },
   ],
-  '/subpkg1/pages/Partybuilding/partyCommittee/statisticsDetail': ['表单统计', () => import('./StatisticsPage.vue')],
+  '/subpkg1/pages/Partybuilding/partyCommittee/statisticsDetail': ['表单统计', () => import('./WhoFilledInPage.vue')],
   '/subpkg1/pages/Partybuilding/partyCommittee/formRecordList': [
     '表单填写记录',
     () => import('./FilledInListPage.vue'),

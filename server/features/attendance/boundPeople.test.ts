@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { attendanceApi } from '~/model/api'
 import { clockRule } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
-import { openMembers } from './ruleMembers'
+import { openMembers } from './boundPeople'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))

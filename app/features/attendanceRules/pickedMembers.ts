@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { RuleMember } from '~/model/records/attendance'
-import { flatMembers } from '~/model/rules/attendance/ruleMembers'
+import { flatMembers } from '~/model/rules/attendance/ruleOfPerson'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 
 /** People and departments as the address book gives them; `ruleId` on those that the rule has already. */

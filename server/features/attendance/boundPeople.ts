@@ -1,7 +1,7 @@
 import type { MemberBody } from '~/model/bodies/attendance'
 import type { RuleMember } from '~/model/records/attendance'
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
-import { flatMembers, type Heir } from '~/model/rules/attendance/ruleMembers'
+import { flatMembers, type Heir } from '~/model/rules/attendance/ruleOfPerson'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
 import { peopleAt } from '../../core/people/whoWorksWhere'

@@ -1,0 +1,2 @@
+/** Phones take the company with this id for one of another office, which has no devices. */
+export const companyWithoutDevices = 19
