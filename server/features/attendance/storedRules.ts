@@ -296,16 +296,39 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         departmentId: person.departmentId,
       }
     },
-    commuteOf: (person: Employed, organizationId: OrganizationId) => ruleFor(person, of(organizationId)).commute,
-    /** Since when somebody has been under their rule, as earlier versions kept it. */
-    arrivedAt(userId: UserId, organizationId: OrganizationId) {
-      const person = employed(userId, organizationId)
-      const rule = person && (ruleFor(person, of(organizationId)).commute as (KeptRule & Arrived) | undefined)
-      if (!rule) return 0
-      const near = [`4:${userId}`, ...person.departments.map(id => `3:${id}`)]
-        .map(key => rule.ruleMembers.find(member => keyOf(member) === key) as (Member & { since?: number }) | undefined)
-        .find(member => member)
-      return Math.max(near?.since ?? 0, rule.arrived?.[userId] ?? 0, person.joined)
+    /** How everybody here stands: asked one by one, thousands would read all rules again and again. */
+    standings(organizationId: OrganizationId) {
+      const now = everybody(organizationId)
+      const departments = byPlace(departmentId => departmentsOf(organizationId, departmentId))
+      return new Map(
+        staff.people(organizationId).map(({ userId, departmentId }) => {
+          const commute = now.get(userId)?.commute
+          const person = { id: userId, departments: departments(departmentId) }
+          return [userId, { commute, isSpared: !!commute && isSpared(commute, person), departmentId }]
+        }),
+      )
+    },
+    /** Since when each has been under their rule, as earlier versions kept it. */
+    arrivals(organizationId: OrganizationId) {
+      const [all, now] = [of(organizationId), everybody(organizationId)]
+      const departments = byPlace(departmentId => departmentsOf(organizationId, departmentId))
+      const entries = new Map(
+        all.map(({ id, ruleMembers }) => [
+          id,
+          new Map((ruleMembers as (Member & { since?: number })[]).map(member => [keyOf(member), member.since ?? 0])),
+        ]),
+      )
+      return new Map(
+        staff.people(organizationId).map(({ userId: id, departmentId, joined, before }) => {
+          const rule = now.get(id)?.commute as (Stored<KeptRule> & Arrived) | undefined
+          if (!rule) return [id, 0]
+          const near = [`4:${id}`, ...departments(departmentId).map(department => `3:${department}`)]
+          const since = near.map(key => entries.get(rule.id)?.get(key)).find(found => found !== undefined)
+          const hasMoved =
+            before && ruleFor({ id, departments: departments(before.departmentId) }, all).commute?.id !== rule.id
+          return [id, Math.max(since ?? 0, rule.arrived?.[id] ?? 0, joined, hasMoved ? before.until : 0)]
+        }),
+      )
     },
     /** Without those who have left: they find their place again when they come back. */
     there: (list: Member[], organizationId: OrganizationId): Member[] =>

@@ -1,6 +1,5 @@
-import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
-import { isSpared } from '~/model/rules/attendance/ruleOfPerson'
 import type { Bound, Version } from '~/model/rules/attendance/workOut'
 import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
@@ -19,7 +18,6 @@ export const openWhoseRule = (
   },
 ) => {
   const { query } = store
-  const isNew = !query(`SELECT 1 FROM step WHERE name = 'whose rule it was'`).get()
   store.steps([
     {
       name: 'whose rule it was',
@@ -34,17 +32,13 @@ export const openWhoseRule = (
     query<Stored>('SELECT * FROM bound WHERE userId = ? AND organizationId = ? ORDER BY at')
       .all(userId, organizationId)
       .map(it => ({ ...it, isSpared: !!it.isSpared }))
+  type Standing = Partial<ReturnType<Rules['forPerson']>>
   /** null without a rule, 0 for who doesn't work here. */
-  const standing = (userId: UserId, organizationId: OrganizationId) => {
-    const person = rules.employed(userId, organizationId)
-    if (!person) return { ruleId: 0, isSpared: 0, departmentId: null as DepartmentId | null }
-    const rule = rules.commuteOf(person, organizationId)
-    return {
-      ruleId: rule?.id ?? null,
-      isSpared: Number(!!rule && isSpared(rule, person)),
-      departmentId: person.departmentId,
-    }
-  }
+  const rowOf = ({ commute, isSpared, departmentId }: Standing) => ({
+    ruleId: isSpared === undefined ? 0 : (commute?.id ?? null),
+    isSpared: Number(!!isSpared),
+    departmentId: departmentId ?? null,
+  })
   /** The day after their last one, which had gone by when it was agreed to; who never worked here was never asked anything. */
   const endOf = (userId: UserId, organizationId: OrganizationId, last: Stored) => {
     if (staff.membership(userId, organizationId)) return
@@ -54,9 +48,9 @@ export const openWhoseRule = (
   const note = (
     userId: UserId,
     organizationId: OrganizationId,
-    { at = Date.now(), last }: { at?: number; last?: Stored },
+    { at = Date.now(), last, standing }: { at?: number; last?: Stored; standing: Standing },
   ) => {
-    const now = standing(userId, organizationId)
+    const now = rowOf(standing)
     if (last ? (['ruleId', 'isSpared', 'departmentId'] as const).every(name => last[name] === now[name]) : !now.ruleId)
       return false
     const holdsFrom = [formatDate(new Date(at)), last && endOf(userId, organizationId, last)].filter(Boolean).sort()[0]!
@@ -75,12 +69,20 @@ export const openWhoseRule = (
         .all(organizationId)
         .map(row => [row.userId, row]),
     )
-  const noteAll = (organizationId: OrganizationId, at?: (userId: UserId) => number) => {
-    const last = lastOf(organizationId)
-    const people = new Set([...last.keys(), ...staff.people(organizationId).map(({ userId }) => userId)])
-    for (const userId of people) note(userId, organizationId, { at: at?.(userId), last: last.get(userId) })
+  const noteAll = (organizationId: OrganizationId, { begun }: { begun?: number } = {}) => {
+    const [last, now] = [lastOf(organizationId), rules.standings(organizationId)]
+    const arrivals = begun ? rules.arrivals(organizationId) : undefined
+    for (const userId of new Set([...last.keys(), ...now.keys()])) {
+      const former = last.get(userId)
+      const at = begun && Math.max(begun, arrivals?.get(userId) ?? 0)
+      note(userId, organizationId, {
+        at: former && at === begun ? undefined : at,
+        last: former,
+        standing: now.get(userId) ?? {},
+      })
+    }
   }
-  const noteVersion = (ruleId: number, at = Date.now()) => {
+  const noteVersion = (ruleId: number, { begun = Date.now() }: { begun?: number } = {}) => {
     const rule = rules.rules.get(ruleId)
     if (!rule || rule.clockType === outOfOffice) return
     const termsId = book.termsId(rule)
@@ -89,7 +91,9 @@ export const openWhoseRule = (
     ).get(ruleId)
     if (last?.termsId === termsId) return
     const today = getFormattedDate()
-    query('INSERT OR REPLACE INTO rule_version VALUES (?, ?, ?, ?)').run(ruleId, at, last ? today : '', termsId)
+    query('INSERT OR REPLACE INTO rule_version VALUES (?, ?, ?, ?)').run(
+      ...[ruleId, last ? Date.now() : begun, last ? today : '', termsId],
+    )
     if (last)
       book.touch(
         rules.covered(rule).map(({ userId }) => userId),
@@ -105,7 +109,10 @@ export const openWhoseRule = (
     for (const organizationId of companies) noteAll(organizationId)
     for (const key of people) {
       const [organizationId, userId] = key.split(' ').map(Number)
-      if (!companies.has(organizationId)) note(userId, organizationId, { last: lastRow(userId, organizationId) })
+      if (!companies.has(organizationId)) {
+        const standing = rules.forPerson(userId, organizationId)
+        note(userId, organizationId, { last: lastRow(userId, organizationId), standing })
+      }
     }
     for (const all of [ruleIds, companies, people]) all.clear()
   }
@@ -126,14 +133,23 @@ export const openWhoseRule = (
     soon()
   })
 
-  // An earlier version knew it of now alone; a night of yesterday goes on.
-  if (isNew)
-    store.atomic(() => {
-      const begun = momentAt(dayAfter(getFormattedDate(), -1), 0)
-      for (const { id } of rules.rules.find()) noteVersion(id, begun)
-      for (const { id } of staff.organizations.find())
-        noteAll(id, userId => Math.max(begun, rules.arrivedAt(userId, id)))
-    })
+  store.steps([
+    {
+      name: 'whose rule it is now',
+      // An earlier version knew it of now alone; days under way say with which rule, and which words of it, they began.
+      run() {
+        const yesterday = dayAfter(getFormattedDate(), -1)
+        const begun = momentAt(yesterday, 0)
+        const underWay = `FROM day WHERE next IS NOT NULL AND termsId IS NOT NULL AND date >= ? ORDER BY date`
+        query(`INSERT OR IGNORE INTO rule_version SELECT ruleId, ?, '', termsId ${underWay}`).run(begun, yesterday)
+        query(
+          `INSERT OR IGNORE INTO bound SELECT userId, organizationId, ?, ?, ruleId, 0, nullif(departmentId, 0) ${underWay}`,
+        ).run(begun, yesterday, yesterday)
+        for (const { id } of rules.rules.find()) noteVersion(id, { begun })
+        for (const { id } of staff.organizations.find()) noteAll(id, { begun })
+      },
+    },
+  ])
 
   const it = {
     boundOf,

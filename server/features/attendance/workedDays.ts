@@ -39,8 +39,6 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     book.touch(userIds, days)
     store.after(() => soon())
   }
-  const whose = openWhoseRule(office, rules, { ...book, touch })
-  const factsOf = openFacts(office, rules, whose, book)
   const todayAt = (now: number) => formatDate(new Date(now))
 
   /** As a day is kept that asked nothing. */
@@ -140,6 +138,10 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     goesOn = false
     if (store.sql.open && settleSome()) soon()
   }
+  // An update touches days at once.
+  const whose = openWhoseRule(office, rules, { ...book, touch })
+  const factsOf = openFacts(office, rules, whose, book)
+
   scheduledJobs.at('attendance days', {
     // Who leaves at midnight has worked until then.
     isFirst: true,
