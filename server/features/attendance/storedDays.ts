@@ -485,7 +485,7 @@ export const openDayBook = (store: Store) => {
       query('DELETE FROM punch WHERE time > ?').run(now + 60_000)
       query('UPDATE day SET next = 0 WHERE date >= ?').run(dayAfter(today, -1))
       for (const table of ['bound', 'rule_version'])
-        query(`UPDATE OR REPLACE ${table} SET at = ? WHERE at > ?`).run(now, now)
+        query(`UPDATE OR REPLACE ${table} SET at = ?, holdsFrom = min(holdsFrom, ?) WHERE at > ?`).run(now, today, now)
     },
 
     keepExcuse: ({ applicationId, userId, organizationId, type, from, to, side, spanId, hours }: ExcuseRow) =>

@@ -36,6 +36,19 @@ const make = async (...rule: Parameters<typeof clockRule>) => {
   return reply.data.id
 }
 
+const clock = async ({ account }: ReturnType<typeof colleagues>[number]) =>
+  expect((await office.ask(account.mobile, () => attendanceApi.clockIn(inside))).msg, account.name).toBe('打卡成功')
+const retime = async (ruleId: number, clockInTime: string, clockOutTime: string) => {
+  const [{ id, ...set }] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const times = { ...set.clockShiftTimeIntervals![0], clockInTime, clockOutTime }
+  return office.ask(boss, () => attendanceApi.putTime(id, { ...set, clockShiftTimeIntervals: [times] }))
+}
+const told = async ({ userId }: { userId: number }, date: string) => {
+  const range = { startDate: `${date} 00:00:00`, endDate: `${date} 23:59:59` }
+  const { data: days } = await office.ask(boss, () => attendanceApi.getStatisticStaff({ ...range, userId }))
+  return days.map(({ isNormal }) => isNormal)
+}
+
 test('an update in the middle of a day leaves it to everybody as it began', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-10-13T12:00:00+08:00') })
   office = await openTestOffice({ settings })
@@ -53,8 +66,6 @@ test('an update in the middle of a day leaves it to everybody as it began', asyn
       userClockShiftSchedules: [{ userId: guard.userId, clockShiftSchedules: [{ shiftDate: '2026-10-14', shiftId }] }],
     }),
   )
-  const clock = async ({ account }: (typeof early)[number]) =>
-    expect((await office.ask(account.mobile, () => attendanceApi.clockIn(inside))).msg, account.name).toBe('打卡成功')
   await at('2026-10-14T21:50:00')
   await clock(guard)
   await at('2026-10-15T08:50:00')
@@ -70,10 +81,7 @@ test('an update in the middle of a day leaves it to everybody as it began', asyn
   await make('新规则', [member(moved), member(guard)])
   await office.ask(boss, () => attendanceApi.delRule(ids[2]))
   await make('重建', [member(anew)])
-  const [{ id, ...set }] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId: ids[3] }))).data.records
-  const [times] = set.clockShiftTimeIntervals!
-  const hours = { ...times, clockInTime: '08:00', clockOutTime: '19:00' }
-  await office.ask(boss, () => attendanceApi.putTime(id, { ...set, clockShiftTimeIntervals: [hours] }))
+  await retime(ids[3], '08:00', '19:00')
   sql.exec(`DELETE FROM day; INSERT INTO day SELECT * FROM begun; DROP TABLE begun; DELETE FROM touched;
             DROP TABLE bound; DROP TABLE rule_version; DELETE FROM step WHERE name LIKE 'whose rule it%'`)
   await close()
@@ -86,13 +94,23 @@ test('an update in the middle of a day leaves it to everybody as it began', asyn
   await at('2026-10-15T18:03:00')
   for (const person of early) await clock(person)
   await at('2026-10-16T00:10:00')
-  const told = async ({ userId }: { userId: number }, date: string) => {
-    const range = { startDate: `${date} 00:00:00`, endDate: `${date} 23:59:59` }
-    const { data: days } = await office.ask(boss, () => attendanceApi.getStatisticStaff({ ...range, userId }))
-    return days.map(({ isNormal }) => isNormal)
-  }
   for (const person of early) expect(await told(person, '2026-10-15'), person.account.name).toEqual([1])
   expect(await told(guard, '2026-10-14')).toEqual([1])
+})
+
+test('what a rule has learnt while the clock was ahead holds from now on', async () => {
+  const [, , , , , worker] = colleagues()
+  const id = await make('坐班', [member(worker)])
+  await at('2026-10-20T10:00:00')
+  await at('2027-03-01T10:00:00')
+  expect(await retime(id, '08:00', '18:00')).toMatchObject({ code: 0 })
+  for (let minute = 10; minute < 21; minute++) await at(`2026-10-20T10:${minute}:00`)
+  await at('2026-10-21T08:50:00')
+  await clock(worker)
+  await at('2026-10-21T18:02:00')
+  await clock(worker)
+  await at('2026-10-22T00:10:00')
+  expect(await told(worker, '2026-10-21')).toEqual([0])
 })
 
 test('a rule of thousands changes without holding up the others', async () => {
