@@ -4,6 +4,7 @@ import { minutesOf, momentAt } from '../dayMinutes'
 import { leave, overtime, reclock, trip } from '../applicationTypes'
 import { withUsualWindows } from './clockWindows'
 import { byShifts, fixedHours, freeHours } from './clockTypes'
+import { dutyOf } from './requiredWork'
 import { ruleTemplate, listOfParams } from './clockRuleSettings'
 import {
   type Bound,
@@ -69,14 +70,22 @@ interface Told {
   presses?: string
   papers?: [type: number, from: string, to: string][]
   gone?: number[]
+  /** By what an earlier version has kept of today. */
+  given?: { terms: RuleTerms; since?: string; asksAnew?: boolean }
 }
-const company = (id: number, { versions = [], others = {}, bound: all, plan = {}, gone = [] }: Told): Company => ({
+const company = (
+  id: number,
+  { versions = [], others = {}, bound: all, plan = {}, gone = [], given }: Told,
+): Company => ({
   id,
   bound: all ?? [bound('2026-01-01 00:00')],
   versionsOf: ruleId => others[ruleId] ?? versions,
   planOf: (_, date) => plan[date] ?? { was: [], isOutside: true },
   isGone: ruleId => gone.includes(ruleId),
-  given: () => undefined,
+  given: date =>
+    given && date === today
+      ? { duty: dutyOf(date, given.terms, { calendar: () => undefined, since: at(given.since ?? '00:00') })!, ...given }
+      : undefined,
 })
 const said = (all: Told[], date = today, now = at('2026-12-01 00:00')) => {
   const facts: Facts = {
@@ -498,4 +507,20 @@ test('overtime is paid once, and on a public holiday with the shift itself', () 
       { versions, papers: [evening] },
     ]),
   ).toEqual(['1/1 +120', '7/7'])
+})
+
+test('a day of an earlier version stays as it was kept, until its rule is mended for the past', () => {
+  const terms = hours('09:00', '18:00')
+  const update = '2026-11-20 00:00'
+  const mended = (terms: RuleTerms) => since('2026-11-25 10:00', '2026-10-01', terms)
+  for (const [about, versions, given, presses, outcome] of [
+    ['never mended', [], {}, '09:40,18:01', '3/1 迟到40'],
+    ['later hours', [mended(hours('10:00', '18:00'))], {}, '09:40,18:01', '1/1'],
+    ['earlier ones', [mended(hours('08:00', '18:00'))], {}, '09:40,18:01', '3/1 迟到40'],
+    ['their first day under the rule', [], { since: '14:00' }, '18:01', '7/1'],
+  ] as [string, Version[], object, string, string][]) {
+    const holdsFrom = versions[0]?.holdsFrom ?? '2026-11-20'
+    const told = { given: { terms, ...given }, versions: [since(update, '', terms), ...versions], presses }
+    expect(said([{ ...told, bound: [bound(update, 1, { holdsFrom })] }]), about).toEqual([outcome])
+  }
 })

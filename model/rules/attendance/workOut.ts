@@ -285,8 +285,11 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
     const found = readPresses(dates, date => askedOn(date)?.duty, open, elsewhere)
     return (date: string): Punch[] => {
       const { duty, terms, isGiven } = askedOn(date) ?? {}
-      const stored = isGiven ? presses.filter(press => press.date === date) : []
-      const own = stored.length ? placed(duty!, stored as (ClockPress & Punch)[]) : []
+      const kept = given.get(date)?.isGiven ? presses.filter(press => press.date === date) : []
+      const placedBy = (duty: Duty) =>
+        // Asked by a rule that was mended since, it has the presses that it had.
+        isGiven ? placed(duty, kept as (ClockPress & Punch)[]) : readPresses([date], () => duty, kept).get(date)!
+      const own = duty && kept.length ? placedBy(duty) : []
       return [...own, ...(isGiven ? [] : (found.get(date) ?? []))].map(punch => {
         const { lon, lat } = presses.find(({ id }) => id === punch.id)!
         const isThere = punch.scope === scopes.abnormal && lon !== null && !!terms && isInArea(terms, [lon, lat!])
