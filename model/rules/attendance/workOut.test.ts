@@ -518,6 +518,7 @@ test('a day of an earlier version stays as it was kept, until its rule is mended
     ['later hours', [mended(hours('10:00', '18:00'))], {}, '09:40,18:01', '1/1'],
     ['earlier ones', [mended(hours('08:00', '18:00'))], {}, '09:40,18:01', '3/1 迟到40'],
     ['their first day under the rule', [], { since: '14:00' }, '18:01', '7/1'],
+    ['the same, with another list of holidays', [], { since: '14:00', asksAnew: true }, '18:01', '7/1'],
   ] as [string, Version[], object, string, string][]) {
     const holdsFrom = versions[0]?.holdsFrom ?? '2026-11-20'
     const told = { given: { terms, ...given }, versions: [since(update, '', terms), ...versions], presses }

@@ -116,10 +116,11 @@ interface Held {
   isNews?: boolean
   /** HR has put it right for days gone by. */
   isMended?: boolean
+  /** From when on it has asked them, on their first day under it. */
+  since?: number
 }
 interface Asked extends Held {
   duty?: Duty
-  since?: number
   spared?: Duty
   /** With the places of its presses as they were stored. */
   isGiven?: boolean
@@ -238,7 +239,7 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
   )
 
   const asking = (date: string, held: Held, at: number): Asked => {
-    const asked: Asked = { ...held, since: sinceOn(company, date, held.bound) }
+    const asked: Asked = { ...held, since: held.since ?? sinceOn(company, date, held.bound) }
     if (!held.bound?.isSpared) return { ...asked, duty: dutyBy(facts, company, date, asked, at) }
     const spared = dutyBy(facts, company, date, { ...asked, bound: undefined }, at)
     return { ...asked, ...(spared && (spared.isUntold || isWork(spared)) ? { spared } : {}) }
@@ -251,7 +252,7 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
     const plan = terms?.clockType === byShifts ? company.planOf(Number(terms.id), date) : undefined
     const isPlannedSince = !!plan?.isLate && plan.shiftId !== undefined
     return terms && (isPlannedSince || (given.asksAnew && !duty.isOff))
-      ? asking(date, { bound, terms, ...plan }, now)
+      ? asking(date, { bound, terms, ...plan, since: duty.since && momentAt(date, duty.since) }, now)
       : { bound, terms, duty, isGiven: true }
   }
   /** A re-clock says that they worked on a day without a rule: it is asked by the one that they have now. */
