@@ -71,7 +71,7 @@ interface Told {
   papers?: [type: number, from: string, to: string][]
   gone?: number[]
   /** By what an earlier version has kept of today. */
-  given?: { terms: RuleTerms; since?: string; asksAnew?: boolean }
+  given?: { terms: RuleTerms; since?: string; asksAnew?: boolean; isFree?: boolean }
 }
 const company = (
   id: number,
@@ -82,10 +82,11 @@ const company = (
   versionsOf: ruleId => others[ruleId] ?? versions,
   planOf: (_, date) => plan[date] ?? { was: [], isOutside: true },
   isGone: ruleId => gone.includes(ruleId),
-  given: date =>
-    given && date === today
-      ? { duty: dutyOf(date, given.terms, { calendar: () => undefined, since: at(given.since ?? '00:00') })!, ...given }
-      : undefined,
+  given(date) {
+    if (!given || date !== today) return
+    const duty = dutyOf(date, given.terms, { calendar: () => undefined, since: at(given.since ?? '00:00') })!
+    return { ...given, duty: given.isFree ? { ...duty, spans: [] } : duty }
+  },
 })
 const said = (all: Told[], date = today, now = at('2026-12-01 00:00')) => {
   const facts: Facts = {
@@ -513,15 +514,17 @@ test('a day of an earlier version stays as it was kept, until its rule is mended
   const terms = hours('09:00', '18:00')
   const update = '2026-11-20 00:00'
   const mended = (terms: RuleTerms) => since('2026-11-25 10:00', '2026-10-01', terms)
-  for (const [about, versions, given, presses, outcome] of [
+  for (const [about, versions, given, presses, outcome, isSpared = false] of [
     ['never mended', [], {}, '09:40,18:01', '3/1 迟到40'],
     ['later hours', [mended(hours('10:00', '18:00'))], {}, '09:40,18:01', '1/1'],
     ['earlier ones', [mended(hours('08:00', '18:00'))], {}, '09:40,18:01', '3/1 迟到40'],
     ['their first day under the rule', [], { since: '14:00' }, '18:01', '7/1'],
     ['the same, with another list of holidays', [], { since: '14:00', asksAnew: true }, '18:01', '7/1'],
-  ] as [string, Version[], object, string, string][]) {
+    ['a weekend that became a workday', [], { isFree: true, asksAnew: true }, '', '6/6 旷工540'],
+    ['of somebody spared', [], { isFree: true, asksAnew: true }, '', '', true],
+  ] as [string, Version[], object, string, string, boolean?][]) {
     const holdsFrom = versions[0]?.holdsFrom ?? '2026-11-20'
     const told = { given: { terms, ...given }, versions: [since(update, '', terms), ...versions], presses }
-    expect(said([{ ...told, bound: [bound(update, 1, { holdsFrom })] }]), about).toEqual([outcome])
+    expect(said([{ ...told, bound: [bound(update, 1, { holdsFrom, isSpared })] }]), about).toEqual([outcome])
   }
 })

@@ -251,7 +251,9 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
     const bound: Bound = { at: 0, holdsFrom: '', ruleId: Number(duty.ruleId), isSpared: false, departmentId }
     const plan = terms?.clockType === byShifts ? company.planOf(Number(terms.id), date) : undefined
     const isPlannedSince = !!plan?.isLate && plan.shiftId !== undefined
-    return terms && (isPlannedSince || (given.asksAnew && !duty.isOff))
+    // The earliest ones didn't write down who was spared.
+    const wasSpared = duty.isOff === undefined && !duty.spans.length && company.bound.at(-1)?.isSpared
+    return terms && (isPlannedSince || (given.asksAnew && !duty.isOff && !wasSpared))
       ? asking(date, { bound, terms, ...plan, since: duty.since && momentAt(date, duty.since) }, now)
       : { bound, terms, duty, isGiven: true }
   }
