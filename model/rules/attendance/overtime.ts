@@ -11,12 +11,18 @@ import { type Punch, type Excuse, type Day } from './lateAndAbsent'
 const paramOf = (rule: OvertimeRule, code: string, otherwise: string) =>
   rule.overtimeParams.find(param => param.code === code)?.value ?? otherwise
 
+/** A night that may be clocked out until late keeps no more of the next day than this, in minutes. */
+const afterNight = 240
 /**
  * Where a day begins, in its own minutes: between two shifts it is when the second one's window opens, else midnight;
  * never before the last clock-out of the day before.
  */
 export const beginningOf = (duty: Duty | undefined, before: Duty | undefined) => {
-  const closed = before ? Math.max(...before.spans.map(({ outWindow }) => outWindow[1] + 1 - wholeDay)) : 0
+  const closed = before
+    ? Math.max(
+        ...before.spans.map(({ out, outWindow }) => Math.min(outWindow[1] + 1, Math.max(wholeDay, out + afterNight))),
+      ) - wholeDay
+    : 0
   return before && duty ? Math.min(duty.spans[0].in, Math.max(closed, duty.spans[0].inWindow[0])) : Math.max(0, closed)
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ClockRule, ClockShift, RuleTerms } from '~/model/records/attendance'
-import { minutesOf, momentAt } from '../dayMinutes'
+import { dayAfter, minutesOf, momentAt } from '../dayMinutes'
 import { leave, overtime, reclock, trip } from '../applicationTypes'
 import { withUsualWindows } from './clockWindows'
 import { byShifts, fixedHours, freeHours } from './clockTypes'
@@ -293,17 +293,19 @@ test('whose rule they have', () => {
     expect(said([{ versions, ...told }], date), about).toEqual([outcome])
 })
 
+/** As its editor makes it: it may be clocked out until the end of the next day. */
+const night = shift(3, [['22:30', '06:30']])
+Object.assign(night.clockShiftTimeIntervals![0], {
+  clockInLimitStart: '20:30',
+  clockInLimitEnd: '23:59',
+  clockOutLimitStart: '02:00',
+  clockOutLimitStartNextDay: 1,
+  clockOutLimitEndNextDay: 1,
+})
+
 test('a day that had begun, and is planned anew, is as it was planned before or now', () => {
   const late = shift(2, [['14:30', '22:30']])
   late.clockShiftTimeIntervals![0].clockInLimitStart = '12:30'
-  const night = shift(3, [['22:30', '06:30']])
-  Object.assign(night.clockShiftTimeIntervals![0], {
-    clockInLimitStart: '20:30',
-    clockInLimitEnd: '23:59',
-    clockOutLimitStart: '02:00',
-    clockOutLimitStartNextDay: 1,
-    clockOutLimitEndNextDay: 1,
-  })
   const shifts = [shift(1, [['06:30', '14:30']]), late, night, { id: 9, isWorkday: 0 }]
   const versions = [always(terms(shifts, { clockType: byShifts }))]
   const plan = (shiftId: number, was?: number, until = '12:00'): Record<string, Planned> => ({
@@ -508,6 +510,12 @@ test('overtime is paid once, and on a public holiday with the shift itself', () 
       { versions, papers: [evening] },
     ]),
   ).toEqual(['1/1 +120', '7/7'])
+  const byNight = [always(terms([night, { id: 9, isWorkday: 0 }], { clockType: byShifts }))]
+  const plan = Object.fromEntries(
+    [3, 9].map((shiftId, at) => [dayAfter(today, at - 1), { shiftId, was: [], isOutside: false }]),
+  )
+  const presses = `${dayAfter(today, -1)} 22:20,06:35`
+  expect(said([{ versions: byNight, plan, presses, papers: [evening] }]), 'on the day after a night').toEqual(['+120'])
 })
 
 test('a day of an earlier version stays as it was kept, until its rule is mended for the past', () => {
