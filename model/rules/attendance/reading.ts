@@ -38,11 +38,17 @@ const single = 1000
 export const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
   Math.max(momentAt(date, span.in) + longest, momentAt(date, wholeDay + 240), momentAt(date, span.out) + 4 * hour)
 
+const kindOf = (duty: Duty, span: Span): Slot['kind'] =>
+  isExtraSpan(span.id) || duty.isOff ? 'loose' : duty.workDuration === undefined ? 'set' : 'free'
+/** Where the work of such a day ended doesn't hang on the days before it. */
+export const hasSetTimes = (duty: Duty | undefined) =>
+  !!duty?.spans.length && duty.spans.every(span => kindOf(duty, span) === 'set')
+
 const slotsOn = (date: string, duty: Duty | undefined): Slot[] =>
   duty?.spans.length
     ? duty.spans.map(span => {
-        const isLoose = isExtraSpan(span.id) || !!duty.isOff
-        const kind = isLoose ? 'loose' : duty.workDuration === undefined ? 'set' : 'free'
+        const kind = kindOf(duty, span)
+        const isLoose = kind === 'loose'
         const [first, last] = isLoose ? [0, wholeDay - 1] : [span.in, span.out]
         return {
           date,

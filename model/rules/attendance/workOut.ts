@@ -18,7 +18,7 @@ import { type Day, type Excuse, judge, type Punch } from './lateAndAbsent'
 import { common, lengthOf, minus, type Range } from './minuteRanges'
 import { isInArea } from './outsideTheArea'
 import { beginningOf, overtimeOf } from './overtime'
-import { placed, type Press, readPresses } from './reading'
+import { hasSetTimes, placed, type Press, readPresses } from './reading'
 import { closesAt, dutyOf, freeDayType, isWork } from './requiredWork'
 
 /**
@@ -284,8 +284,8 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
   /** Presses of given days are no other day's. */
   const open = presses.filter(({ date }) => !given.get(date)?.isGiven)
   const elsewhere = facts.presses.flatMap(({ organizationId, time }) => (organizationId === company.id ? [] : time))
-  const read = (askedOn: (date: string) => Asked | undefined) => {
-    const found = readPresses(dates, date => askedOn(date)?.duty, open, elsewhere)
+  const read = (askedOn: (date: string) => Asked | undefined, days = dates) => {
+    const found = readPresses(days, date => askedOn(date)?.duty, open, elsewhere)
     return (date: string): Punch[] => {
       const { duty, terms, isGiven } = askedOn(date) ?? {}
       const kept = given.get(date)?.isGiven ? presses.filter(press => press.date === date) : []
@@ -313,6 +313,13 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
     )
 
   const usualPunches = read(date => usual.get(date))
+  /** The days on which it hangs which presses count for this one: a month has too many to read all of them for each. */
+  const around = (date: string) => {
+    const at = dates.indexOf(date)
+    let first = Math.max(0, at - 1)
+    while (first > 0 && !hasSetTimes(usual.get(dates[first])?.duty)) first--
+    return dates.slice(first, at + 3)
+  }
   /** Whoever was there on a day that is free after all has punches to show. */
   const showing = (date: string, asked: Asked): Asked =>
     !asked.duty && asked.terms && usualPunches(date).length
@@ -352,7 +359,7 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
         .filter(({ duty }) => !duty?.isOpen || then.duty?.isOpen)
       if (!later.length) return [date, showing(date, then)]
       const tryOut = (asked: Asked) => {
-        const punches = read(day => (day === date ? asked : usual.get(day)))(date)
+        const punches = read(day => (day === date ? asked : usual.get(day)), around(date))(date)
         const elsewhere = awayElsewhere(facts, company, date, { own: punches })
         const duty = asked.duty && { ...asked.duty, ...(elsewhere.length ? { elsewhere } : {}) }
         const day = duty?.spans.length && judged(date, duty, punches, momentAt(date, 3 * wholeDay))
