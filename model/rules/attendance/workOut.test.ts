@@ -320,6 +320,20 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
     ['rested as planned, planned anew the next day', plan(1, 9, '2026-11-18 09:00'), '', ''],
     ['stayed away, which was a day of rest after all', plan(9, 1, '2026-11-18 09:00'), '', ''],
     ['stayed away', plan(1), '', '6/6 旷工480'],
+    [
+      'a day of rest by mistake from ten to three, when the clock was shut',
+      {
+        [today]: {
+          ...plan(1)[today],
+          was: [
+            { shiftId: 1, until: at('10:00') },
+            { shiftId: 9, until: at('15:00') },
+          ],
+        },
+      },
+      '06:20',
+      '1/7',
+    ],
   ] as const)
     expect(said([{ versions, plan: it, presses }]), about).toEqual([outcome])
 })

@@ -195,7 +195,7 @@ const heldAt = (company: Company, date: string, moment: number): Held => {
   const versions = company.versionsOf(bound.ruleId)
   const { terms } = versions.findLast(({ at }) => at <= moment) ?? versions[0]
   const { shiftId, was, isOutside } = company.planOf(bound.ruleId, date)
-  return { bound, terms, shiftId: was.find(({ until }) => until >= moment)?.shiftId ?? shiftId, isOutside }
+  return { bound, terms, shiftId: was.find(({ until }) => until > moment)?.shiftId ?? shiftId, isOutside }
 }
 /** As it was mended since; who has no rule any more ends the day by the one with which it began. */
 const heldSince = (company: Company, date: string, then: Held): Held => {
