@@ -136,7 +136,8 @@ export const readPresses = (
     const until = next ? borderAfter(since, slot, next, slots[at + 2], { times, elsewhere }) : Infinity
     for (const [index, press] of presses.entries()) {
       const time = times[index]
-      if (time < since || time >= until || time < slot.opens || time > slot.latest) continue
+      if (time >= until) break
+      if (time < since || time < slot.opens || time > slot.latest) continue
       const { span } = slot
       found.get(slot.date)?.push({
         id: press.id,
