@@ -10,7 +10,7 @@ const excused = {
   'once at the start': /^SELECT name FROM step|FROM "account records" r WHERE data ->> 'state' = \? ORDER/,
   'once a night': /^DELETE FROM (session|im_token|login_network) WHERE (until|last) < \?$/,
   'once the clock has been ahead':
-    /(FROM (punch WHERE time|(day|overtime) WHERE date)|SET (next = 0 WHERE date|at = \? WHERE at)) >=? \?$/,
+    /(FROM (punch WHERE time|(day|overtime) WHERE date)|SET (next = 0 WHERE date|at = \?, holdsFrom = min\(holdsFrom, \?\) WHERE at)) >=? \?$/,
   'empty but for some seconds': /FROM touched$/,
   'for the demo': /^UPDATE OR REPLACE (bound|rule_version) SET at = \?(, holdsFrom = \?)?$/,
   'everybody is wanted, and remembered': /"membership records" m JOIN|FROM (im_person|push)$|GROUP BY data ->> 'name'/,
