@@ -117,12 +117,13 @@ export const steps = [
                 UPDATE day SET isGiven = 0 WHERE next IS NOT NULL;
                 CREATE TABLE counted (punchId INTEGER PRIMARY KEY, date TEXT, side INTEGER, spanId INTEGER, scope INTEGER);
                 CREATE TABLE touched (userId INTEGER, since TEXT, until TEXT, PRIMARY KEY (userId, since, until)) WITHOUT ROWID`)
-      // An earlier version took whoever works for two companies for excused in both.
+      // An earlier version took whoever works for two companies for excused in both; where one has counted it, that stays.
       if (!sql.prepare(`SELECT 1 FROM step WHERE name = 'days at another company'`).get()) return
       const { changes } = sql
         .prepare(
           `INSERT OR IGNORE INTO touched SELECT userId, date, date FROM day WHERE state = ${nothingAsked} AND dutyId IN
-             (SELECT id FROM duty WHERE json_array_length(text, '$.spans') > 0 AND text ->> '$.spans[0].id' <> ${extraSpan} AND text ->> 'isOff' IS NOT 1)`,
+             (SELECT id FROM duty WHERE json_array_length(text, '$.spans') > 0 AND text ->> '$.spans[0].id' <> ${extraSpan} AND text ->> 'isOff' IS NOT 1)
+             AND NOT EXISTS (SELECT 1 FROM day d WHERE d.userId = day.userId AND d.date = day.date AND d.absent > 0)`,
         )
         .run()
       const people = sql.prepare('SELECT count(DISTINCT userId) FROM touched').pluck().get() as number

@@ -701,3 +701,24 @@ test('days of earlier versions stay as they were, with what their rule says at t
     { abnormal: 2, absent: 2 },
   ])
 })
+
+test('an absence that no company has counted comes back with an update; one that was counted stays where it is', () => {
+  const store = openStore(':memory:')
+  kind(store, 'clockRule')
+  store.steps(steps.slice(0, -1))
+  store.steps([{ name: 'days at another company', run: '' }])
+  store.sql.exec(`INSERT INTO duty VALUES (1, '{"spans":[{"id":1}]}')`)
+  for (const [date, organizationId, state, absent] of [
+    ['2026-11-02', 8, 3, 0],
+    ['2026-11-02', 9, 0, 1],
+    ['2026-11-04', 8, 3, 0],
+    ['2026-11-04', 9, 3, 0],
+  ])
+    store.sql
+      .prepare('INSERT INTO day (userId, date, organizationId, state, absent, dutyId) VALUES (7, ?, ?, ?, ?, 1)')
+      .run(date, organizationId, state, absent)
+  const logged = vi.spyOn(console, 'log').mockImplementation(() => {})
+  expect(openDayBook(store).touchedOf(7)).toEqual([{ from: '2026-11-04', to: '2026-11-04' }])
+  expect(logged.mock.lastCall?.[0]).toContain('1 days of 1 people')
+  logged.mockRestore()
+})
