@@ -167,8 +167,12 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const range = { from: firstOfLastMonth(), to: dayAfter(getFormattedDate(), -1) }
         const found = new Set<string>()
         const begun = Date.now()
-        // Of thousands the first tell on which days.
-        await inTurns('days that a mended rule would change', rules.covered(rule), 2, people => {
+        const atFault = new Set(days.faulty(rule.organizationId, range).flatMap(({ userIds }) => userIds))
+        const [first, last] = [true, false].map(isFirst =>
+          rules.covered(rule).filter(({ userId }) => atFault.has(userId) === isFirst),
+        )
+        // Of thousands the first tell on which days: it is for faults that rules are mended.
+        await inTurns('days that a mended rule would change', [...first, ...last], 2, people => {
           for (const { userId } of Date.now() - begun < 8000 ? people : [])
             for (const date of days.changedBy(rule, userId, range)) found.add(date)
           return []

@@ -113,6 +113,26 @@ test('what a rule has learnt while the clock was ahead holds from now on', async
   expect(await told(worker, '2026-10-21')).toEqual([0])
 })
 
+test('days that a mended rule would change are looked for where the faults are, as long as HR waits', async () => {
+  await at('2026-10-26T08:00:00')
+  const people = colleagues().slice(8, 14)
+  const id = await make('门店', people.map(member))
+  await at('2026-10-26T08:50:00')
+  for (const person of people.slice(0, -1)) await clock(person)
+  await at('2026-10-26T09:40:00')
+  await clock(people.at(-1)!)
+  await at('2026-10-26T18:05:00')
+  for (const person of people) await clock(person)
+  await at('2026-10-27T08:00:00')
+  await retime(id, '10:00', '18:00')
+  await at('2026-10-27T08:01:00')
+  let time = Date.now()
+  const slow = vi.spyOn(Date, 'now').mockImplementation(() => (time += 3000))
+  const { data } = await office.ask(boss, () => attendanceApi.getMendable(id))
+  slow.mockRestore()
+  expect(data.days).toBe(1)
+})
+
 test('a rule of thousands changes without holding up the others', async () => {
   const { staff, store } = office.office
   const [{ account: _, ...place }] = colleagues()
