@@ -324,7 +324,8 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
       'a day of rest by mistake from ten to three, when the clock was shut',
       {
         [today]: {
-          ...plan(1)[today],
+          shiftId: 1,
+          isOutside: false,
           was: [
             { shiftId: 1, until: at('10:00') },
             { shiftId: 9, until: at('15:00') },
@@ -334,7 +335,7 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
       '06:20',
       '1/7',
     ],
-  ] as const)
+  ] as [string, Record<string, Planned>, string, string][])
     expect(said([{ versions, plan: it, presses }]), about).toEqual([outcome])
 })
 
