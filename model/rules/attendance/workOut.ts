@@ -135,7 +135,6 @@ const faultOf = ({ detail }: Day) =>
       sum + (result === dayFaults.late || result === dayFaults.early ? duration : time * wholeDay),
     0,
   )
-const hasSetTimes = (duty: Duty | undefined) => isWork(duty) && duty.workDuration === undefined
 const workOf = ({ duty }: Asked) =>
   isWork(duty) ? (duty.workDuration ?? duty.spans.reduce((sum, span) => sum + span.out - span.in, 0)) : 0
 const inMinutes =
