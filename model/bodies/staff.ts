@@ -7,10 +7,15 @@ import { schemaOf } from './fields'
 
 const number = z.coerce.number<number | string>().int()
 
+/** Forms leave out what is empty: that says that there is no such figure any more. */
+const noFigures = Object.fromEntries(wageFields.map(({ key }) => [key, undefined]))
 /** `turn`: the revision of the figures that the form showed. */
-const wages = z
-  .object({ userId: id, organizationId: maybeId, turn: count() })
-  .and(schemaOf(wageFields) as z.ZodType<Record<string, string | undefined>, Values>)
+const wages = z.object({ userId: id, organizationId: maybeId, turn: count() }).and(
+  (schemaOf(wageFields) as z.ZodType<Record<string, string | undefined>, Values>).transform(figures => ({
+    ...noFigures,
+    ...figures,
+  })),
+)
 
 /** What the requests of `personnelApi` take. */
 export const personnelBodies = {

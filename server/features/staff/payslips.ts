@@ -42,6 +42,8 @@ const mends = 14 * day
 /** As forms say them: a zero is an empty field. */
 const filledIn = (amounts: Amounts) =>
   Object.fromEntries(Object.entries(amounts).filter(([, amount]) => Number(amount)))
+const withoutEmptied = (amounts: Amounts) =>
+  Object.fromEntries(Object.entries(amounts).filter(([, amount]) => amount !== undefined))
 
 /** Pay: a draft for each employee, of which a release makes copies that nobody changes any more. */
 export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
@@ -107,7 +109,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
   ) => {
     if (by && by !== userId && seen !== undefined && seen !== revision)
       refuse(`${staff.accounts.get(by)?.name ?? '其他管理员'}刚刚修改过，请返回后重新打开`)
-    const [amounts, turn] = [{ ...before, ...changes() }, revision + 1]
+    const [amounts, turn] = [withoutEmptied({ ...before, ...changes() }), revision + 1]
     // A slip that was mended leaves the figures of the last payslip.
     const isMended = released && released.turn !== -1 && isDeepStrictEqual(slips.get(released.slip)?.amounts, amounts)
     drafts.change(id, { amounts, turn, by: userId, ...(isMended ? { released: { ...released, turn } } : {}) })

@@ -208,6 +208,23 @@ test('payslips of one title that go out again before all have theirs, or after s
   for (const { id } of staff.memberships.find({ userId: people })) staff.memberships.remove(id)
 })
 
+test.each(['says what it opened', 'says only what stands there now'])(
+  'a figure that is emptied goes out with no payslip any more, where the form %s',
+  async how => {
+    const hr = office.as(boss)
+    const userId = idOf(tech)
+    const drafts = kind(office.office.store, 'wages draft')
+    const draft = async () => (await hr('GET', `person/wages/manager/user?userId=${userId}`)).data[0].personWages
+    const pay = { userId, basicSalary: '5000.00', payableSalary: '5600.00', leftAmount: '5600.00' }
+    await hr('POST', 'person/wages', { ...pay, meritPay: '600.00' })
+    const { id, turn } = await draft()
+    const opened = how === 'says what it opened' ? { ...pay, meritPay: '600.00', turn } : undefined
+    expect((await hr('PUT', `person/wages/${id}`, { ...pay, turn, opened })).msg).toBe('修改成功！')
+    expect(await draft()).not.toHaveProperty('meritPay')
+    drafts.remove(id)
+  },
+)
+
 test('two who fill in the same pay or leave keep each other’s figures', async () => {
   const [one, other] = [office.as(boss), office.as(head)]
   const userId = idOf(brand)
