@@ -101,6 +101,7 @@ const press = (title: string, status?: number) => {
 test.each([
   { when: 'at once', meanwhile: () => {}, isSame: true },
   { when: 'after the page has asked for something by itself', meanwhile: () => ask('打卡检查'), isSame: true },
+  { when: 'after a question was answered with no, twice', meanwhile: () => [beginPress(), beginPress()], isSame: true },
   { when: 'once more, lost again', meanwhile: () => press(salary, 502), isSame: true },
   { when: 'once it was answered', meanwhile: () => press(salary), isSame: false },
   { when: 'after another figure was saved', meanwhile: () => press('绩效工资'), isSame: false },

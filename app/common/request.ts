@@ -86,8 +86,14 @@ type Lost = Map<string, { once: string; until: number }>
  * what it is about.
  */
 let [lostBefore, lost]: Lost[] = [new Map(), new Map()]
+let isBegun = false
 /** Each button of a page begins one; what the page asks for by itself belongs to the last. */
-export const beginPress = () => void ([lostBefore, lost] = [lost, new Map()])
+export const beginPress = () => void (isBegun = true)
+/** Whoever looked something up meanwhile, or said no to a question, has pressed nothing else. */
+const changesSomething = () => {
+  if (isBegun) [lostBefore, lost] = [lost, new Map()]
+  isBegun = false
+}
 const newName = () => crypto.getRandomValues(new Uint32Array(4)).join('-')
 const nameOf = (what: string) => {
   const known = lost.get(what) ?? lostBefore.get(what)
@@ -157,6 +163,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
       ? [storage.get('OrganizingId'), line.method, url, JSON.stringify(body)].join(' ')
       : ''
   const press = line.method === 'GET' ? undefined : takePress()
+  if (what) changesSomething()
   const once = what && (press ?? nameOf(what))
   const ofPress = lost
   const lose = () => once && ofPress.set(what, { once, until: Date.now() + 60_000 })
