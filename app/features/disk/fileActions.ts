@@ -42,9 +42,9 @@ interface Place {
   removed(): unknown
 }
 
-const press = onePress()
-/** The sheet of one entry. */
+/** The sheet of one entry: another one needn't wait until the list has come again. */
 export const settle = async (entry: CloudDiskFile, { sheet, space, parentId, isSure, removed }: Place) => {
+  const press = onePress()
   const { id, name, isDir, isEmpty } = entry
   const path = '/subpkg1/pages/Partybuilding/fileStorage/'
   const work: Record<Action, () => unknown> = {
