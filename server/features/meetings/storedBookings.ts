@@ -140,19 +140,17 @@ const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store' | 'sta
     const { userId, participants, organizationId, roomId } = booking
     const answers = answersOf(booking).filter(it => it.start === start)
     const answerOf = (id: UserId) => answers.find(it => it.userId === id)?.status ?? undecided
-    const known = participants
-      .filter(it => it.userId === userId || userIds.includes(it.userId))
-      .map(it => (it.userId === userId ? it : { ...it, status: answerOf(it.userId) }))
+    const known = participants.filter(it => it.userId === userId || userIds.includes(it.userId))
     const added = userIds
       .filter(id => !known.some(it => it.userId === id))
       .map(id => ({ userId: id, status: id === userId ? accepted : answerOf(id) }))
     if (added.some(it => !staff.isActive(it.userId) || !staff.membership(it.userId, organizationId)))
       refuse('所选人员已不在该组织机构，请重新选择')
     const room = rooms.get(roomId)!
-    const all = [...known, ...added]
-    if (added.length && all.filter(it => it.status !== declined).length > room.containNumber)
-      refuse(`参会人数超限，${room.name}最多容纳${room.containNumber}人`)
-    return all
+    // Who has declined needs no seat, though they are asked again for another time.
+    const coming = [...known, ...added].filter(it => it.status !== declined).length
+    if (added.length && coming > room.containNumber) refuse(`参会人数超限，${room.name}最多容纳${room.containNumber}人`)
+    return [...known.map(it => (it.userId === userId ? it : { ...it, status: answerOf(it.userId) })), ...added]
   }
 
   const isOver = ({ meetingEndTime }: Booked) => meetingEndTime <= getDate()
