@@ -322,15 +322,22 @@ test('a room that was deleted by mistake comes back with the meetings that still
   expect((await back).msg).toContain('已被何雨桐预定')
 })
 
-test('whoever has declined leaves their seat to others, also where the meeting is moved at once', async () => {
+test('whoever has declined leaves their seat to others, also where the meeting is moved at once; invited anew, they are asked anew', async () => {
   const { staff } = office.office
   const colleagues = staff.people(staff.organizationsOf(id(tech))[0].id).filter(({ userId }) => userId !== id(tech))
   const guests = colleagues.slice(0, 6).map(({ userId }) => userId)
   await apply(tech, '16:00-16:30')
   await decide(tech)
   const { id: booking, title } = (await mine(tech)).find(({ meetingStartTime }) => meetingStartTime.includes('16:00'))!
-  await office.ask(tech, () => meetingApi.putscheduleuser(booking, guests.slice(0, 5)))
-  await office.ask(staff.accounts.get(guests[0])!.mobile, () => meetingApi.refuseschedule(booking))
+  const invite = (some: number[]) => office.ask(tech, () => meetingApi.putscheduleuser(booking, some))
+  const decline = () => office.ask(staff.accounts.get(guests[0])!.mobile, () => meetingApi.refuseschedule(booking))
+  await invite(guests.slice(0, 5))
+  await decline()
+  await invite(guests.slice(1, 5))
+  await invite(guests.slice(0, 5))
+  const { data: people } = await office.ask(tech, () => meetingApi.queryscheduleuser(booking))
+  expect(people.find(({ userId }) => userId === guests[0])).toMatchObject({ status: 1 })
+  await decline()
   const times = { meetingStartTime: `${day} 16:30:00`, meetingEndTime: `${day} 17:00:00` }
   const moved = office.ask(tech, () => meetingApi.putschedule(booking, { title, partakeUserIds: guests, ...times }))
   expect((await moved).msg).toBe('修改会议成功！')

@@ -141,9 +141,10 @@ const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store' | 'sta
     const answers = answersOf(booking).filter(it => it.start === start)
     const answerOf = (id: UserId) => answers.find(it => it.userId === id)?.status ?? undecided
     const known = participants.filter(it => it.userId === userId || userIds.includes(it.userId))
+    // Who had declined and is named again is asked again.
     const added = userIds
       .filter(id => !known.some(it => it.userId === id))
-      .map(id => ({ userId: id, status: id === userId ? accepted : answerOf(id) }))
+      .map(id => ({ userId: id, status: id === userId || answerOf(id) === accepted ? accepted : undecided }))
     if (added.some(it => !staff.isActive(it.userId) || !staff.membership(it.userId, organizationId)))
       refuse('所选人员已不在该组织机构，请重新选择')
     const room = rooms.get(roomId)!
