@@ -126,7 +126,7 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
     },
     /** Reads all that there is at once, or the first `most`. */
     async readAll(most = Infinity) {
-      if (!ended.value) await whole(most / size)
+      if (!ended.value) await whole(Math.max(1, Math.ceil(most / size)))
     },
     async more() {
       if (state.value === 'idle' && !ended.value) await next()

@@ -14,8 +14,8 @@ interface Rows<T> {
   question?: Readonly<Ref<number>>
   /** All rows have come: what is missing now has gone. */
   ended: Readonly<Ref<boolean>>
-  /** Reads on, where `state` is idle. */
-  more?: () => Promise<unknown>
+  /** Reads the first so many, where `state` is idle. */
+  readAll?: (most: number) => Promise<unknown>
   state?: Readonly<Ref<string>>
 }
 
@@ -30,7 +30,8 @@ export const useSelection = <T>(list: Rows<T>, id: (row: T) => unknown = row => 
   watch([byId, list.ended, () => list.state?.value], ([rows, ended]) => {
     if (ids.value.every(own => rows.has(own))) return
     if (ended) ids.value = ids.value.filter(own => rows.has(own))
-    else void list.more?.()
+    // Twice as far each time: what is ticked is near, or has gone from among thousands.
+    else if (list.state?.value === 'idle') void list.readAll?.(2 * rows.size)
   })
   return {
     rows: computed(() => ids.value.flatMap(own => byId.value.get(own) ?? [])),
