@@ -71,17 +71,17 @@ export const openTestOffice = async ({
   const account = (mobile: string) => office.staff.accounts.first({ mobile })!
 
   const placeOf = (mobile: string) => office.staff.organizationsOf(account(mobile).id)[0]?.id ?? null
-  const token = (mobile: string) =>
+  const token = (mobile: string, organizationId = placeOf(mobile)) =>
     office.sessions.open({
       userId: account(mobile).id,
-      organizationId: placeOf(mobile),
+      organizationId,
       deviceToken: null,
       clientId: null,
     })
 
-  /** Asks as a page of theirs does: `ask(boss, () => attendanceApi.clockIn(body))`. */
-  const ask = <T>(mobile: string, request: () => T): T => {
-    const asker = { token: token(mobile), company: placeOf(mobile) }
+  /** Asks as a page of theirs does: `ask(boss, () => attendanceApi.clockIn(body))`; their phone stands in their first company, or in another one. */
+  const ask = <T>(mobile: string, request: () => T, company = placeOf(mobile)): T => {
+    const asker = { token: token(mobile, company), company }
     sendWith(async (...asked) => (await injectLine(app, asker, ...asked)).json<Envelope>())
     try {
       return request()

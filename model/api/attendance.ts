@@ -20,11 +20,13 @@ import type {
   ScheduledDay,
   SpecialDate,
 } from '~/model/records/attendance'
+import type { OrganizationRecord } from '~/model/records/people'
 import { type Elsewhere, get, type Id, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   addRule: { id: number }
   getCommuting: OwnRule[]
+  getRulesElsewhere: OrganizationRecord[]
   getClockList: Page<ClockRule>
   getClockMember: RuleMember[]
   getOvertimeRule: OvertimeRule[]
@@ -76,6 +78,8 @@ interface Replies {
 /** Clock-in, rules, shifts, schedules, records, statistics and face enrolment. */
 export const attendanceApi = service<Replies, typeof attendanceBodies & Elsewhere<'getAttendanceExl'>>()({
   getCommuting: get('clock/rule/match/me', 'query'),
+  /** The user's other companies, as far as they have a clock rule there. */
+  getRulesElsewhere: get('clock/rule/match/elsewhere', { loading: false, toast: false }),
   getEgress: get('rule/clock/egress/me'),
   clockCheck: post('clock/check', 'body'),
   clockIn: post('clock/in', 'body'),

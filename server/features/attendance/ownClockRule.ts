@@ -14,7 +14,7 @@ import { datesOf } from './attendanceRecords'
 
 /** The rule by which somebody clocks, and what it makes of their days. */
 export const serveOwnRule = (
-  { office: { calendar }, serve }: FeatureContext,
+  { office: { calendar, staff }, serve }: FeatureContext,
   rules: Rules,
   days: Days,
   { hasClocked, opensTonight, mayChoose }: ShiftChoice,
@@ -77,6 +77,10 @@ export const serveOwnRule = (
         ? [{ ...rule, chosenShiftId, nextShift }, own]
         : [{ ...rule, chosenShiftId, nextShift }]
     },
+    getRulesElsewhere: ({ user, organizationId }) =>
+      staff
+        .organizationsOf(user.id)
+        .filter(({ id }) => id !== organizationId && !!rules.forPerson(user.id, id).commute),
     getEgress({ user, here }) {
       const { outside } = rules.forPerson(user.id, here())
       return outside ? [withoutPeople(outside)] : []

@@ -120,4 +120,12 @@ test('whoever joins a sister company for its rooms lacks no clock rule there', a
   await ask(managers[0], 0, () => attendanceApi.addRule(rule))
   expect(await lacking()).toContain(newcomer.id)
   expect(await lacking()).not.toContain(guest.id)
+
+  // A phone that still stands there says where they clock.
+  const elsewhere = (mobile: string, place: number) =>
+    office
+      .ask(mobile, () => attendanceApi.getRulesElsewhere(), loginOf(both, place).company)
+      .then(({ data }) => data.map(({ name }) => name))
+  expect([await elsewhere(guest.mobile, 1), await elsewhere(newcomer.mobile, 1)]).toEqual([['海澜演艺有限公司'], []])
+  expect(await elsewhere(guest.mobile, 0)).toEqual([])
 })
