@@ -20,6 +20,8 @@ export interface Material {
 
 export interface MaterialDistribution {
   id: Id
+  /** For whoever works for several companies. */
+  organizationName?: string
   /** Stands in its QR code. */
   code: string
   name: string

@@ -1,5 +1,6 @@
 import { materialApi } from '~/model/api'
 import { materialBodies } from '~/model/bodies/materials'
+import type { UserId } from '~/model/records/ids'
 import type { MaterialDistribution } from '~/model/records/materials'
 import { requisition } from '~/model/rules/applicationTypes'
 import { getDate } from '~/model/rules/dates'
@@ -15,16 +16,21 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
   const { staff, applicationEffects, notices, store } = office
   const { materials, distributions, material, reserve, handOut, takeBack, move } = warehouse
   const { nameOf } = staff
-  const shown = (record: Stored<Distribution>): MaterialDistribution => {
-    const { ownerId, userId, organizationId: _, words: __, together: ___, ...more } = record
+  const shown = (record: Stored<Distribution>, reader: UserId): MaterialDistribution => {
+    const { ownerId, userId, organizationId, words: _, together: __, ...more } = record
     const ownerAvatar = staff.accounts.get(ownerId)?.avatar ?? ''
-    return { ...more, ownerName: nameOf(ownerId), ownerAvatar, creatorName: nameOf(userId) }
+    const organizationName = staff.companyFor(reader, organizationId)
+    return { ...more, organizationName, ownerName: nameOf(ownerId), ownerAvatar, creatorName: nameOf(userId) }
   }
   const merged = (wanted: Wanted[]) => {
     const found = new Map<number, number>()
     for (const { materialId, quantity } of wanted) found.set(materialId, (found.get(materialId) ?? 0) + quantity)
     return [...found].map(([materialId, quantity]) => ({ materialId, quantity }))
   }
+
+  /** What somebody has in their hand may come from any warehouse that they look after, wherever their phone stands. */
+  const warehousesOf = (userId: UserId) =>
+    staff.organizationsOf(userId).flatMap(({ id }) => (staff.rolesOf(userId, id).includes(manager) ? id : []))
 
   const cancel = (found: Stored<Distribution>[]) => {
     for (const one of found) takeBack(one)
@@ -102,14 +108,14 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
         const { records, total } = distributions.page(
           asked.query,
           {
-            organizationId: asked.here(),
+            organizationId: code ? warehousesOf(asked.user.id) : asked.here(),
             code: code || undefined,
             distributeType: distributeType || undefined,
             words: { like: name },
           },
           '-id',
         )
-        return { records: records.map(shown), total }
+        return { records: records.map(it => shown(it, asked.user.id)), total }
       },
     },
     getDistributeOwnerList({ query, user, here }) {
@@ -118,14 +124,14 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
         { organizationId: here(), ownerId: user.id, status: query.status },
         '-id',
       )
-      return { records: records.map(shown), total }
+      return { records: records.map(it => shown(it, user.id)), total }
     },
     /** Once: the second scanner is told so. */
     getDistributeWriteOff: {
       role: manager,
       run(asked) {
-        const organizationId = asked.here()
-        const found = asked.query.code ? distributions.first({ organizationId, code: asked.query.code }) : undefined
+        const { code } = asked.query
+        const found = code ? distributions.first({ organizationId: warehousesOf(asked.user.id), code }) : undefined
         if (!found) return refuse('分发记录不存在', codes.notFound)
         if (found.status) refuse('该物资已核销')
         distributions.change(found.id, { status: 1, updateTime: getDate() })
@@ -133,7 +139,7 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
         for (const { materialId, quantity } of found.materialDistributeDetails) {
           const item = materials.get(materialId)!
           materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })
-          move(asked.user.id, organizationId, item, { quantity, stockType: 0 })
+          move(asked.user.id, found.organizationId, item, { quantity, stockType: 0 })
         }
         return done('核销成功')
       },

@@ -112,6 +112,35 @@ test('a code of somebody else’s names nothing here, however long it is', async
     expect((await office.ask(boss, () => list({ code }))).data).toEqual({ records: [], total: 0 })
 })
 
+test('who looks after two warehouses scans what comes from either, wherever their phone stands', async () => {
+  const both = '13800000005'
+  const { staff } = office.office
+  const [here, there] = staff.organizationsOf(idOf(both)).map(({ id }) => id)
+  const look = (place: number, roles: string[]) =>
+    staff.memberships.change(staff.membership(idOf(both), place)!.id, { roles })
+  const keeper = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
+  for (const place of [here, there]) look(place, [keeper])
+  staff.changed(idOf(both))
+  const { id: materialId } = await water()
+  const body = { employees: [{ userId: idOf(tech) }], distributeDetails: [{ materialId, quantity: 1 }] }
+  expect((await office.ask(boss, () => materialApi.addDistribute(body))).msg).toBe('分发成功')
+  const [{ code }] = (await office.ask(boss, () => materialApi.getDistributeList({}))).data.records
+
+  const scan = async () => (await office.ask(both, () => materialApi.getDistributeList({ code }), there)).data.records
+  const hand = async () => (await office.ask(both, () => materialApi.getDistributeWriteOff({ code }), there)).msg
+  look(here, [])
+  staff.changed(idOf(both))
+  expect([await scan(), await hand()]).toEqual([[], '分发记录不存在'])
+  look(here, [keeper])
+  staff.changed(idOf(both))
+  expect(await scan()).toMatchObject([{ code, organizationName: '海澜演艺有限公司' }])
+  expect(await hand()).toBe('核销成功')
+  expect((await office.ask(boss, () => materialApi.getMaterialList({ stockType: 0 }))).data.records[0]).toMatchObject({
+    name: '矿泉水',
+    creatorName: staff.nameOf(idOf(both)),
+  })
+})
+
 test('an approved requisition is one to collect; who comes too late is refused, and may be approved later', async () => {
   const item = await water()
   const submit = (quantity: number, of = item) =>
