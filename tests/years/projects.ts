@@ -149,9 +149,11 @@ const deciderFor = (book: Book, { company }: Project, next?: Part) =>
   next && isThere(book, next) ? next.person : company.boss
 const deciderOf = (book: Book, { asked: [next], project }: Paper) => deciderFor(book, project, next)
 
-/** Where somebody reads of it: in its company, or else wherever they are. */
-const placeOf = ({ town }: Book, who: Person, { company }: Project) =>
-  town.placeOf(who, company) ? company : undefined
+/** Where somebody reads of it: in its company, or else in one for which they have a part in it. */
+const placeOf = (book: Book, who: Person, project: Project) =>
+  book.town.placeOf(who, project.company)
+    ? project.company
+    : teamOf(book, project).find(({ person }) => person === who)?.company
 const colleaguesOf = ({ town }: Book, who: Person): Part[] =>
   town.companiesOf(who).flatMap(company => town.members(company).map(person => ({ person, company })))
 const some = (book: Book, who: Person, dice: Dice, most: number) => {
@@ -779,7 +781,7 @@ export const projects: Life<Book> = {
       const own = projects.filter(
         project =>
           project.company === company ||
-          (!town.placeOf(who, project.company) && teamOf(book, project).some(({ person }) => person === who)),
+          teamOf(book, project).some(part => part.person === who && part.company === company),
       )
       const { records } = await town.need(
         who,

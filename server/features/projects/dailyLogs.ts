@@ -107,9 +107,7 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
       const { startDate, endDate } = query
       if (!startDate || !endDate) return refuse('请选择时间区间')
       const organizationId = here()
-      const pmProjectId = team
-        .elsewhere(user.id)
-        .filter(id => projects.records.get(id)!.organizationId !== organizationId)
+      const pmProjectId = team.elsewhere(user.id, organizationId)
       return office.inReadThread(
         performanceAnalysis,
         { organizationId, pmProjectId, from: startDate, to: endDate },

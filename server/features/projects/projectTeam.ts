@@ -60,12 +60,11 @@ export const openTeam = (
       ),
     has: (project: Stored<Led & Decided>, userId: UserId) => it.of(project).some(person => person.userId === userId),
 
-    /** Projects of companies for which somebody doesn't work, but has a part in them: they find them wherever they are. */
-    elsewhere(userId: UserId): number[] {
-      const own = new Set(staff.organizationsOf(userId).map(({ id }) => id))
-      const organizationId = staff.organizations.find().flatMap(({ id }) => (own.has(id) ? [] : id))
+    /** Projects of other companies in which somebody has a part for the one where they are. */
+    elsewhere(userId: UserId, here: OrganizationId): number[] {
+      const organizationId = staff.organizations.find().flatMap(({ id }) => (id === here ? [] : id))
       const has = { has: userId }
-      // Colleagues may have named them in any number of their own company's: none of those is read.
+      // Colleagues may have named them in any number of this company's: none of those is read.
       const outside = (
         records: Pick<Kind<{ organizationId: OrganizationId | null }>, 'ids'>,
         named: () => number[],
@@ -78,7 +77,9 @@ export const openTeam = (
         ...outside(projects, () => [...projects.ids({ leaders: has }), ...projects.ids({ managers: has })]),
         ...teams.flatMap(({ pmProjectId, status }) => (live.status.includes(status) ? pmProjectId : [])),
       ])
-      return projects.some([...ids]).flatMap(project => (it.has(project, userId) ? project.id : []))
+      const isFromHere = (person: Person) =>
+        person.userId === userId && (person.organizationId ?? here) === here && isThere(person)
+      return projects.some([...ids]).flatMap(project => (parts(project).some(isFromHere) ? project.id : []))
     },
   }
   return it

@@ -246,7 +246,7 @@ export const openProjects = (office: Office) => {
   const found = ({ user, here }: Pick<Asked, 'user' | 'here'>, filter: Filter = {}): Where<Project & Decided> => {
     const organizationId = here()
     const wanted = wantedProjects(filter)
-    const others = team.elsewhere(user.id)
+    const others = team.elsewhere(user.id, organizationId)
     if (!others.length) return { organizationId, ...wanted }
     const ids = [...chain.records.ids({ organizationId }), ...others]
     return { ...wanted, id: wanted.id ? ids.filter(id => wanted.id!.includes(id)) : ids }

@@ -96,6 +96,24 @@ const stage = (name: string, from: string, until: string, more = {}) => ({
 const months = ['2027-01', '2027-02', '2027-03', '2027-04']
 const fourStages = months.map((month, at) => stage(`阶段${at + 1}`, `${month}-01`, `${month}-28`))
 
+test('a joint project is listed in its own company, and in each one for which somebody has a part in it', async () => {
+  const [own, trading] = office.office.staff.organizationsOf(idOf(both)).map(({ id }) => id)
+  const form = formOf('联合出品', [boss], { 1: tech, 5: both })
+  const answering = (managerOrganizationId: number) => ({
+    ...form,
+    projectManagers: form.projectManagers.map(row => (row.managerType === 5 ? { ...row, managerOrganizationId } : row)),
+  })
+  const id = await running(clerk, answering(trading))
+  const found = (who: string, company: number) =>
+    office
+      .ask(who, () => pmProjectApi.getProjectListAll({ pmProjectName: form.name }), company)
+      .then(({ data }) => data.total)
+  const lists = async () => [await found(both, own), await found(both, trading), await found(sister, trading)]
+  expect(await lists()).toEqual([1, 1, 0])
+  await change(clerk, boss, id, answering(own))
+  expect(await lists()).toEqual([1, 0, 0])
+})
+
 test('who has a part in a project reaches it from wherever they work, as long as they have it', async () => {
   const checks = [
     pmProgressApi.checkExsit,
