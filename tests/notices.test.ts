@@ -47,6 +47,8 @@ interface Sent {
   userIds: number[]
   said: Telling
   replaces: boolean
+  /** A red number tells of it. */
+  isCounted?: boolean
 }
 let sent: Sent[] = []
 /** Those that the demo's projects have brought about. */
@@ -77,12 +79,12 @@ beforeAll(async () => {
     const place = caller.includes('notices.ts') ? above : caller
     heard.add(/server\/[\w/.]+:\d+/.exec(place)?.[0] ?? place)
     const all = [...new Set(userIds)]
-    if (all.length) sent.push({ userIds: all, said, replaces })
-    if (said.asks) store.query('UPDATE notice SET unread = 0').run()
+    store.query('UPDATE notice SET unread = 0').run()
     send(all, said, replaces)
     // Whoever looks at another page learns of it there.
-    const unnoticed = said.asks ? all.filter(id => !notices.counted(id).size) : []
-    if (unnoticed.length) silent.push(said.name)
+    const unnoticed = all.filter(id => !notices.counted(id).size)
+    if (all.length) sent.push({ userIds: all, said, replaces, isCounted: !unnoticed.length })
+    if (said.asks && unnoticed.length) silent.push(said.name)
   }
   // Each kind of record once.
   const kinds = new Map<string, Sent>()
@@ -110,9 +112,11 @@ const nameOf = (userId: number) => {
   const roles = office.office.staff.rolesOf(userId, company).filter(role => role !== 'ROLE_EMPLOYEE')
   return found?.[0] ?? (roles.join('+') || 'others')
 }
-const leadsTo = async ([userId]: number[], { typeCode, name }: Telling) => {
-  const { records } = office.office.notices.page(userId, null, typeCode, { pageSize: 200 })
-  const notice = records.find(it => it.name === name) as NoticeRecord
+const noticeOf = ([userId]: number[], { typeCode, name }: Telling) =>
+  office.office.notices
+    .page(userId, null, typeCode, { pageSize: 200 })
+    .records.find(it => it.name === name) as NoticeRecord
+const leadsTo = async ([userId]: number[], notice: NoticeRecord) => {
   const params = readParams(notice)
   const card = cardOf(notice, params)
   if (card.action && !params.status) return 'answered on its card'
@@ -123,12 +127,17 @@ const leadsTo = async ([userId]: number[], { typeCode, name }: Telling) => {
     own ?? (await office.ask(mobile, async (): Promise<Target | void> => targetOf(notice)?.[1]?.(notice, params)))
   return target ? `opens ${target[0]}` : 'opens nothing'
 }
-const lineOf = async ({ userIds, said, replaces }: Sent) => {
+/** What somebody learns of it whose phone stands in another of their companies. */
+const seenElsewhere = ({ organizationId }: NoticeRecord, isCounted = false) =>
+  !organizationId ? 'the same' : isCounted ? 'a number' : 'nothing'
+const lineOf = async ({ userIds, said, replaces, isCounted }: Sent) => {
   const { asks, alarm, canWait, until, name, linkId } = said as Said
   const way = alarm ? `an alarm: ${alarm}` : asks ? 'rings' : 'silent'
+  const notice = noticeOf(userIds, said)
   const facts = [
     canWait ? `${way}, at night in the morning` : way,
-    await leadsTo(userIds, said),
+    await leadsTo(userIds, notice),
+    `from another company: ${seenElsewhere(notice, isCounted)}`,
     ...(replaces ? ['replaces the last one'] : []),
     ...(until ? [`until ${spokenTime(new Date(until))}`] : asks ? [linkId ? 'until it is done' : 'for a day'] : []),
   ]
