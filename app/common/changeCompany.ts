@@ -28,10 +28,14 @@ export const changeCompany = async (
 }
 
 /** Before something of another company opens. */
-export const mayChangeCompany = () => ask({ title: '组织机构切换', content: '您是否确定切换当前组织机构' })
+export const mayChangeCompany = async (organizationId: Id) => {
+  const own = await userApi.getOrganization().catch(reportFault)
+  const name = own?.data?.find(({ id }) => String(id) === String(organizationId))?.name
+  return ask({ title: '组织机构切换', content: ['您是否确定切换当前组织机构', name].filter(Boolean).join('\n') })
+}
 
 /** Whether the user works there by now: something that they have tapped lies in that company. */
 export const goTo = async (organizationId?: Id | null) =>
   !organizationId ||
   String(organizationId) === String(storage.get('OrganizingId')) ||
-  ((await mayChangeCompany()) && changeCompany(organizationId))
+  ((await mayChangeCompany(organizationId)) && changeCompany(organizationId))

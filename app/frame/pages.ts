@@ -40,8 +40,8 @@ export interface Page {
   /** For whom it was opened, as `notesWhose` tells. */
   whose: unknown
   /** What the bar shows now. */
-  /** `note` stands small behind the title. */
-  bar: { title: string; note?: string; background: string; light: boolean }
+  /** `note` stands small behind the title, `under` below it. */
+  bar: { title: string; note?: string; under?: string; background: string; light: boolean }
   /** undefined while its code is on the way. */
   content?: Component
   /** Its code didn't come. */

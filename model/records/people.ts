@@ -6,6 +6,8 @@ export interface OrganizationRecord {
   name: string
   parentId?: Id | null
   projectId?: Id
+  /** The user works for others, too: pages say which one they show. */
+  isOneOfSeveral?: boolean
   /** How many unread notices there concern the user. */
   waits?: number
 }
@@ -86,6 +88,9 @@ export interface RealNameRecord {
   reason?: string
   /** Whose name it would change. */
   formerName?: string
+  /** The company that somebody who works nowhere yet wants to join. */
+  organizationId?: Id
+  organizationName?: string
   attachments: { id: Id; url: string }[]
 }
 

@@ -34,7 +34,7 @@ interface PayslipHead {
   /** 0: not confirmed. */ ifSigned: number
 }
 export type PayslipEntry = PayslipHead & { organizationName: string }
-export type Payslip = PayslipHead & { userName: string; departmentName: string } & Record<string, unknown>
+export type Payslip = PayslipEntry & { userName: string; departmentName: string } & Record<string, unknown>
 
 export interface RosterCounts {
   totalNumber: number

@@ -24,6 +24,8 @@ interface Reading {
   lines: string[]
   /** Something turns, or "加载中..." stands there. */
   waits?: boolean
+  /** Something isn't there. */
+  isEmpty?: boolean
   /** What several rows of different people say. */
   alike?: string[]
 }
@@ -142,7 +144,13 @@ const equip = ([gone, everybody]: string[]) => {
       await sleep(50)
     }
     const lines = linesOf(top())
-    return { route: top()?.dataset.route, lines, waits: lines.includes('加载中...') || isTurning(), alike: alike() }
+    return {
+      route: top()?.dataset.route,
+      lines,
+      waits: lines.includes('加载中...') || isTurning(),
+      isEmpty: !!top()?.querySelector('.empty'),
+      alike: alike(),
+    }
   }
   const focused = new Set<Element>()
   let lastFocused: Element | undefined
@@ -308,8 +316,11 @@ type Window = { equipped: Equipped }
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 const account = '13800000001'
-/** Let in by HR: nobody has seen their ID card yet. */
+/** Let in by HR: nobody has seen their ID card yet. Their phone stands in a second company, where they have no rule, task or function. */
 const newcomer = '13800000006'
+const second = { name: '海澜文旅有限公司', manager: '13900000022' }
+/** What is empty there is so in all companies, or shows what its user has chosen. */
+const ofNoCompany = /search|institutional|payroll|download|video|document|learnGarden/i
 const home = '/pages/my/my'
 /** Where it is another day than at the office. */
 const far = new Date().getTimezoneOffset() < 0 ? 'Etc/GMT+12' : 'Pacific/Kiritimati'
@@ -389,12 +400,13 @@ const equippedPhone = async (state: State, zone?: string) => {
   return user
 }
 
-test('each page reads the same in another time zone, says why it lacks something, and bars nobody', async () => {
-  const state = await stateOf(account)
-  const kept = (name: string) =>
-    JSON.parse(state.origins[0].localStorage.find(entry => entry.name === `office.${name}`)!.value)
-  const [token, organization] = [kept('token'), kept('OrganizingId')]
-  const headers = { authorization: `Bearer ${token}`, id: organization }
+const keptBy = (state: State, name: string) =>
+  state.origins[0].localStorage.find(entry => entry.name === `office.${name}`)!
+/** Asks the office as whoever has this phone. */
+const askFrom = (state: State) => {
+  const kept = (name: string) => JSON.parse(keptBy(state, name).value)
+  const organization = kept('OrganizingId')
+  const headers = { authorization: `Bearer ${kept('token')}`, id: organization }
   const get = async (path: string, query = {}) => {
     const asked = new URLSearchParams({
       projectId: '1',
@@ -406,10 +418,30 @@ test('each page reads the same in another time zone, says why it lacks something
     })
     return (await fetch(`${office()}/api/v1/${path}?${asked}`, { headers })).json()
   }
-  const send = async (method: string, path: string, body: object) => {
+  const send = async (method: string, path: string, body: object = {}) => {
     const sent = { ...headers, 'content-type': 'application/json' }
     return (await fetch(`${office()}/api/v1/${path}`, { method, headers: sent, body: JSON.stringify(body) })).json()
   }
+  return { kept, get, send }
+}
+/** They join the second company, and their phone goes there. */
+const joinSecond = async (theirs: State) => {
+  const [me, manager] = [askFrom(theirs), askFrom(await stateOf(second.manager))]
+  await me.send('POST', `organization/join?organizationId=${manager.kept('OrganizingId')}`)
+  for (const { organizationUserId } of (await manager.get('organization/join/list', { status: '0' })).data.records)
+    await manager.send('PUT', `organization/join/${organizationUserId}/audit:pass`)
+  const company = (await me.get('organization/own/list')).data.find(({ name }: typeof second) => name === second.name)
+  keptBy(theirs, 'OrganizingId').value = JSON.stringify(company.id)
+  keptBy(theirs, 'Organizing').value = JSON.stringify(company)
+  return theirs
+}
+/** A second try finds them there. */
+let joined: State | undefined
+
+test('each page reads the same in another time zone, says why it lacks something, and bars nobody', async () => {
+  const state = await stateOf(account)
+  const { kept, get, send } = askFrom(state)
+  const organization = kept('OrganizingId')
   const values = { employeeName: '林小满', gender: '2', mobile: newcomer, employeeType: '1', joinDate: '2026-01-05' }
   const params = paramsOf(fieldsOf(kindOf(entry)!), { ...values, department: [{ name: '票务组' }], position: '-' })
   const asked = { applicationType: entry, params, auditUser: [{ id: kept('userId') }] }
@@ -418,7 +450,8 @@ test('each page reads the same in another time zone, says why it lacks something
     const [filed] = (await get('application/audit/list/me', { result: '0,3', pageSize: '1' })).data.records
     await send('PUT', 'audit/pass', { applicationId: filed.id })
   }
-  const theirs = await stateOf(newcomer)
+  const theirs = joined ?? (await joinSecond(await stateOf(newcomer)))
+  joined = theirs
   const openings = openingsOf({ get, organization })
   expect(Object.keys(routes).filter(path => !openings.has(path))).toEqual([])
   const waiting = someOf(openings, 3)
@@ -450,33 +483,37 @@ test('each page reads the same in another time zone, says why it lacks something
       // Nobody has to wait for what comes at once.
       const soon = patience / 2.5
       const plainly = here.visit(path, query, patience)
-      const [read, tabbed, [there, barred, refused], [held, away], otherwise, isStranger] = await Promise.all([
-        plainly,
-        plainly.then(async () => [...(await here.heavy()), ...(await here.looks()), ...(await here.tab())]),
-        (async () => {
-          const there = await abroad.visit(path, query, patience)
-          const barred = [...(await abroad.barred()), ...(await abroad.cramped(true))]
-          await abroad.leave()
-          return [there, barred, await abroad.visit(path, query, soon, 'gone')] as const
-        })(),
-        (async () => [await cut.visit(path, query, soon, 'held'), await cut.cut(soon)] as const)(),
-        (async () => {
-          // Two more visits of each page take long.
-          if (!process.env.EVERY_PAGE && visits++ % 3) return []
-          await other.visit(path, query, soon, 'long')
-          const found = [...(await other.looks()), ...(await other.cramped(false))].map(
-            what => `with long names: ${what}`,
-          )
-          await other.leave()
-          const { route, lines, waits } = await other.visit(path, query, soon, 'empty')
-          return [
-            ...found,
-            ...(route === path && !lines.length ? ['says nothing where there is nothing'] : []),
-            ...(waits ? ['waits for what isn’t there'] : []),
-          ]
-        })(),
-        guest.visit(path, query, soon).then(() => guest.isStranger()),
-      ])
+      const [read, tabbed, [there, barred, refused], [held, away], otherwise, [isStranger, isNameless]] =
+        await Promise.all([
+          plainly,
+          plainly.then(async () => [...(await here.heavy()), ...(await here.looks()), ...(await here.tab())]),
+          (async () => {
+            const there = await abroad.visit(path, query, patience)
+            const barred = [...(await abroad.barred()), ...(await abroad.cramped(true))]
+            await abroad.leave()
+            return [there, barred, await abroad.visit(path, query, soon, 'gone')] as const
+          })(),
+          (async () => [await cut.visit(path, query, soon, 'held'), await cut.cut(soon)] as const)(),
+          (async () => {
+            // Two more visits of each page take long.
+            if (!process.env.EVERY_PAGE && visits++ % 3) return []
+            await other.visit(path, query, soon, 'long')
+            const found = [...(await other.looks()), ...(await other.cramped(false))].map(
+              what => `with long names: ${what}`,
+            )
+            await other.leave()
+            const { route, lines, waits } = await other.visit(path, query, soon, 'empty')
+            return [
+              ...found,
+              ...(route === path && !lines.length ? ['says nothing where there is nothing'] : []),
+              ...(waits ? ['waits for what isn’t there'] : []),
+            ]
+          })(),
+          guest.visit(path, query, soon).then(async ({ isEmpty, lines }) => {
+            const isNamed = ofNoCompany.test(path) || lines.some(line => line.includes(second.name))
+            return [await guest.isStranger(), isEmpty && !isNamed]
+          }),
+        ])
       // Figures that change from one reading to the next, as of devices, say nothing.
       const isMoving = before?.route === path && compare('', before, read).length > 0
       const as = (reading: Reading) => (isMoving ? withoutDigits(reading) : reading)
@@ -493,6 +530,7 @@ test('each page reads the same in another time zone, says why it lacks something
           ? [`doesn’t say why it lacks ${lacks(refused)}`]
           : []),
         ...(isStranger ? ['keeps out who is new'] : []),
+        ...(isNameless ? ['is empty, and doesn’t say for which company'] : []),
         ...[...new Set(read.alike)].map(text => `two people read the same: ${text}`),
         ...barred,
         ...otherwise,

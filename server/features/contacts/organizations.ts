@@ -85,7 +85,8 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
       anybody: true,
       run({ user }) {
         const counted = office.notices.counted(user.id)
-        return organizationsOf(user.id).map(it => ({ ...it, waits: counted.get(it.id) }))
+        const own = organizationsOf(user.id)
+        return own.map(it => ({ ...it, isOneOfSeveral: own.length > 1, waits: counted.get(it.id) }))
       },
     },
     searchOrganization: {

@@ -105,6 +105,7 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
         const deviceToken = query.deviceToken ?? session.deviceToken
         // Asked again for its roles alone, a phone keeps its token: other requests of it may be on their way.
         const isSame = organizationId === session.organizationId && deviceToken === session.deviceToken
+        const organization = office.staff.organizations.get(organizationId)
         return {
           // Requests name their organization themselves.
           token: isSame
@@ -116,7 +117,10 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
           roles: office.staff.rolesOf(user.id, organizationId ?? undefined),
           userId: user.id,
           // It may have another name by now.
-          organization: office.staff.organizations.get(organizationId),
+          organization: organization && {
+            ...organization,
+            isOneOfSeveral: office.staff.organizationsOf(user.id).length > 1,
+          },
         }
       },
     },

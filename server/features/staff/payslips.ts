@@ -176,6 +176,8 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
     },
   )
 
+  const nameOfCompany = (id: OrganizationId) => staff.organizations.get(id)?.name ?? ''
+
   serve(personnelApi, personnelBodies, {
     queryuser: {
       role: manager,
@@ -303,7 +305,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
           id,
           title,
           releaseTime,
-          organizationName: staff.organizations.get(organizationId)?.name ?? '',
+          organizationName: nameOfCompany(organizationId),
           ifSigned: signature ? 1 : 0,
         })),
     },
@@ -314,7 +316,12 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
         if (slip.userId !== user.id && !staff.rolesOf(user.id, slip.organizationId).includes(manager))
           refuse('权限不足', codes.noRight)
         const { id, title, releaseTime, userName, departmentName, signature, amounts } = slip
-        return { id, title, releaseTime, userName, departmentName, ifSigned: signature ? 1 : 0, ...amounts }
+        const organizationName = nameOfCompany(slip.organizationId)
+        return {
+          ...{ id, title, releaseTime, organizationName, userName, departmentName },
+          ifSigned: signature ? 1 : 0,
+          ...amounts,
+        }
       },
     },
   })
