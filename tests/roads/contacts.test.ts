@@ -31,7 +31,7 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   const folder = mkdtempSync(join(tmpdir(), 'card-'))
   const lost = join(folder, 'card.png')
   writeFileSync(lost, picture.buffer)
-  for (const file of [lost, picture]) {
+  const send = async (file: string | typeof picture) => {
     for (const side of ['身份证正面照', '身份证反面照']) {
       const [chooser] = await Promise.all([me.waitForEvent('filechooser'), press(me, side)])
       await chooser.setFiles(file)
@@ -42,8 +42,10 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
     await top(me).getByLabel('若勾选即为同意').check()
     rmSync(folder, { recursive: true, force: true })
     await press(me, '确认并提交')
-    if (file === lost) await says(me, '文件已丢失，请重新选择')
   }
+  await send(lost)
+  await says(me, '文件已丢失，请重新选择')
+  await send(picture)
 
   const boss = await as(manager)
   await boss.goto('/subpkgRoomClient/pages/managerIdcard/IdcardList')
@@ -54,18 +56,29 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await says(boss, '请输入驳回原因！')
   await reason.getByRole('button', { name: '取消' }).click()
   await says(boss, '已取消驳回！')
+  await press(boss, '驳回')
+  await reason.getByRole('textbox').fill('照片模糊')
+  await reason.getByRole('button', { name: '驳回' }).click()
+  await says(boss, '认证已驳回！')
+
+  // What was typed stands there: new photos are enough.
+  await openAbove(me, '/subpkg/pages/uploadCard/uploadCard', {})
+  await top(me).getByText('上次提交的认证未通过：照片模糊').waitFor()
+  await send(picture)
+  await says(me, '提交成功')
+  await boss.goto('/subpkgRoomClient/pages/managerIdcard/IdcardList')
+  await top(boss).getByText('沈小满').click()
   await press(boss, '同意')
   await says(boss, '认证已通过！')
   await boss.goto('/pages/my/my')
 
   await me.goto('/pages/my/my')
   await me.getByText('已实名').waitFor()
-  await me.getByText('组织机构申请').click()
-  await top(me).getByPlaceholder('搜索').fill('海澜演艺')
-  await me.keyboard.press('Enter')
-  await top(me).getByText('海澜演艺有限公司').click()
+  await me.getByText('实名认证').click()
+  await press(me, '申请加入海澜演艺有限公司')
+  await top(me).getByRole('button', { name: '海澜演艺有限公司', pressed: true }).waitFor()
   await press(me, '提交申请')
-  await top(me).getByText('组织机构申请').waitFor()
+  await says(me, '提交成功，请等待管理员审核')
   // The app is closed while somebody decides.
   await me.goto('/app.webmanifest')
 
@@ -193,6 +206,26 @@ test('after a change of company the address book is the new one, without the las
   await me.getByRole('button', { name: '通讯录' }).click()
   await top(me).getByText('景区运营部').waitFor()
   await expect.poll(() => top(me).getByPlaceholder('搜索').inputValue()).toBe('')
+})
+
+test('who stands in the company where nobody asks them to clock is led to the other, and reads of which one a page tells', async () => {
+  const me = await phone()
+  await logIn(me, '13800000005')
+  await press(me, '海澜演艺有限公司')
+  await press(me, '确认选择')
+  const barOf = () => top(me).locator('.page-bar').innerText()
+  for (const tab of ['工作台', '通讯录']) {
+    await me.getByRole('button', { name: tab }).click()
+    await expect.poll(barOf).toContain('海澜演艺有限公司')
+  }
+  await openAbove(me, '/subpkgRoomClient/pages/customerContact/myclient', {})
+  await top(me).getByText('当前组织机构：海澜演艺有限公司').waitFor()
+
+  await openAbove(me, '/subpkg1/pages/clockIn/clockIn', {})
+  await top(me).getByText('您的打卡规则在海澜文旅有限公司').waitFor()
+  await press(me, '切换组织机构')
+  await says(me, '切换成功')
+  await top(me).locator('.clock-range').getByText('海澜文旅有限公司').waitFor()
 })
 
 test('a picker keeps its own ticks: a second one, above it or in another window, changes nobody else’s', async () => {

@@ -59,6 +59,13 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
 
   const placesOf = (userId: UserId) => memberships.find({ userId }).map(place => place.organizationId)
 
+  /** Which company somebody without any wants to join: the one that they have named, or the only one. */
+  const wantedBy = ({ userId, organizationIds = [] }: RealName) => {
+    if (placesOf(userId).length) return
+    const [wanted, ...others] = organizations.find(organizationIds.length ? { id: organizationIds } : {})
+    return wanted && !others.length ? { organizationId: wanted.id, organizationName: wanted.name } : undefined
+  }
+
   /** Which submissions the user audits, if any; whoever belongs nowhere yet is audited by the managers of every organization. */
   const audits = (user: number) => {
     const everywhere = office.staff.rolesOf(user).includes(superAdmin)
@@ -125,12 +132,19 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       anybody: true,
       run({ user }) {
         const latest = submissions.first({ userId: user.id }, '-id')
-        if (!hasName(user) || latest?.status === pending) return latest ? whole(latest) : null
+        const joins = latest && wantedBy(latest)
+        if (!hasName(user) || latest?.status === pending) return latest ? { ...whole(latest), ...joins } : null
         const checked = submissions.first({ userId: user.id, status: passed }, '-id')
         // The demo's staff and the first administrator never handed in a card.
         const own = checked ? whole(checked) : { id: user.id, idNo: user.idNo ?? '', attachments: [] }
         // Another name was refused: theirs still holds.
-        return { ...own, name: user.name, status: passed, reason: latest?.status === rejected ? latest.reason : '' }
+        return {
+          ...own,
+          ...joins,
+          name: user.name,
+          status: passed,
+          reason: latest?.status === rejected ? latest.reason : '',
+        }
       },
     },
 
