@@ -15,7 +15,7 @@ import {
 } from '~/model/api'
 import type { NoticeRecord } from '~/model/records/notices'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
-import { departure, entry, meetingRoom, trip } from '~/model/rules/applicationTypes'
+import { departure, entry, leave as leaveType, meetingRoom, trip } from '~/model/rules/applicationTypes'
 import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate, spokenTime } from '~/model/rules/dates'
@@ -471,7 +471,15 @@ test('everybody hears of what concerns them, as it is written down', async () =>
     return (await as('ROLE_PERSONNEL_MANAGER')('POST', 'clock/rule/', rule)).data.id as number
   }
   const [rule] = [await ruleFor('colleague'), await ruleFor('head')]
+  const days = [getFormattedDate(), dayAfter(getFormattedDate(), 4)]
+  const away = { startDate: `${days[0]} 09:00:00`, endDate: `${days[1]} 18:00:00`, duration: '40', leaveType: '1' }
+  await apply('partner', leaveType, away)
+  await decide()
   await at('08:50', 1)
+  await when('somebody is back early from a leave', async () => {
+    const [{ id }] = (await as('partner')('GET', 'application/list/me?pageSize=1')).data.records
+    await ok(ask('partner', () => applicationApi.applicationRevoke(id)))
+  })
   for (const who of ['colleague', 'head'] as const) await ok(ask(who, () => attendanceApi.clockIn(inside)))
   await when('nobody has named the public holidays', () => at('09:00'))
   await when('work ends, and somebody hasn’t clocked out', () => at('18:00'))
