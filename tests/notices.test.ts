@@ -494,10 +494,14 @@ test('everybody hears of what concerns them, as it is written down', async () =>
     await at('17:02')
   })
 
+  const team = (['colleague', 'partner'] as const).map(who => ({ objectType: 4, objectId: idOf(who) }))
+  const shiftRule = clockRule('车间', team, { clockType: 3, clockShifts: [shifts.day] })
+  let ruleId = 0
+  await when('somebody comes to a team that works by shifts', async () => {
+    ruleId = Number((await as('ROLE_PERSONNEL_MANAGER')('POST', 'clock/rule/', shiftRule)).data.id)
+  })
+  await at('17:30')
   await when('somebody’s shifts end in three days, and another one has none', async () => {
-    const team = (['colleague', 'partner'] as const).map(who => ({ objectType: 4, objectId: idOf(who) }))
-    const shiftRule = clockRule('车间', team, { clockType: 3, clockShifts: [shifts.day] })
-    const ruleId = Number((await as('ROLE_PERSONNEL_MANAGER')('POST', 'clock/rule/', shiftRule)).data.id)
     const [{ id: shiftId }] = (await ask('ROLE_PERSONNEL_MANAGER', () => attendanceApi.inquireTime({ ruleId }))).data
       .records
     const shiftDate = dayAfter(getFormattedDate(), 4)
@@ -528,8 +532,10 @@ test('everybody hears of what concerns them, as it is written down', async () =>
   const [early, late] = (
     await ask('ROLE_PERSONNEL_MANAGER', () => attendanceApi.inquireTime({ ruleId: turns.id }))
   ).data.records.map(({ id }) => Number(id))
-  await ok(plan(early))
-  await when('somebody gets another shift for tomorrow', () => ok(plan(late)))
+  await when('somebody’s shift for tomorrow is planned', () => ok(plan(early)))
+  await at('09:15')
+  await when('it becomes another one', () => ok(plan(late)))
+  await at('09:30')
   await when('that shift gets other hours', async () => {
     const manager = 'ROLE_PERSONNEL_MANAGER'
     const { records } = (await ask(manager, () => attendanceApi.inquireTime({ ruleId: turns.id }))).data

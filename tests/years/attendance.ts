@@ -28,7 +28,7 @@ import {
 } from './hours'
 import { type Holidays, openHolidays } from './holidays'
 import type { Life } from './life'
-import { lastTold } from './told'
+import { lastTold, toldSince } from './told'
 import type { Application, Town } from './town'
 import type { Person } from './world'
 
@@ -98,6 +98,8 @@ interface Book {
   begun: string
   clockers: Clocker[]
   filed: { clocker: Clocker; application: Application; hours: number[] }[]
+  /** When each day began, as it was known last night. */
+  known: Map<Clocker, Map<string, string | undefined>>
 }
 
 const isThere = ({ town }: Book, { place }: Clocker) =>
@@ -147,6 +149,31 @@ const plan = async ({ town, begun, clockers }: Book) => {
         } as never),
       place.company,
     )
+  }
+}
+
+/** Nobody is late by hours of which they haven't heard. */
+const hear = (book: Book) => {
+  const { town, clockers, known } = book
+  const [yesterday, today] = [dayAfter(town.today(), -1), town.today()]
+  for (const clocker of clockers) {
+    const { days, place } = clocker
+    const last = known.get(clocker)
+    const now = new Map(
+      [...days].flatMap(([date, { shift }]) =>
+        date > today ? [[date, shift && (shift.isFree ? '自由工时' : `${time(shift.from)}-`)]] : [],
+      ),
+    )
+    known.delete(clocker)
+    if (!isThere(book, clocker)) continue
+    known.set(clocker, now)
+    for (const [date, begins] of now)
+      if (last && begins && date <= (place.lastDay ?? place.until ?? date) && last.get(date) !== begins)
+        if (last.has(date) || isPlanned(clocker))
+          expect(
+            toldSince(town.world.office, place.person, yesterday, begins),
+            `${place.person.name} knows when ${date} begins: ${begins}`,
+          ).toBe(true)
   }
 }
 
@@ -269,7 +296,7 @@ export const attendance: Life<Book> = {
   from: ['2025-10-13', '2031-12-20', '2032-01-25'],
   async begins(town) {
     const holidays = openHolidays(town.world)
-    const book: Book = { town, holidays, begun: town.today(), clockers: [], filed: [] }
+    const book: Book = { town, holidays, begun: town.today(), clockers: [], filed: [], known: new Map() }
     const company = town.companies.find(({ name }) => name === '海澜演艺有限公司')!
     const people = town
       .staff()
@@ -446,10 +473,6 @@ export const attendance: Life<Book> = {
             } as never),
           place.company,
         )
-        if (from !== shifts[1]!.from && book.town.placeOf(place.person, place.company) === place)
-          expect(lastTold(book.town.world.office, place.person, Number(set.id)), 'who comes by it knows').toContain(
-            `${time(from)}-${time(from + 9)}`,
-          )
         clocker.shifts = weekly(moved)
         changeDays(book, clocker, ({ usual }) => ({ usual: usual && moved, work: moved }))
       },
@@ -495,8 +518,9 @@ export const attendance: Life<Book> = {
     },
     'names other public holidays': {
       by: bosses,
-      async does(_, { clockers, holidays }, dice) {
+      async does(_, { clockers, holidays, known }, dice) {
         await holidays.change(dice)
+        known.clear()
         for (const clocker of clockers) for (const date of clocker.days.keys()) revise(clocker, date)
       },
     },
@@ -534,7 +558,10 @@ export const attendance: Life<Book> = {
     },
   },
 
-  notes: plan,
+  async notes(book) {
+    await plan(book)
+    if (!book.town.world.isEarlier) hear(book)
+  },
   /** Each day the life of one of them so far is read, in all places that tell of it. */
   async holds(book) {
     const { town, clockers, begun } = book

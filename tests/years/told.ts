@@ -95,3 +95,12 @@ export const lastTold = ({ store }: Office, { id }: { id: number }, about: numbe
     )
     .pluck()
     .get(id, about) as string | undefined) ?? ''
+
+/** Whether somebody was told this since the beginning of a day, in the name of a notice or below it. */
+export const toldSince = ({ store }: Office, { id }: { id: number }, day: string, text: string) =>
+  !!store.sql
+    .prepare(
+      `SELECT 1 FROM notice n JOIN notice_text t ON t.id = n.text
+       WHERE n.userId = ? AND t.said ->> 'createTime' >= ? AND instr(t.said ->> 'name' || t.params, ?) LIMIT 1`,
+    )
+    .get(id, day, text)

@@ -3,6 +3,7 @@ import { applicationApi, attendanceApi, noticeApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
 import { getFormattedDate } from '~/model/rules/dates'
+import { reminderKinds } from '~/model/rules/noticeTypes'
 import { kind } from '~/server/core/data/records'
 import { openTestOffice } from '~/tests/office'
 import type { KeptRule } from './storedRules'
@@ -128,7 +129,7 @@ test('who has not clocked is reminded once at that time, who has is not; a broke
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   const reminders = async () =>
     (await office.ask(staff, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records.filter(
-      ({ approvalType }) => approvalType === 31,
+      ({ approvalType, operateType }) => approvalType === 31 && operateType !== reminderKinds.shifts,
     )
   at('2026-11-04T08:59:00')
   await office.office.scheduledJobs.tick()
@@ -608,8 +609,8 @@ test('each kind of reminder stands until the next of its kind; free hours are re
     await office.office.scheduledJobs.tick()
   }
   const reminders = async (mobile: string) =>
-    (await office.ask(mobile, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records.map(
-      ({ name }) => name,
+    (await office.ask(mobile, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records.flatMap(
+      ({ name, operateType }) => (operateType === reminderKinds.shifts ? [] : name),
     )
   expect((await reminders(ann)).sort()).toEqual(
     ['上班打卡提醒', '下班打卡提醒', '您有考勤异常待处理，请及时补卡'].sort(),

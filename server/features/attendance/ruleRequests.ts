@@ -104,7 +104,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     )
   }
 
-  const shiftNotices = openShiftNotices(office, rules)
+  const shiftNotices = openShiftNotices(office, rules, days)
 
   serve(attendanceApi, attendanceBodies, {
     getClockList(asked) {
@@ -279,7 +279,6 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         // As its editor holds it: with what a shift leaves unsaid.
         const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
         rules.shifts.save(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)
-        shiftNotices.changedHours(rules.rules.get(rule.id)!, shift)
         return done('修改成功')
       },
     },
@@ -380,11 +379,10 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           .flatMap(({ days = [] }) => days.flatMap(date => (date && date < tomorrow ? date : [])))
           .sort()
         const hasBegun = begun.length ? openDays(rule, begun[0], begun.at(-1)!) : () => false
-        const told = shiftNotices.changedPlan(rule)
         for (const { userId, days: changed, clockShiftSchedules } of userClockShiftSchedules) {
           // Whoever has left meanwhile doesn't stop the others' shifts.
           if (!office.staff.membership(userId, rule.organizationId) && !coming.has(userId)) continue
-          const tell = told(userId)
+          shiftNotices.plans(userId, rule)
           const isOpen = (date: string) => (from <= date && date <= to) || hasBegun(userId, date)
           const named = changed && new Set(changed.flatMap(date => (date && isOpen(date) ? date : [])))
           const late = [...(named ?? [])].filter(date => date < tomorrow).sort()
@@ -400,7 +398,6 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
             rules.schedule.plan(userId, rule.id, shiftDate, { shiftId, isLate: begunWithout.has(shiftDate) })
           }
           days.planned(userId, late)
-          tell()
         }
         return done('保存成功')
       },

@@ -1,107 +1,242 @@
-import type { ClockShift } from '~/model/records/attendance'
-import type { RecordId, UserId } from '~/model/records/ids'
+import type { RuleTerms } from '~/model/records/attendance'
+import type { OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { byShifts } from '~/model/rules/attendance/clockTypes'
-import { daysOf, weekText } from '~/model/rules/attendance/workTimesEditor'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { dutyOf, isWork } from '~/model/rules/attendance/requiredWork'
+import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
 import { getFormattedDate, readMoment, spokenDay } from '~/model/rules/dates'
+import { dayAfter, minuteIn, timeText } from '~/model/rules/dayMinutes'
 import { noticeTypes, reminderKinds } from '~/model/rules/noticeTypes'
-import { nextId, type Stored } from '../../core/data/records'
-import type { Telling } from '../../core/notices/notices'
+import { nextId } from '../../core/data/records'
 import type { Office } from '../../core/office'
-import type { KeptRule, Rules } from './storedRules'
+import type { Rules } from './storedRules'
+import type { Days } from './workedDays'
+import type { RuleChange } from './whoseRule'
 
-/** A plan is often saved several times: so long it is one change to whoever reads of it. */
+/** Hours are often saved several times until they are right: so long it is one change to whoever reads of it. */
 const patience = 10 * 60_000
-const mostDays = 5
-const far = '9999'
+/** In days: what changes a day of the week does so more than once. Planned and special days are told however far they are. */
+const horizon = 28
+const farthest = 366
+/** What doesn't fit into the name of a notice is listed below it. */
+const mostNamed = 5
+const portion = 30
 
-const hoursOf = ({ clockShiftTimeIntervals = [] }: ClockShift) =>
-  clockShiftTimeIntervals.map(it => `${it.clockInTime}-${it.clockOutTime}`).join(' ')
+/** Shifts by their dates. */
+type Plan = Record<string, number>
+/** What has changed was so before; what isn't named is as it was. */
+interface Before extends Pick<RuleChange, 'whose'> {
+  /** By rules, as all below. */
+  plans: Record<number, Plan>
+}
+interface Change extends Before {
+  userId: UserId
+  organizationId: OrganizationId
+}
+type Versions = Record<number, number>
 
-/** Whoever could read other shifts until now hears which days have changed; it rings for today and tomorrow. */
-export const openShiftNotices = ({ store, notices }: Pick<Office, 'store' | 'notices'>, rules: Rules) => {
-  const recent = new Map<string, { linkId: RecordId; until: number; before: Map<string, number> }>()
+/** What a day asks. */
+interface Asked {
+  text: string
+  /** Two days of the same hours ask the same. */
+  hours: string
+  /** In minutes of the day. */
+  ends: number
+}
+const nothing: Asked = { text: '无需打卡', hours: '', ends: 0 }
+const unplanned: Asked = { text: '未排班', hours: '-', ends: 0 }
+/** Days that follow each other and ask the same. */
+interface Run {
+  text: string
+  first: string
+  last: string
+  /** Nobody knows an end. */
+  goesOn?: boolean
+}
 
-  const tell = (
-    userIds: Iterable<UserId>,
-    { organizationId }: KeptRule,
-    said: Pick<Telling, 'name' | 'asks' | 'linkId' | 'until'>,
-  ) =>
+const dayText = (date: string) => `${Number(date.slice(5, 7))}月${Number(date.slice(8))}日`
+const runText = ({ first, last, goesOn }: Omit<Run, 'text'>) => {
+  if (goesOn) return `${dayText(first)}起`
+  if (first === last) return spokenDay(readMoment(first))
+  return `${dayText(first)}至${first.slice(0, 7) === last.slice(0, 7) ? `${Number(last.slice(8))}日` : dayText(last)}`
+}
+
+/** Whoever is to come at other hours than they knew hears of it once, whatever has changed them; it rings for today and tomorrow. */
+export const openShiftNotices = (
+  { store, notices, calendar, resumableWork }: Pick<Office, 'store' | 'notices' | 'calendar' | 'resumableWork'>,
+  rules: Rules,
+  { whose, termsOf }: Pick<Days, 'whose' | 'termsOf'>,
+) => {
+  const planOf = (userId: UserId, ruleId: number): Plan =>
+    Object.fromEntries(
+      rules.schedule
+        .between(ruleId, getFormattedDate(), '9999', { userId })
+        .map(({ date, shiftId }) => [date, shiftId]),
+    )
+
+  const askedBy = (date: string, terms: RuleTerms, shiftId: number | undefined): Asked => {
+    const schedule = terms.clockShifts.find(({ id }) => Number(id) === shiftId)
+    const duty = dutyOf(date, terms, { calendar, schedule })
+    if (duty?.isOpen) return unplanned
+    if (!isWork(duty)) return schedule ? { ...nothing, text: schedule.name || '休息' } : nothing
+    const { spans, workDuration } = duty
+    const hours =
+      workDuration === undefined
+        ? spans.map(({ in: start, out }) => `${timeText(start)}-${timeText(out)}`).join(' ')
+        : '自由工时'
+    return { text: [schedule?.name, hours].filter(Boolean).join(' '), hours, ends: spans.at(-1)!.out }
+  }
+  /** Thousands are asked the same. */
+  const known = new Map<string, Asked>()
+  const asked = (date: string, termsId: number, shiftId: number | undefined) => {
+    const key = `${date} ${termsId} ${shiftId}`
+    const found = known.get(key) ?? askedBy(date, termsOf(termsId), shiftId)
+    if (known.size > 20_000) known.clear()
+    known.set(key, found)
+    return found
+  }
+
+  /** Whose rule they had; made anew, it goes on for its people. */
+  const ruledBefore = (userId: UserId, organizationId: OrganizationId, before: Before['whose']) => {
+    if (!before || before.ruleId) return before
+    const earlier = whose.boundOf(userId, organizationId).slice(0, -1)
+    const at = earlier.findLastIndex(({ ruleId }) => ruleId)
+    const pause = earlier[at + 1]
+    return pause?.ruleId === null && pause.at > Date.now() - 86_400_000 ? earlier[at] : undefined
+  }
+
+  /** The days on which somebody is asked something else than before. */
+  const compare = ({ userId, organizationId, whose: before, plans }: Change, versions: Versions) => {
+    const place = rules.employed(userId, organizationId)
+    // Whoever comes next week may have been planned already.
+    const now = place
+      ? whose.boundOf(userId, organizationId).at(-1)
+      : { ruleId: Number(Object.keys(plans)[0]), isSpared: false }
+    if (!now?.ruleId) return
+    const terms = termsOf(whose.termsIdOf(now.ruleId))
+    const isPlanned = terms.clockType === byShifts
+    // Shifts were told when they were planned, also to who came to their team later.
+    const then = before ? (ruledBefore(userId, organizationId, before) ?? (isPlanned ? now : undefined)) : now
+
+    const askedOn = (held: typeof then, isBefore: boolean) => {
+      if (!held?.ruleId || held.isSpared) return { plan: {}, on: () => nothing, specials: [] }
+      const { ruleId } = held
+      const termsId = (isBefore && versions[ruleId]) || whose.termsIdOf(ruleId)
+      const { clockType, specialDates } = termsOf(termsId)
+      const plan = clockType === byShifts ? (isBefore && plans[ruleId]) || planOf(userId, ruleId) : {}
+      return { plan, on: (date: string) => asked(date, termsId, plan[date]), specials: specialDates }
+    }
+    const [is, was] = [askedOn(now, false), askedOn(then, true)]
+
+    const today = getFormattedDate()
+    const near = dayAfter(today, horizon - 1)
+    const specials = [...is.specials, ...was.specials]
+    const dates = new Set([...Object.keys(is.plan), ...Object.keys(was.plan)])
+    for (let date = today, left = specials.length ? farthest : horizon; left; left--, date = dayAfter(date))
+      if (date <= near || singleDateOn(date, specials) || dateRangeOn(date, specials)) dates.add(date)
+    const until = place?.leavesOn ?? place?.lastDay ?? '9999'
+
+    const runs: Run[] = []
+    let [isOpen, isFirstPlan, last] = [false, true, '']
+    const look = (date: string) => {
+      const [one, other] = [was.on(date), is.on(date)]
+      const isOver = date === today && Math.max(one.ends, other.ends) <= minuteIn(date, Date.now())
+      const run = runs.at(-1)
+      if (isOver || one.hours === other.hours) {
+        // Free weekends lie within a change.
+        isOpen &&= !isPlanned && other === nothing
+      } else if (!run?.goesOn || run.text !== other.text) {
+        if (run && isOpen && run.text === other.text && last === dayAfter(date, -1)) run.last = date
+        else runs.push({ text: other.text, first: date, last: date })
+        isOpen = true
+        isFirstPlan &&= one === unplanned
+      }
+      last = date
+    }
+    const all = [...dates].filter(date => today <= date && date <= until).sort()
+    for (const date of all) if (date <= near) look(date)
+    const run = runs.at(-1)
+    const isEndless = !isPlanned || run?.text === unplanned.text
+    if (run && isOpen && isEndless && last === near && run.last >= dayAfter(run.first, 7)) run.goesOn = true
+    for (const date of all) if (date > near) look(date)
+    return { runs, isPlanned, isFirstPlan, isNew: !then }
+  }
+
+  const titleOf = ({ runs, isPlanned, isFirstPlan, isNew }: NonNullable<ReturnType<typeof compare>>) => {
+    if (!isPlanned) return isNew ? '您的打卡时间' : '您的打卡时间有变更'
+    return isFirstPlan && runs.length > 1
+      ? `${runText({ first: runs[0].first, last: runs.at(-1)!.last })}已排班`
+      : isFirstPlan
+        ? '您已排班'
+        : '您的班次有变更'
+  }
+
+  /** By companies and people. */
+  const recent = new Map<string, Before & { versions: Versions; linkId: RecordId; until: number }>()
+  const tell = (change: Change, versions: Versions) => {
+    const { userId, organizationId } = change
+    const key = `${organizationId} ${userId}`
+    const last = recent.get(key)
+    const all = {
+      whose: last?.whose ?? change.whose,
+      plans: { ...change.plans, ...last?.plans },
+      versions: { ...versions, ...last?.versions },
+    }
+    const found = compare({ ...change, ...all }, all.versions)
+    if (!found?.runs.length) return void (last && notices.withdraw(last.linkId, [userId]))
+    const { runs } = found
+    const linkId = last?.linkId ?? nextId(store)
+    const rows = runs.map((run): [string, string] => [runText(run), run.text])
+    const tomorrow = dayAfter(getFormattedDate())
+    const until = [tomorrow, ...runs.map(run => (run.goesOn ? run.first : run.last))].sort().at(-1)!
+    const named = rows.slice(0, mostNamed).map(row => row.join(' '))
     notices.send(
-      userIds,
+      [userId],
       {
         typeCode: 'NOTICE',
         approvalType: noticeTypes.clock,
         operateType: reminderKinds.shifts,
         organizationId,
-        ...said,
+        name: `${titleOf(found)}：${named.join('，')}${rows.length > mostNamed ? ' …' : ''}`,
+        params: rows.length > mostNamed ? { days: rows } : {},
+        linkId,
+        asks: runs[0].first <= tomorrow,
+        until: readMoment(`${until} 23:59:59`).getTime(),
       },
       true,
     )
-
-  /** Other hours of a day of the week, or of a shift, to all who come by them. */
-  const changedHours = (rule: Stored<KeptRule>, before: ClockShift) => {
-    const now = rule.clockShifts.find(({ id }) => id === before.id)!
-    if (hoursOf(now) === hoursOf(before)) return
-    const today = getFormattedDate()
-    const soon = [today, dayAfter(today)]
-    const isPlanned = rule.clockType === byShifts
-    const planned = isPlanned
-      ? rules.schedule.between(rule.id, today, far).filter(({ shiftId }) => shiftId === Number(now.id))
-      : []
-    const people = new Set((isPlanned ? planned : rules.covered(rule)).map(({ userId }) => userId))
-    const isSoon = soon.some(date => daysOf(now.week).includes(String(readMoment(date).getDay())))
-    const first = new Set(
-      isPlanned ? planned.flatMap(({ userId, date }) => (soon.includes(date) ? userId : [])) : isSoon ? people : [],
-    )
-    for (const asks of [true, false])
-      tell(
-        [...people].filter(userId => first.has(userId) === asks),
-        rule,
-        {
-          name: `您的打卡时间有变更：${[now.name || weekText(now.week), hoursOf(now)].join(' ')}`,
-          asks,
-          linkId: Number(now.id),
-          until: readMoment(`${soon[1]} 23:59:59`).getTime(),
-        },
-      )
+    recent.set(key, { ...all, linkId, until: Date.now() + patience })
   }
-
-  const changedPlan = (rule: KeptRule & { id: number }) => {
+  const tellSome = resumableWork('hours that have changed', portion, (changes: Change[], versions: Versions) => {
     for (const [key, { until }] of recent) if (until < Date.now()) recent.delete(key)
-    const today = getFormattedDate()
-    const tomorrow = dayAfter(today)
-    const nameOf = (shiftId: number | undefined) => {
-      const shift = rule.clockShifts.find(({ id }) => Number(id) === shiftId)
-      return shift ? [shift.name, hoursOf(shift)].filter(Boolean).join(' ') : '未排班'
-    }
-    const planOf = (userId: UserId) =>
-      new Map(rules.schedule.between(rule.id, today, far, { userId }).map(({ date, shiftId }) => [date, shiftId]))
+    for (const change of changes) tell(change, versions)
+  })
 
-    /** As it stands before a change; the answer tells what that has made of it. */
-    return (userId: UserId) => {
-      const key = `${rule.id} ${userId}`
-      const known = recent.get(key)
-      const last = known && known.until > Date.now() ? known : { linkId: nextId(store), before: planOf(userId) }
-      return () => {
-        const now = planOf(userId)
-        const days = [...new Set([...last.before.keys(), ...now.keys()])]
-          // A first plan for later days is found where everybody looks for it.
-          .filter(date => last.before.get(date) !== now.get(date) && (last.before.has(date) || date <= tomorrow))
-          .sort()
-        const wasTold = 'until' in last
-        if (!days.length) return void (wasTold && notices.withdraw(last.linkId, [userId]))
-        const said = days.slice(0, mostDays).map(date => `${spokenDay(readMoment(date))} ${nameOf(now.get(date))}`)
-        tell([userId], rule, {
-          name: `您的班次有变更：${said.join('，')}${days.length > mostDays ? `等${days.length}天` : ''}`,
-          linkId: last.linkId,
-          asks: days[0] <= tomorrow,
-          until: readMoment(`${days.at(-1)!} 23:59:59`).getTime(),
-        })
-        recent.set(key, { ...last, until: Date.now() + patience })
-      }
-    }
+  /** What the transaction under way has changed: told once, at its end. */
+  const changed = new Map<string, Change>()
+  const versions: Versions = {}
+  const note = (userId: UserId, organizationId: OrganizationId, before: Partial<Before>) => {
+    const key = `${organizationId} ${userId}`
+    const last = changed.get(key)
+    changed.set(key, {
+      ...{ userId, organizationId },
+      whose: last?.whose ?? before.whose,
+      plans: { ...before.plans, ...last?.plans },
+    })
+    store.lastly('hours that have changed', () => {
+      const [people, said] = [[...changed.values()], { ...versions }]
+      changed.clear()
+      for (const ruleId in versions) delete versions[ruleId]
+      tellSome(nextId(store), people, said)
+    })
   }
+  whose.onChange(({ organizationId, userIds, whose, version }) => {
+    if (version) versions[version.ruleId] ??= version.termsId
+    for (const userId of userIds) note(userId, organizationId, { whose })
+  })
 
-  return { changedPlan, changedHours }
+  return {
+    /** Somebody's shifts are about to be planned. */
+    plans: (userId: UserId, { id, organizationId }: { id: number; organizationId: OrganizationId }) =>
+      note(userId, organizationId, { plans: { [id]: planOf(userId, id) } }),
+  }
 }

@@ -9,6 +9,14 @@ import type { Rules } from './storedRules'
 
 type Stored = Omit<Bound, 'isSpared'> & { isSpared: number }
 
+/** What held for these people until now: their rule, or what it said. */
+export interface RuleChange {
+  organizationId: OrganizationId
+  userIds: UserId[]
+  whose?: Pick<Bound, 'ruleId' | 'isSpared'>
+  version?: { ruleId: number; termsId: number }
+}
+
 /** What each rule has said, and whose it was: written down whenever it changes, for the days that are worked out by it. */
 export const openWhoseRule = (
   { store, staff }: Pick<Office, 'store' | 'staff'>,
@@ -18,6 +26,10 @@ export const openWhoseRule = (
   },
 ) => {
   const { query } = store
+  const followers: ((change: RuleChange) => void)[] = []
+  const tell = (change: RuleChange) => {
+    for (const follow of followers) follow(change)
+  }
   store.steps([
     {
       name: 'whose rule it was',
@@ -59,6 +71,12 @@ export const openWhoseRule = (
     )
     const from = [holdsFrom, dayAfter(getFormattedDate(), -1)].sort()[0]
     book.touch([userId], { from, to: dayAfter(getFormattedDate()) })
+    if (now.ruleId !== last?.ruleId || now.isSpared !== last.isSpared)
+      tell({
+        organizationId,
+        userIds: [userId],
+        whose: { ruleId: last?.ruleId ?? null, isSpared: !!last?.isSpared },
+      })
     return true
   }
   const lastOf = (organizationId: OrganizationId) =>
@@ -82,23 +100,25 @@ export const openWhoseRule = (
       })
     }
   }
+  /** What a rule says now, or said last. */
+  const termsIdOf = (ruleId: number) =>
+    query<number>('SELECT termsId FROM rule_version WHERE ruleId = ? ORDER BY at DESC LIMIT 1')
+      .pluck()
+      .get(ruleId) as number
   const noteVersion = (ruleId: number, { begun = Date.now() }: { begun?: number } = {}) => {
     const rule = rules.rules.get(ruleId)
     if (!rule || rule.clockType === outOfOffice) return
     const termsId = book.termsId(rule)
-    const last = query<{ termsId: number }>(
-      'SELECT termsId FROM rule_version WHERE ruleId = ? ORDER BY at DESC LIMIT 1',
-    ).get(ruleId)
-    if (last?.termsId === termsId) return
+    const last = termsIdOf(ruleId)
+    if (last === termsId) return
     const today = getFormattedDate()
     query('INSERT OR REPLACE INTO rule_version VALUES (?, ?, ?, ?)').run(
       ...[ruleId, last ? Date.now() : begun, last ? today : '', termsId],
     )
-    if (last)
-      book.touch(
-        rules.covered(rule).map(({ userId }) => userId),
-        { from: dayAfter(today, -1), to: dayAfter(today) },
-      )
+    if (!last) return
+    const userIds = rules.covered(rule).map(({ userId }) => userId)
+    book.touch(userIds, { from: dayAfter(today, -1), to: dayAfter(today) })
+    tell({ organizationId: rule.organizationId, userIds, version: { ruleId, termsId: last } })
   }
 
   /** What the transaction under way has changed: looked at once, at its end. */
@@ -153,6 +173,9 @@ export const openWhoseRule = (
 
   const it = {
     boundOf,
+    termsIdOf,
+    /** Hears in the same transaction for whom something else holds than before. */
+    onChange: (follow: (typeof followers)[number]) => void followers.push(follow),
     /** Whoever has a rule. */
     everybody: () =>
       new Set(

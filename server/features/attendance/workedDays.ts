@@ -326,6 +326,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
         if (said(now, date) !== said(then, date)) found.push(date)
       return found
     },
+    whose,
     holdFrom: whose.holdFrom,
     beganAt: whose.beganAt,
   }

@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest'
+import { attendanceApi, noticeApi } from '~/model/api'
+import { reminderKinds } from '~/model/rules/noticeTypes'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { clockRule, interval, shifts } from '~/tests/clocking'
+import { clockingOffice } from '~/tests/clockingOffice'
+
+// A Friday.
+const { office, boss, at, member, id } = clockingOffice('2026-10-16T14:00:00')
+const [cook, clerk] = ['13800000003', '13800000004']
+
+const hours = (from: string, to: string, week = '1,2,3,4,5') => ({
+  week,
+  isWorkday: 1,
+  clockShiftTimeIntervals: [interval(from, to, ['04:00', '12:00'], ['12:01', '23:59'])],
+})
+const done = async (asked: Promise<{ code: number; msg: string }>) => {
+  const { code, msg } = await asked
+  expect(code ? msg : '').toBe('')
+}
+const add = async (rule: object) =>
+  Number((await office().ask(boss, () => attendanceApi.addRule(rule as never))).data.id)
+const told = async (mobile: string) => {
+  const store = office().office.store
+  while (store.query('SELECT 1 FROM portion').get()) await new Promise(setImmediate)
+  const { records } = (
+    await office().ask(mobile, () => noticeApi.querynoticelist({ typeCode: 'NOTICE', pageSize: 50 }))
+  ).data
+  return records.filter(({ operateType }) => operateType === reminderKinds.shifts)
+}
+/** What is new since the last look. */
+const news = async (mobile: string, seen: Set<unknown>) =>
+  (await told(mobile)).flatMap(({ id, name }) => (seen.has(id) ? [] : (seen.add(id), name)))
+
+test('who has to come at other hours reads which, once, whatever has changed them', async () => {
+  const seen = new Set<unknown>()
+  const heard = () => news(clerk, seen)
+  const ruleId = await add(clockRule('前台', [member(clerk)]))
+  expect(await heard()).toEqual(['您的打卡时间：10月16日起 09:00-18:00'])
+
+  const special = (specialDate: string, clockInTime: string, isNeedClock = 1) =>
+    office().ask(boss, () =>
+      attendanceApi.addSpecialDates(ruleId, {
+        ...{ isNeedClock, isTimeInterval: 0, isRepeat: 0, reason: '婚宴', specialDate },
+        specialDateClockTimes: [{ clockInTime, clockOutTime: '16:00' }],
+      }),
+    )
+  await at('2026-10-16T15:00:00')
+  await done(special('2026-10-17', '07:00'))
+  expect(await heard(), 'a Saturday').toEqual(['您的打卡时间有变更：10月17日 周六 07:00-16:00'])
+  await at('2026-10-16T16:00:00')
+  await done(special('2026-12-31', '07:00', 0))
+  expect(await heard(), 'in months').toEqual(['您的打卡时间有变更：12月31日 周四 无需打卡'])
+
+  await at('2026-10-16T18:10:00')
+  const own = async () => (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const [week] = await own()
+  await done(office().ask(boss, () => attendanceApi.putTime(week.id, { ...week, week: '1,2,3,4' } as never)))
+  await done(office().ask(boss, () => attendanceApi.addTime({ ...hours('07:10', '16:00', '5'), ruleId } as never)))
+  // Today is over.
+  expect(await heard(), 'Fridays').toEqual([
+    `您的打卡时间有变更：${['10月23日', '10月30日', '11月6日'].map(day => `${day} 周五 07:10-16:00`).join('，')}`,
+  ])
+
+  await at('2026-10-16T18:40:00')
+  await done(office().ask(boss, () => attendanceApi.delRule(ruleId)))
+  await at('2026-10-16T19:10:00')
+  const same = { clockShifts: [hours('09:00', '18:00', '1,2,3,4'), hours('07:10', '16:00', '5')] }
+  const again = await add(clockRule('前台', [member(clerk)], same))
+  expect(await heard(), 'the same again, but for its special dates').toEqual([
+    '您的打卡时间有变更：10月17日 周六 无需打卡，12月31日 周四 09:00-18:00',
+  ])
+  await done(office().ask(boss, () => attendanceApi.delRule(again)))
+  await add(clockRule('早班前台', [member(clerk)], { clockShifts: [hours('07:00', '16:00')] }))
+  expect(await heard(), 'another rule').toEqual(['您的打卡时间有变更：10月17日 周六 无需打卡，10月19日起 07:00-16:00'])
+})
+
+test('shifts of the coming weeks are read as they are planned; what is taken back at once nobody reads', async () => {
+  await at('2026-10-16T20:00:00')
+  const ruleId = await add(clockRule('客房', [member(cook)], { clockType: 3, clockShifts: [shifts.day, shifts.night] }))
+  const [day, night, rest] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records.map(
+    it => Number(it.id),
+  )
+  const plan = (first: string, planned: (number | undefined)[]) => {
+    const dates = planned.map((_, at) => dayAfter(first, at))
+    const clockShiftSchedules = dates.flatMap((shiftDate, at) =>
+      planned[at] ? [{ shiftDate, shiftId: planned[at] }] : [],
+    )
+    const [startDate, endDate] = [first, dates.at(-1)!]
+    const userClockShiftSchedules = [{ userId: id(cook), days: dates, clockShiftSchedules }]
+    return done(
+      office().ask(boss, () =>
+        attendanceApi.saveShiftSchedule({ ruleId, startDate, endDate, userClockShiftSchedules }),
+      ),
+    )
+  }
+  const last = async () => (await told(cook))[0]
+  await plan('2026-10-17', [night, night, rest, day, day])
+  expect((await last()).name).toBe(
+    '10月17日至21日已排班：10月17日至18日 夜班 22:00-06:00，10月19日 周一 休息，10月20日至21日 早班 08:00-16:00',
+  )
+  await plan('2026-10-19', [day])
+  expect(await told(cook), 'the plan was still being made').toMatchObject([
+    { name: '10月17日至21日已排班：10月17日至18日 夜班 22:00-06:00，10月19日至21日 早班 08:00-16:00' },
+  ])
+  await at('2026-10-16T21:00:00')
+  await plan('2026-10-22', [day, night, day, night, day, night, day])
+  const { name, paramsJSON } = await last()
+  expect(name).toMatch(/^10月22日至28日已排班：10月22日 周四 早班 08:00-16:00，.* …$/)
+  expect((JSON.parse(paramsJSON) as { days: string[][] }).days).toHaveLength(7)
+  await at('2026-10-16T22:00:00')
+  await plan('2026-10-18', [day])
+  expect((await last()).name).toBe('您的班次有变更：10月18日 周日 早班 08:00-16:00')
+  await plan('2026-10-18', [night])
+  expect((await last()).name).toBe(name)
+})
