@@ -12,14 +12,17 @@ import {
   withMidnight,
   withNext,
   withoutOne,
+  withPossibleWindows,
   withTime,
   withWindowDays,
 } from './workTimesEditor'
+import { timeText } from '../dayMinutes'
 import { refusalOf } from '../formFields'
 
 const brief = (it: Interval) =>
   `${it.clockInTime}-${it.clockOutTime} ${it.clockInLimitStart}-${it.clockInLimitEnd} ${it.clockOutLimitStart}-${it.clockOutLimitEnd}`
 const day = firstInterval(false)
+const list = 'clockShiftTimeIntervals'
 
 test('windows follow the times of a day', () => {
   const two = withNext(withTime([day], 0, 'clockOutTime', '21:00'))
@@ -64,6 +67,30 @@ test.each([
   ],
   ['a side without a punch', { ...shift('09:00', '17:00', '10:00-11:00', '16:00-19:00'), isClockInMust: 0 }, ''],
 ])('windows of a shift: %s', (_, it, text) => expect(windowsRefusal(it)).toBe(text))
+
+test('windows that can’t be give way to some that can, whatever times were picked', () => {
+  const picked = (clockInTime: string, clockOutTime: string) => {
+    const one = withTime([firstInterval(true)], 0, 'clockInTime', clockInTime)
+    return withMidnight(withTime(one, 0, 'clockOutTime', clockOutTime))[0]
+  }
+  const proposed = (...times: [string, string]) => brief(withPossibleWindows(picked(...times)))
+  expect(proposed('06:30', '14:30')).toBe('06:30-14:30 04:30-10:29 10:30-23:59')
+  expect(proposed('22:00', '06:00')).toBe('22:00-06:00 20:00-01:59 02:00-10:00')
+  expect(proposed('00:00', '08:00')).toBe('00:00-08:00 22:00-03:59 04:00-21:59')
+  const set = shift('09:00', '17:00', '08:00-10:00', '16:00-23:59')
+  expect(withPossibleWindows(set), 'good ones stay').toBe(set)
+  const times = Array.from({ length: 96 }, (_, at) => timeText(15 * at))
+  const wrong = times.flatMap(start =>
+    times.flatMap(end => {
+      const it = withPossibleWindows(picked(start, end))
+      const text =
+        start !== end &&
+        (windowsRefusal(it) || refusalOf([], { ...editedShift(undefined, true), name: '-', [list]: [it] }, shiftChecks))
+      return text ? [`${brief(it)}: ${JSON.stringify(text)}`] : []
+    }),
+  )
+  expect(wrong).toEqual([])
+})
 
 const refused = (values: object, isShift = false) =>
   refusalOf(

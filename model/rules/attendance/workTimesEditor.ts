@@ -1,6 +1,6 @@
 import type { ClockInterval, ClockShift } from '~/model/records/attendance'
-import { beginsBefore, firstWindow } from './clockWindows'
-import { minutesOf, wholeDay } from '../dayMinutes'
+import { beginsBefore, firstWindow, isAtNight } from './clockWindows'
+import { minutesOf, timeText, wholeDay } from '../dayMinutes'
 import type { Check, Refused, Values } from '../formFields'
 
 /** What the editors of work times derive from each other, refuse and say. */
@@ -164,6 +164,26 @@ export const windowsRefusal = (it: Interval) => {
   ]
     .filter(Boolean)
     .join('；')
+}
+
+/** Windows that can't be give way to some that can: from two hours before work on, and from its middle on. */
+export const withPossibleWindows = (it: Interval): Interval => {
+  if (!windowsRefusal(it)) return it
+  const start = minutesOf(it.clockInTime)
+  const overMidnight = it.clockOutTime <= it.clockInTime
+  const end = minutesOf(it.clockOutTime) + (overMidnight ? wholeDay : 0)
+  const middle = Math.floor((start + end) / 2)
+  const opens = start - 120
+  // The next day may begin as this one did.
+  const latest = overMidnight ? Math.min(end + 240, 2 * wholeDay - 1) : wholeDay - 1
+  const closes = Math.max(end, Math.min(latest, opens + wholeDay - 1))
+  return withWindowDays({
+    ...it,
+    clockInLimitStart: isAtNight(it.clockInTime) ? timeText(opens) : timeText(Math.max(opens, 240)),
+    clockInLimitEnd: timeText(Math.max(start, middle - 1)),
+    clockOutLimitStart: timeText(middle),
+    clockOutLimitEnd: timeText(closes),
+  })
 }
 
 // ——— What a set or shift may not be saved with
