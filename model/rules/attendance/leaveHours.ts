@@ -13,7 +13,7 @@ const lasts = (from: number, to: number) => officeClock.momentOf(to) - officeClo
 export const plainHours = (from: number, to: number) => Math.round(lasts(from, to) / 36_000) / 100
 
 /** From nine to six with an hour of rest, where no set hours say when a day is worked. */
-const usualHours: Range[] = [
+export const usualHours: Range[] = [
   [540, 720],
   [780, 1080],
 ]

@@ -2,7 +2,7 @@ import { attendanceApi } from '~/model/api'
 import type { CalendarDay, Duty, OwnRule } from '~/model/records/attendance'
 import { dayAfter, timeText } from '~/model/rules/dayMinutes'
 import { byShifts, freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
-import { isWorkday, leaveBetween, leaveOn } from '~/model/rules/attendance/leaveHours'
+import { isWorkday, leaveBetween, leaveOn, usualHours } from '~/model/rules/attendance/leaveHours'
 import { formatDate } from '~/model/rules/dates'
 import { officeTime } from '~/app/common/officeTime'
 import { showRefusal } from '~/app/common/showReply'
@@ -21,8 +21,10 @@ export type Hours = [from: string, to: string]
 const hoursOf = ({ spans }: Duty): Hours => [timeText(spans[0].in), timeText(spans.at(-1)!.out)]
 const dutyOn = (days: Duty[] | undefined, day: string) =>
   days?.find(({ date, spans, workDuration }) => date === day && workDuration === undefined && spans.length)
-/** From when to when somebody works today, or else on other days. */
-export const workHours = ({ days, clockShifts, clockType }: OwnRule): Hours | undefined => {
+/** From when to when somebody works today, or else on other days; without a rule the usual hours count. */
+export const workHours = (rule: OwnRule | null): Hours | undefined => {
+  if (!rule) return [timeText(usualHours[0][0]), timeText(usualHours.at(-1)![1])]
+  const { days, clockShifts, clockType } = rule
   const today = dutyOn(days, officeTime.today())
   if (today) return hoursOf(today)
   const usual = clockShifts.find(({ isWorkday }) => isWorkday)?.clockShiftTimeIntervals ?? []

@@ -65,7 +65,7 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
 
   /** Of the day that was chosen last. */
   const own = shallowRef<{ date: string; hours?: Hours }>()
-  const work = () => own.value?.hours ?? (rule.value ? workHours(rule.value) : undefined)
+  const work = () => own.value?.hours ?? (rule.value === undefined ? undefined : workHours(rule.value))
   watch(
     () => String(values.startDate ?? '').slice(0, 10),
     date =>
@@ -77,8 +77,8 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
         if (!String(values.startDate).startsWith(date)) return
         own.value = { date, hours }
         // Whoever has set a time of their own means it.
-        if (hours && values.startDate === `${date} ${proposed}` && hours[0] !== proposed)
-          set({ key: 'startDate' }, `${date} ${hours[0]}`)
+        if (hours && values.startDate === `${date} ${proposed}:00` && hours[0] !== proposed)
+          set({ key: 'startDate' }, `${date} ${hours[0]}:00`)
       }),
   )
 

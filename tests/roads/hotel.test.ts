@@ -1,0 +1,116 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { clockRule, shifts, workday } from '../clocking'
+import { askAs, phones, says, stored, top, turnWheel } from '../phone'
+
+const { as } = phones()
+const [manager, porter] = ['13800000001', '13800000004']
+
+const press = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name }).first().click()
+const confirm = (page: Page) => page.getByRole('dialog').last().getByRole('button', { name: '确定' }).click()
+const pickTime = async (page: Page, label: string, time: string) => {
+  await press(page, new RegExp(`^${label}`))
+  for (const [column, value] of time.split(':').entries()) await turnWheel(page, column, value)
+  await confirm(page)
+}
+const look = async (page: Page, name: string) => {
+  if (!process.env.PICTURES) return
+  await page.evaluate(() => void (document.documentElement.style.opacity = '1'))
+  await page.waitForTimeout(400)
+  await page.screenshot({ path: `${process.env.PICTURES}/${name}.png` })
+}
+const ask = async <T>(page: Page, method: string, path: string, body?: object) => {
+  const { code, msg, data } = (await askAs(page, method, path, body)) as { code: number; msg: string; data: T }
+  expect(code, `${path}: ${msg}`).toBe(0)
+  return data
+}
+
+test('a hotel plans its nights: the shifts are set without a refusal, read by who works them, and a leave for one takes it whole', async () => {
+  const [hr, own] = await Promise.all([as(manager), as(porter)])
+  const today = await own.evaluate(() => new Date().toLocaleDateString('sv'))
+  const userId = (await stored(own, 'userId')) as number
+  const rule = clockRule('客房', [{ objectType: 4, objectId: userId }], {
+    clockType: 3,
+    clockShifts: [{ ...shifts.day, name: '白班' }],
+  })
+  const { id: ruleId } = await ask<{ id: number }>(hr, 'POST', 'clock/rule/', rule)
+
+  for (const [name, from, to] of [
+    ['早班', '06:30', '14:30'],
+    ['夜班', '22:00', '06:00'],
+  ]) {
+    await hr.goto(`/subpkg2/pages/clock/shift/setShift?id=${ruleId}&ruleType=3`)
+    await top(hr).getByLabel('设置班次名称').fill(name)
+    await pickTime(hr, '上班', from)
+    await pickTime(hr, '下班', to)
+    await press(hr, /^打卡时段设置/)
+    await look(hr, `windows ${from.slice(0, 2)}`)
+    await press(hr, '确实提交')
+    await press(hr, '保存班次')
+    await expect
+      .poll(async () => JSON.stringify(await ask(hr, 'GET', `rule/clock/shift/list?ruleId=${ruleId}`)))
+      .toContain(name)
+  }
+
+  const { records } = await ask<{ records: { id: number; name: string }[] }>(
+    hr,
+    'GET',
+    `rule/clock/shift/list?ruleId=${ruleId}`,
+  )
+  const shiftOf = (name: string) => records.find(it => it.name === name)!.id
+  const days = Array.from({ length: 14 }, (_, at) => dayAfter(today, at + 1))
+  const names = days.map((_, at) => ['夜班', '夜班', '休息', '早班'][at % 4])
+  const clockShiftSchedules = days.map((shiftDate, at) => ({ shiftDate, shiftId: shiftOf(names[at]) }))
+  await ask(hr, 'POST', 'rule/clock/shift/schedule', {
+    ...{ ruleId, startDate: days[0], endDate: days.at(-1) },
+    userClockShiftSchedules: [{ userId, days, clockShiftSchedules }],
+  })
+  await own.goto('/subpkg2/pages/notify/notifyList?typeCode=NOTICE&name=通知')
+  await look(own, 'plan')
+
+  const usual = workday()
+  const proposals = [
+    [days[1], '22:00', `${days[2]} 06:00`],
+    [days[3], '06:30', `${days[3]} 14:30`],
+    [usual, '09:00', `${usual} 18:00`],
+  ]
+  for (const [date, from, until] of proposals) {
+    // Nobody has given them a rule.
+    if (date === usual)
+      await own.route('**/api/v1/clock/rule/match/me**', route =>
+        route.fulfill({ json: { code: 0, msg: '', data: [] } }),
+      )
+    await own.goto('/subpkgApprove/pages/exaMine/exaMine')
+    await press(own, '请假')
+    await press(own, /^请假类型/)
+    await own.getByRole('radio', { name: '年假' }).click()
+    await confirm(own)
+    await press(own, /^开始时间/)
+    for (const [at, part] of date.split('-').entries()) await turnWheel(own, at, part)
+    await look(own, `leave ${from.slice(0, 2)} wheel`)
+    await confirm(own)
+    await top(own).getByText(`${date} ${from}`).waitFor()
+    await press(own, /^结束时间/)
+    await confirm(own)
+    await top(own).getByText(until).waitFor()
+    await top(own).getByText(`8.0小时`).waitFor()
+    await look(own, `leave ${from.slice(0, 2)}`)
+    await top(own).getByLabel('请假事由').fill('回家')
+    // The next paper goes the same way.
+    if (date === days[1]) {
+      await press(own, '选择审批人')
+      await top(own).getByText('陈立远', { exact: true }).click()
+    }
+    await press(own, '提交')
+    await says(own, '提交成功')
+  }
+
+  // Agreed to, each takes the whole of its day.
+  const filed = `application/audit/list/me?result=0,3&pageSize=${proposals.length}`
+  const papers = await ask<{ records: { id: number }[] }>(hr, 'GET', filed)
+  for (const { id } of papers.records) await ask(hr, 'PUT', 'audit/pass', { applicationId: id })
+  const range = `startDate=${days[0]} 00:00:00&endDate=${days[4]} 23:59:59`
+  const taken = await ask<{ duration: number }[]>(own, 'GET', `statistics/attendance/detail/me?${range}&attendanceType=11`)
+  expect(taken.map(({ duration }) => duration)).toEqual([8, 8])
+})
