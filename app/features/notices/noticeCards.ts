@@ -183,8 +183,14 @@ const general = (notice: NoticeRecord, it: Params): Card => {
       opens: modules[kind](it),
       bubble: speaks && kind !== noticeTypes.alarm ? bubble : undefined,
     }
-  // More days than fit into its name.
-  if (speaks && Array.isArray(it.days)) return { rows: it.days as Row[], details: '查看详情', opens: bubble.opens }
+  // Its name has the first of them.
+  if (speaks && Array.isArray(it.days))
+    return {
+      title: notice.name.slice(0, notice.name.lastIndexOf('：')),
+      rows: it.days as Row[],
+      details: '查看详情',
+      opens: bubble.opens,
+    }
   if (speaks) return { bubble }
   if (notice.ifInvite) return speaking.includes(kind) ? { bubble } : {}
   if (isJoined(it)) return { rows, ...joined(it) }

@@ -19,7 +19,7 @@ const horizon = 28
 const farthest = 366
 /** What doesn't fit into the name of a notice is listed below it. */
 const mostNamed = 5
-const portion = 30
+const portion = 20
 
 /** Shifts by their dates. */
 type Plan = Record<string, number>
@@ -41,6 +41,8 @@ interface Asked {
   hours: string
   /** In minutes of the day. */
   ends: number
+  /** Somebody has planned it. */
+  isRest?: boolean
 }
 const nothing: Asked = { text: '无需打卡', hours: '', ends: 0 }
 const unplanned: Asked = { text: '未排班', hours: '-', ends: 0 }
@@ -53,11 +55,23 @@ interface Run {
   goesOn?: boolean
 }
 
+const isRecent = ({ at }: { at: number }) => at > Date.now() - 86_400_000
 const dayText = (date: string) => `${Number(date.slice(5, 7))}月${Number(date.slice(8))}日`
 const runText = ({ first, last, goesOn }: Omit<Run, 'text'>) => {
   if (goesOn) return `${dayText(first)}起`
   if (first === last) return spokenDay(readMoment(first))
   return `${dayText(first)}至${first.slice(0, 7) === last.slice(0, 7) ? `${Number(last.slice(8))}日` : dayText(last)}`
+}
+
+const remembered = <Key extends unknown[], Found>(find: (...key: Key) => Found) => {
+  const known = new Map<string, Found>()
+  return (...key: Key) => {
+    const text = key.join(' ')
+    const found = known.get(text) ?? find(...key)
+    if (known.size > 20_000) known.clear()
+    known.set(text, found)
+    return found
+  }
 }
 
 /** Whoever is to come at other hours than they knew hears of it once, whatever has changed them; it rings for today and tomorrow. */
@@ -77,7 +91,7 @@ export const openShiftNotices = (
     const schedule = terms.clockShifts.find(({ id }) => Number(id) === shiftId)
     const duty = dutyOf(date, terms, { calendar, schedule })
     if (duty?.isOpen) return unplanned
-    if (!isWork(duty)) return schedule ? { ...nothing, text: schedule.name || '休息' } : nothing
+    if (!isWork(duty)) return schedule ? { ...nothing, text: schedule.name || '休息', isRest: true } : nothing
     const { spans, workDuration } = duty
     const hours =
       workDuration === undefined
@@ -86,14 +100,18 @@ export const openShiftNotices = (
     return { text: [schedule?.name, hours].filter(Boolean).join(' '), hours, ends: spans.at(-1)!.out }
   }
   /** Thousands are asked the same. */
-  const known = new Map<string, Asked>()
-  const asked = (date: string, termsId: number, shiftId: number | undefined) => {
-    const key = `${date} ${termsId} ${shiftId}`
-    const found = known.get(key) ?? askedBy(date, termsOf(termsId), shiftId)
-    if (known.size > 20_000) known.clear()
-    known.set(key, found)
-    return found
-  }
+  const asked = remembered((date: string, termsId: number, shiftId: number | undefined) =>
+    askedBy(date, termsOf(termsId), shiftId),
+  )
+  /** Of which days a rule may say something new: those that are near, and special ones. */
+  const datesOf = remembered((today: string, termsId: number) => {
+    const { specialDates } = termsOf(termsId)
+    const near = dayAfter(today, horizon - 1)
+    const dates: string[] = []
+    for (let date = today, left = specialDates.length ? farthest : horizon; left; left--, date = dayAfter(date))
+      if (date <= near || singleDateOn(date, specialDates) || dateRangeOn(date, specialDates)) dates.push(date)
+    return dates
+  })
 
   /** Whose rule they had; made anew, it goes on for its people. */
   const ruledBefore = (userId: UserId, organizationId: OrganizationId, before: Before['whose']) => {
@@ -101,38 +119,40 @@ export const openShiftNotices = (
     const earlier = whose.boundOf(userId, organizationId).slice(0, -1)
     const at = earlier.findLastIndex(({ ruleId }) => ruleId)
     const pause = earlier[at + 1]
-    return pause?.ruleId === null && pause.at > Date.now() - 86_400_000 ? earlier[at] : undefined
+    return pause?.ruleId === null && isRecent(pause) ? earlier[at] : undefined
   }
 
   /** The days on which somebody is asked something else than before. */
   const compare = ({ userId, organizationId, whose: before, plans }: Change, versions: Versions) => {
     const place = rules.employed(userId, organizationId)
     // Whoever comes next week may have been planned already.
-    const now = place
-      ? whose.boundOf(userId, organizationId).at(-1)
-      : { ruleId: Number(Object.keys(plans)[0]), isSpared: false }
+    const bound = whose.boundOf(userId, organizationId).at(-1)
+    const now = place ? bound : { ruleId: Number(Object.keys(plans)[0]), isSpared: false }
     if (!now?.ruleId) return
     const terms = termsOf(whose.termsIdOf(now.ruleId))
     const isPlanned = terms.clockType === byShifts
     // Shifts were told when they were planned, also to who came to their team later.
     const then = before ? (ruledBefore(userId, organizationId, before) ?? (isPlanned ? now : undefined)) : now
 
+    // An office that begins with people who have long come so tells them nothing.
+    if (!then && !isRecent(bound!)) return
+
+    const today = getFormattedDate()
     const askedOn = (held: typeof then, isBefore: boolean) => {
-      if (!held?.ruleId || held.isSpared) return { plan: {}, on: () => nothing, specials: [] }
+      if (!held?.ruleId || held.isSpared) return { isPlanned: false, on: () => nothing, dates: [] }
       const { ruleId } = held
       const termsId = (isBefore && versions[ruleId]) || whose.termsIdOf(ruleId)
-      const { clockType, specialDates } = termsOf(termsId)
+      const { clockType } = termsOf(termsId)
       const plan = clockType === byShifts ? (isBefore && plans[ruleId]) || planOf(userId, ruleId) : {}
-      return { plan, on: (date: string) => asked(date, termsId, plan[date]), specials: specialDates }
+      return {
+        isPlanned: clockType === byShifts,
+        on: (date: string) => asked(date, termsId, plan[date]),
+        dates: [...datesOf(today, termsId), ...Object.keys(plan)],
+      }
     }
     const [is, was] = [askedOn(now, false), askedOn(then, true)]
 
-    const today = getFormattedDate()
     const near = dayAfter(today, horizon - 1)
-    const specials = [...is.specials, ...was.specials]
-    const dates = new Set([...Object.keys(is.plan), ...Object.keys(was.plan)])
-    for (let date = today, left = specials.length ? farthest : horizon; left; left--, date = dayAfter(date))
-      if (date <= near || singleDateOn(date, specials) || dateRangeOn(date, specials)) dates.add(date)
     const until = place?.leavesOn ?? place?.lastDay ?? '9999'
 
     const runs: Run[] = []
@@ -141,7 +161,7 @@ export const openShiftNotices = (
       const [one, other] = [was.on(date), is.on(date)]
       const isOver = date === today && Math.max(one.ends, other.ends) <= minuteIn(date, Date.now())
       const run = runs.at(-1)
-      if (isOver || one.hours === other.hours) {
+      if (isOver || (one.hours === other.hours && (!other.isRest || one.isRest))) {
         // Free weekends lie within a change.
         isOpen &&= !isPlanned && other === nothing
       } else if (!run?.goesOn || run.text !== other.text) {
@@ -152,13 +172,15 @@ export const openShiftNotices = (
       }
       last = date
     }
-    const all = [...dates].filter(date => today <= date && date <= until).sort()
+    const all = [...new Set([...is.dates, ...was.dates])].filter(date => today <= date && date <= until).sort()
     for (const date of all) if (date <= near) look(date)
     const run = runs.at(-1)
     const isEndless = !isPlanned || run?.text === unplanned.text
     if (run && isOpen && isEndless && last === near && run.last >= dayAfter(run.first, 7)) run.goesOn = true
     for (const date of all) if (date > near) look(date)
-    return { runs, isPlanned, isFirstPlan, isNew: !then }
+    // Who comes to a team by shifts reads of those that are planned.
+    const planned = was.isPlanned ? runs : runs.filter(({ text }) => text !== unplanned.text)
+    return { runs: planned.length ? planned : runs, isPlanned, isFirstPlan, isNew: !then }
   }
 
   const titleOf = ({ runs, isPlanned, isFirstPlan, isNew }: NonNullable<ReturnType<typeof compare>>) => {
@@ -229,9 +251,15 @@ export const openShiftNotices = (
       tellSome(nextId(store), people, said)
     })
   }
-  whose.onChange(({ organizationId, userIds, whose, version }) => {
-    if (version) versions[version.ruleId] ??= version.termsId
-    for (const userId of userIds) note(userId, organizationId, { whose })
+  const hoursIn = ({ clockShifts, specialDates, festivalHolidayNoClock }: RuleTerms) =>
+    JSON.stringify([clockShifts, specialDates, festivalHolidayNoClock])
+  whose.onChange(({ organizationId, userIds, whose: before, version }) => {
+    if (version) {
+      const { ruleId, termsId } = version
+      if (hoursIn(termsOf(termsId)) === hoursIn(termsOf(whose.termsIdOf(ruleId)))) return
+      versions[ruleId] ??= termsId
+    }
+    for (const userId of userIds) note(userId, organizationId, { whose: before })
   })
 
   return {
