@@ -14,6 +14,8 @@ const pickTime = async (page: Page, label: string, time: string) => {
   for (const [column, value] of time.split(':').entries()) await turnWheel(page, column, value)
   await confirm(page)
 }
+/** Between the date and the time stands its weekday. */
+const shown = (moment: string) => new RegExp(moment.replace(' ', '.* '))
 const look = async (page: Page, name: string) => {
   if (!process.env.PICTURES) return
   await page.evaluate(() => void (document.documentElement.style.opacity = '1'))
@@ -90,10 +92,12 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
     for (const [at, part] of date.split('-').entries()) await turnWheel(own, at, part)
     await look(own, `leave ${from.slice(0, 2)} wheel`)
     await confirm(own)
-    await top(own).getByText(`${date} ${from}`).waitFor()
+    await top(own)
+      .getByText(shown(`${date} ${from}`))
+      .waitFor()
     await press(own, /^结束时间/)
     await confirm(own)
-    await top(own).getByText(until).waitFor()
+    await top(own).getByText(shown(until)).waitFor()
     await top(own).getByText(`8.0小时`).waitFor()
     await look(own, `leave ${from.slice(0, 2)}`)
     await top(own).getByLabel('请假事由').fill('回家')
@@ -111,6 +115,10 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
   const papers = await ask<{ records: { id: number }[] }>(hr, 'GET', filed)
   for (const { id } of papers.records) await ask(hr, 'PUT', 'audit/pass', { applicationId: id })
   const range = `startDate=${days[0]} 00:00:00&endDate=${days[4]} 23:59:59`
-  const taken = await ask<{ duration: number }[]>(own, 'GET', `statistics/attendance/detail/me?${range}&attendanceType=11`)
+  const taken = await ask<{ duration: number }[]>(
+    own,
+    'GET',
+    `statistics/attendance/detail/me?${range}&attendanceType=11`,
+  )
   expect(taken.map(({ duration }) => duration)).toEqual([8, 8])
 })
