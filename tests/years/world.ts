@@ -42,7 +42,7 @@ const cutEvery = 60
 const present = { blockedThread, buildServer, furnish, openOffice }
 const { YEARS_FROM, YEARS_CHANGES } = process.env
 /** `npm run changes`: what people do is all the same, and what the office answers is only compared. */
-export const isCompared = !!YEARS_CHANGES
+const isCompared = !!YEARS_CHANGES
 /** The server of an earlier commit works for some days, and leaves half-finished things of every kind to this one. */
 const earlier = YEARS_FROM
   ? ((await import(resolve('.cache/earlier/dist.next/server/parts.js'))) as typeof present)

@@ -8,7 +8,8 @@ import { done } from '../../core/requests/replies'
 import { workplaces } from '../../core/people/whoWorksWhere'
 import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { accepted, type Booking, declined, undecided, type Bookings } from './storedBookings'
+import type { Bookings } from './bookingTimes'
+import { accepted, type Booking, declined, undecided } from './storedBookings'
 
 /** Who has booked a room changes that, and whoever is to come says whether they do. */
 export const serveBookings = ({ office: { staff, files }, serve }: FeatureContext, plan: Bookings) => {

@@ -3,11 +3,11 @@ import { type Booked, bookedOn, readSpan, spanOn } from '~/model/rules/meetingTi
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Booking, Books } from './storedBookings'
+import { type Booking, type Books, openBooks } from './storedBookings'
 import { refuseTaken } from './takenRooms'
 
 /** When a room can be had, and what becomes of a booking whose time or place is another one. */
-export const bookingTimes = (it: Books) => {
+const bookingTimes = (it: Books) => {
   const { rooms, whereIs, isClosed } = it
   const dayOf = (application: Filed) =>
     new Date(Number(paramOf(application, 'scheduleDate'))).toISOString().slice(0, 10)
@@ -67,3 +67,9 @@ export const bookingTimes = (it: Books) => {
     },
   }
 }
+
+export const openBookings = (office: Parameters<typeof openBooks>[0]) => {
+  const books = openBooks(office)
+  return { ...books, ...bookingTimes(books) }
+}
+export type Bookings = ReturnType<typeof openBookings>

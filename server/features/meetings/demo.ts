@@ -1,7 +1,8 @@
 import { formatDate } from '~/model/rules/dates'
 import { bookedOn, readSpan } from '~/model/rules/meetingTimes'
 import type { Office } from '../../core/office'
-import { accepted, type Bookings, declined, undecided } from './storedBookings'
+import type { Bookings } from './bookingTimes'
+import { accepted, declined, undecided } from './storedBookings'
 import type { Invitations } from './invitations'
 
 /** The rooms of a theatre company, who has them these days, and meetings in every state. */

@@ -1,6 +1,6 @@
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import type { FeatureContext } from '../../core/featureContext'
-import { openBookings } from './storedBookings'
+import { openBookings } from './bookingTimes'
 import { furnishMeetings } from './demo'
 import { openInvitations, serveInvitations } from './invitations'
 import { serveRooms } from './rooms'

@@ -9,7 +9,8 @@ import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { codes, refuse, refuseWithout } from '../../core/refusal'
-import type { Booking, Room, Bookings } from './storedBookings'
+import type { Bookings } from './bookingTimes'
+import type { Booking, Room } from './storedBookings'
 
 /** Meeting rooms, and who has them when. */
 export const serveRooms = ({ office: { staff }, serve }: FeatureContext, plan: Bookings) => {

@@ -8,7 +8,6 @@ import type { Filed } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { type Asked, kind, pageOf, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { bookingTimes } from './bookingTimes'
 
 export interface Room {
   organizationId: OrganizationId
@@ -40,7 +39,7 @@ export interface Booking extends Booked {
 }
 
 /** Rooms and who has them when. */
-const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store' | 'staff' | 'notices' | 'files'>) => {
+export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store' | 'staff' | 'notices' | 'files'>) => {
   const rooms = kind<Room>(store, 'meeting room', ['organizationId'])
   const bookings = kind<Booking>(store, 'meeting room booking', [
     'roomId meetingStartTime',
@@ -314,9 +313,3 @@ const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store' | 'sta
   return it
 }
 export type Books = ReturnType<typeof openBooks>
-
-export const openBookings = (office: Parameters<typeof openBooks>[0]) => {
-  const books = openBooks(office)
-  return { ...books, ...bookingTimes(books) }
-}
-export type Bookings = ReturnType<typeof openBookings>
