@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { attendanceApi } from '~/model/api'
+import { applicationApi, attendanceApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import type { ClockShift, CommutingDayRecord } from '~/model/records/attendance'
 import { clockRule, inside } from '~/tests/clocking'
@@ -231,6 +231,8 @@ const clock = async (book: Book) => {
   }
 }
 
+const hasBegun = ([first]: number[]) => first * 3_600_000 <= Date.now()
+
 /** Nobody is away twice, nor works overtime twice or on leave. */
 const against: Record<number, number[]> = {
   [leave]: [leave, trip, outing, overtime],
@@ -263,6 +265,7 @@ const file = async (book: Book, clocker: Clocker, type: number, hours: number[])
   )
   if (typeof application === 'string') return
   application.undone = () => void clocker.agreed.splice(clocker.agreed.indexOf(own), 1)
+  application.mayUndo = () => !hasBegun(hours)
   book.filed.push({ clocker, application, hours })
 }
 
@@ -441,6 +444,7 @@ export const attendance: Life<Book> = {
           const { [side]: _, ...rest } = clocker.days.get(clockDate)!.mended!
           revise(clocker, clockDate, { mended: rest })
         }
+        application.mayUndo = () => false
         filed.push({ clocker, application, hours: [hour] })
       },
     },
@@ -451,6 +455,21 @@ export const attendance: Life<Book> = {
         for (const { application, decider } of town.waiting())
           if (decider === who && filed.some(it => it.application === application))
             expect(await town.decide(application, who, dice.chance(90))).toBe('')
+      },
+    },
+    'takes back for somebody what was agreed of days gone by': {
+      often: 3,
+      by: bosses,
+      async does(who, { town, filed }, dice) {
+        const gone = filed.filter(
+          ({ application: { state, company }, hours }) =>
+            state === 'agreed' && company.boss === who && hasBegun(hours) && dateOf(hours[0]) < town.today(),
+        )
+        if (!gone.length) return
+        const { application } = dice.pick(gone)
+        await town.need(who, () => applicationApi.applicationRevoke(application.id, {} as never), application.company)
+        application.state = 'withdrawn'
+        application.undone!()
       },
     },
     'moves the hours of work': {

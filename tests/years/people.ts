@@ -358,7 +358,10 @@ export const people: Life<Town> = {
     expect(readAfterLeaving(town.world.office), 'who has left reads nothing new').toEqual([])
 
     for (const reader of town.people.filter(it => town.isHere(it) && town.companiesOf(it).length > 1)) {
-      const theirs = town.waiting().filter(({ decider }) => decider === reader)
+      // Numbers forget what nobody has read for a month.
+      const theirs = town
+        .waiting()
+        .filter(({ decider, filed }) => decider === reader && filed > Date.now() - 29 * 24 * 3_600_000)
       for (const place of theirs.length ? town.companiesOf(reader) : [])
         for (const { id, name, waits = 0 } of await town.need(reader, () => userApi.getOrganization(), place))
           expect(waits, `what waits for ${reader.name} in ${name}, seen from ${place.name}`).toBeGreaterThanOrEqual(

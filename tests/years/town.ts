@@ -47,6 +47,7 @@ export interface Application {
   /** Who is still to agree, in their order. */
   approvers: Person[]
   state: 'waits' | 'agreed' | 'refused' | 'withdrawn' | 'ended'
+  filed: number
   agreed?: () => void
   /** Back to how it was, as long as who filed it may take back what was agreed. */
   undone?: () => void
@@ -224,6 +225,7 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
         place: placeOf(person, company),
         approvers: [...approvers],
         state: 'waits',
+        filed: Date.now(),
         agreed,
       }
       applications.push(filed)

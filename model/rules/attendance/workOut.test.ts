@@ -552,26 +552,30 @@ test('a day of an earlier version stays as it was kept, until its rule is mended
   }
 })
 
-test('a mended rule makes the days that it touches no dearer: HR waits for those of thousands', () => {
+test('a mended rule has no month of presses read anew for each of its days: HR waits for those of thousands', () => {
   const dates = Array.from({ length: 90 }, (_, day) => dayAfter('2026-08-03', day))
   const usual = since('2026-01-01 00:00', '', hours('09:00', '18:00'))
-  const cost = (...more: Version[]) => {
-    const presses = dates.flatMap((date, day) =>
-      ['08:55', '18:01'].map((time, side): ClockPress => ({
-        ...{ id: 2 * day + side, time: at(`${date} ${time}`), scope: 3, organizationId: 1, clockType: fixedHours },
+  const mended = since('2026-11-20 10:00', dates[0], hours('10:00', '18:00'))
+  let looks = 0
+  const presses = dates.flatMap((date, day) =>
+    ['08:55', '18:01'].map((clock, side): ClockPress => {
+      const time = at(`${date} ${clock}`)
+      return {
+        ...{ id: 2 * day + side, scope: 3, organizationId: 1, clockType: fixedHours },
         ...{ lat: null, lon: null, date, side: null, spanId: null },
-      })),
-    )
-    const calendar = Object.assign(() => undefined, { knows: () => true })
-    const companies = [company(1, { versions: [usual, ...more] })]
-    const times = Array.from({ length: 8 }, () => {
-      const begun = performance.now()
-      const range = { from: dates[0], to: dates.at(-1)! }
-      const on = workOut({ presses, papers: [], closures: [], calendar, companies }, range, at('2026-12-01 00:00'))
-      for (const date of dates) on(date)
-      return performance.now() - begun
-    })
-    return Math.min(...times)
+        get time() {
+          looks++
+          return time
+        },
+      }
+    }),
+  )
+  const facts = {
+    ...{ presses, papers: [], closures: [] },
+    calendar: Object.assign(() => undefined, { knows: () => true }),
+    companies: [company(1, { versions: [usual, mended] })],
   }
-  expect(cost(since('2026-11-20 10:00', dates[0], hours('10:00', '18:00')))).toBeLessThan(5 * cost())
+  const on = workOut(facts, { from: dates[0], to: dates.at(-1)! }, at('2026-12-01 00:00'))
+  expect(dates.filter(date => on(date).size)).toEqual(dates)
+  expect(looks / presses.length / dates.length).toBeLessThan(3)
 })
