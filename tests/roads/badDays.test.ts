@@ -317,7 +317,7 @@ liveThrough(all, {
     await top(other).locator('.messages-open').first().click()
     await say(other, '急事')
     await one.getByRole('button', { name: '返回' }).click()
-    await one.getByRole('button', { name: '1 消息' }).click()
+    await one.getByRole('button', { name: /^\d+ 消息$/ }).click()
     await arrives(one, '急事')
   },
 

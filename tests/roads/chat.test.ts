@@ -87,7 +87,7 @@ test('the next start shows the chats before messaging is there, and opens the on
   await top(other).getByText('企业通讯录').waitFor()
 
   // Nor does a list that comes under a finger take the tap.
-  await other.getByRole('button', { name: /^\d*消息$/ }).click()
+  await other.getByRole('button', { name: /消息$/ }).click()
   await start()
   await row.hover()
   await other.mouse.down()

@@ -33,10 +33,13 @@ describe.concurrent('a line dies without a word', () =>
       await one.getByRole('button', { name: '工作台' }).click()
       await top(other).getByText('[图片]').click()
       await look(one, false)
+      // Papers that wait count, too.
+      const unread = async () => Number(/^\d*/.exec(await one.getByRole('button', { name: /消息$/ }).innerText())![0])
+      const before = await unread()
       proxy.silence()
       await say(other, '三')
       await look(one, true)
-      await one.getByRole('button', { name: '1 消息' }).waitFor()
+      await expect.poll(unread, { timeout: 45_000 }).toBe(before + 1)
     },
 
     async 'older messages come by themselves to whoever waits for them at the top'({ proxy, behind }) {

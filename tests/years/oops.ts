@@ -248,12 +248,16 @@ const mistakes: Record<string, Mistake> = {
   },
 }
 
+/** Whose last day is over is still listed until midnight. */
+const colleagues = (town: Town, company: Company) =>
+  town.members(company).filter(person => town.isHere(person) && town.placeOf(person, company))
+
 /** Whoever slipped has lost the function, or left: somebody else undoes it who has it now. */
 const mend = async (town: Town, { who, company, request, undo, reads, before }: Slip, dice: Dice) => {
   const { told } = town.world
   const from = told.length
   const code = functionFor(request)
-  const other = dice.pick(town.members(company).filter(town.isHere))
+  const other = dice.pick(colleagues(town, company))
   await (code && dice.chance(50) ? trusted(town, company, code, other, () => undo(other)) : undo(who))
   const { way } = waysBack.get(request)!
   const asked = told.slice(from).flatMap(
@@ -299,7 +303,7 @@ export const oops: Life<Book> = {
         if (slips.some(slip => slip.request === request && slip.company === company)) return
         const name = `误${dice.below(99_999)}`
         const code = functionFor(request)
-        const slipped = code ? dice.pick(town.members(company).filter(town.isHere)) : who
+        const slipped = code ? dice.pick(colleagues(town, company)) : who
         const { reads, does } = mistakes[request]({ town, who: slipped, company, dice, name })
         const before = await reads()
         const { undo } = await (code ? trusted(town, company, code, slipped, does) : does())

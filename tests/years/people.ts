@@ -18,9 +18,9 @@ const byMistake = (town: Town) =>
 /** The manager takes back an entry, whoever has filed it: nobody else is left who could. */
 const putOut = async (town: Town, place: Place) => {
   const { person, company, entry } = place
-  const { staff } = town.world.office
-  const { joined, firstDay, roles, heads } = staff.membership(person.id, company.id)!
-  const { press, missed, mustClock } = staff.lastAtWork(person.id, company.id)
+  const { world } = town
+  const { joined, firstDay, roles, heads } = world.office.staff.membership(person.id, company.id)!
+  const { press, missed, mustClock } = world.office.staff.lastAtWork(person.id, company.id)
   // Whoever comes no more is a story of its own.
   if (missed >= 7 || joined < Date.now() - 80 * 86_400_000) return
   const hasCome =
@@ -39,7 +39,7 @@ const putOut = async (town: Town, place: Place) => {
   if (!isOwed) town.neverCame.push(place)
   if (town.listedIn(person).length) return
   town.silent.add(person)
-  if (!staff.accounts.get(person.id)!.mobile) person.mobile = ''
+  if (!world.office.staff.accounts.get(person.id)!.mobile) person.mobile = ''
 }
 
 /** They leave at the end of that day, or of this one when it has gone by. */
