@@ -160,6 +160,22 @@ test('of members of one name each says where they work, guests also for which co
   expect(foreign.organizationName).toBe(staff.organizationsOf(idOf(guest))[0].name)
 })
 
+test('a guest whom a member has brought reads the space, also where the owner works with nobody of their company', async () => {
+  const [host, between, guest] = [owner, '13800000005', stranger]
+  const space = await spaceOf(host, '外请嘉宾', between)
+  const bring = (who: string) =>
+    office.ask(who, () =>
+      cloudDiskApi.setSpaceMember(
+        space,
+        [host, between, guest].map(mobile => ({ memberId: idOf(mobile) })),
+      ),
+    )
+  expect((await bring(host)).msg).toContain('已不在组织机构中')
+  expect((await bring(between)).code).toBe(0)
+  const file = await put(host, space, '流程.pdf')
+  expect([(await inFolder(guest, space)).length, await opens(guest, file.url)]).toEqual([1, true])
+})
+
 test('a guest from a sister company leaves a space with their own company', async () => {
   const [host, guest] = ['13800000005', stranger]
   const space = await spaceOf(host, '联合演出', guest)

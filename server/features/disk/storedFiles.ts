@@ -133,7 +133,11 @@ export const openDisk = ({ store, staff, files }: Office) => {
     rightIn(userId: UserId, space: Stored<Space>): Right {
       const { organizationId, ownerId, partyBuildingType, spaceType } = space
       const isStranger = partyBuildingType > 0 && !staff.membership(userId, organizationId)
-      const isGone = spaceType === spaceTypes.shared && !staff.isOpenTo(userId, organizationId, ownerId)
+      // Any member may bring a guest whom the owner doesn't work with: only who is on the way out loses it.
+      const isGone =
+        spaceType === spaceTypes.shared &&
+        staff.isOnTheWayOut(userId) &&
+        !staff.isOpenTo(userId, organizationId, ownerId)
       return isStranger || isGone ? 0 : rightOf(me(userId, space), space)
     },
     right(userId: UserId, entry: Stored<Entry>, withShares = true): Right {
