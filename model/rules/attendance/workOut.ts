@@ -221,8 +221,8 @@ const ofBoth = (then: Duty | undefined, news: Duty | undefined): Duty | undefine
 }
 /** From when on their rule has asked them, on their first day under it. */
 const sinceOn = ({ bound: all, isGone }: Company, date: string, bound: Bound | undefined) => {
-  // What is dated back leaves the day on which it was said as it was.
-  if (!bound?.holdsFrom || (bound.holdsFrom < dateOf(bound.at) && date !== dateOf(bound.at))) return
+  // What is dated back leaves the day on which it was said as it was; who is spared has no first day.
+  if (!bound?.holdsFrom || bound.isSpared || (bound.holdsFrom < dateOf(bound.at) && date !== dateOf(bound.at))) return
   const midnight = momentAt(date, 0)
   const holds = (it: Bound | undefined) =>
     !!it?.ruleId &&

@@ -90,6 +90,9 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
   await same()
   for (const [who, hours] of Object.entries(taken)) expect(await payroll(who), office().account(who).name).toBe(hours)
   expect(await papers()).toEqual(written)
+  // Nor does it where a leave is agreed to only then.
+  await apply(spared, 11, { ...leave('2026-11-13 09:00:00', '2026-11-13 15:00:00'), leaveType: '2' })
+  expect(await payroll(spared)).toBe(taken[spared] + 5)
 
   // As an earlier version has kept these days, on one of which the shift worker had a planned rest.
   const { sql } = office().office.store
@@ -111,7 +114,7 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
   const mended = {
     ...taken,
     [free]: taken[free] + 8,
-    [spared]: taken[spared] + 5,
+    [spared]: taken[spared] + 5 + 5,
     [unplanned]: taken[unplanned] - 8 + 5,
     // They can't tell why a planned day was off.
     [sparedToo]: taken[sparedToo] - 8,
