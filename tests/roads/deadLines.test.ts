@@ -39,7 +39,7 @@ describe.concurrent('a line dies without a word', () =>
       proxy.silence()
       await say(other, '三')
       await look(one, true)
-      await expect.poll(unread, { timeout: 45_000 }).toBe(before + 1)
+      await vi.waitFor(async () => expect(await unread()).toBe(before + 1), { timeout: 45_000, interval: 500 })
     },
 
     async 'older messages come by themselves to whoever waits for them at the top'({ proxy, behind }) {

@@ -24,7 +24,8 @@ interface Book {
 
 const all = { pageSize: 500 }
 const names = (list: { name: string }[]) => list.map(({ name }) => name).sort()
-const hasLeft = ({ town }: Book, { owner, company }: Customer) => !town.placeOf(owner, company)
+/** Until midnight they keep their customers, also when their last day had gone by: a manager may still take that back. */
+const hasLeft = ({ town }: Book, { owner, company }: Customer) => !town.listedIn(owner).includes(company)
 const ownBy = ({ customers }: Book, who: Person, company: Company) =>
   customers.filter(customer => customer.owner === who && customer.company === company)
 const waiting = (book: Book, company: Company) =>
@@ -56,7 +57,7 @@ export const customers: Life<Book> = {
       by: owners,
       async does(who, book, dice) {
         const customer = dice.pick(
-          book.customers.filter(customer => customer.owner === who && !hasLeft(book, customer)),
+          book.customers.filter(({ owner, company }) => owner === who && book.town.placeOf(who, company)),
         )
         const { id, company } = customer
         if (dice.chance(30)) {

@@ -58,11 +58,11 @@ export const people: Life<Town> = {
           person =>
             town.isHere(person) &&
             person.mobile !== '13800000006' &&
-            town.companiesOf(person).length < 2 &&
+            town.listedIn(person).length < 2 &&
             !town.bosses.includes(person),
         ),
       async does(who, town, dice) {
-        const company = dice.pick(town.companies.filter(company => !town.placeOf(who, company)))
+        const company = dice.pick(town.companies.filter(company => !town.listedIn(who).includes(company)))
         await town.need(who, () => userApi.joinOrganization({ organizationId: company.id }))
         if (dice.chance(20)) return
         const { records } = await town.need(
