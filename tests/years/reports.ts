@@ -54,7 +54,12 @@ const leftBehind = ({ town, reports }: Book) =>
   reports.filter(({ kind, by, period }) => kind.type === 10 && period && !town.placeOf(by, kind.company))
 /** Their leave, also from another company, may have been agreed to, or taken back, since. */
 const withoutLeave = ({ town }: Book, people: number[]) =>
-  people.filter(id => !town.applications.some(it => it.type === 11 && it.person.id === id))
+  people.filter(
+    id =>
+      !town.applications.some(it => it.type === 11 && it.person.id === id) &&
+      // Who spends the day at another company owes nothing of it here.
+      town.places.filter(({ person }) => person.id === id).length < 2,
+  )
 /** As phones send them, and as people type them. */
 const typed = (cents: number, dice: Dice) => {
   const text = (cents / 100).toFixed(2)
