@@ -547,8 +547,9 @@ export const attendance: Life<Book> = {
       often: 1,
       by: bosses,
       async does(_, { town, clockers }, dice) {
-        const from = Date.now()
         const today = town.today()
+        // Nobody clocks in within its first seconds.
+        const from = Math.floor(Date.now() / 60_000) * 60_000
         const hours = Math.min(1 + dice.below(12), hourOf(dayAfter(today)) - Math.ceil(from / 3_600_000) - 1)
         if (hours < 1) return
         await town.world.restart(60 * hours)
