@@ -98,11 +98,9 @@ const compare = async (what, unit, measure) => {
   return bare
 }
 
-try {
-  const first = await open()
-  tell('first start, with the demo', first.ms, 'ms', 3000)
-  await close(first.child)
-  cpSync(join(folder, 'data'), join(folder, 'phone'), { recursive: true })
+const target = isOffice => ({ port: isOffice ? port : barePort, isOffice })
+
+const benchServer = async () => {
   const members = 100
   const { logins, sessions, list, groupId } = await office.fill(join(folder, 'data'), 1000, members, 300)
   const { child, ms } = await open()
@@ -133,7 +131,6 @@ try {
     ),
   )
 
-  const target = isOffice => ({ port: isOffice ? port : barePort, isOffice })
   const pairs = Array.from({ length: 100 }, (_, at) => [logins[at * 2], logins[at * 2 + 1]])
   await compare('messages in 100 pairs, each after the last one’s answer', '/s', async isOffice => {
     const counted = await all('messages', mine => ({
@@ -179,9 +176,16 @@ try {
   await all('leave', () => ({}))
   await close(rested)
 
-  process.exitCode = await benchThread(port)
+  return benchThread(port)
+}
 
-  // `npm run bench server` leaves the phone out.
+try {
+  const first = await open()
+  tell('first start, with the demo', first.ms, 'ms', 3000)
+  await close(first.child)
+  cpSync(join(folder, 'data'), join(folder, 'phone'), { recursive: true })
+  // `npm run bench server` and `npm run bench phone` do one half.
+  if (process.argv[2] !== 'phone') process.exitCode = await benchServer()
   if (process.argv[2] !== 'server') {
     const chats = office.fillChats(join(folder, 'phone'), 1000, 10_000)
     await open('phone')

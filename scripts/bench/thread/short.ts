@@ -38,10 +38,11 @@ export const fileShortOnes = (file: string, company: number) => {
     if (kind === kinds[0])
       sql
         .prepare(
-          `INSERT INTO notice SELECT n.userId, made.id, n.text, n.category, n.organizationId, 1, 8.64e15 FROM made
-         JOIN (SELECT * FROM notice WHERE userId = ? ORDER BY id DESC LIMIT 1) n`,
+          `INSERT INTO notice (userId, id, text, category, organizationId, unread, waits, counts)
+           SELECT n.userId, made.id, n.text, n.category, n.organizationId, 1, 8.64e15, ? FROM made
+           JOIN (SELECT * FROM notice WHERE userId = ? ORDER BY id DESC LIMIT 1) n`,
         )
-        .run(boss)
+        .run(Date.now() + 30 * 86_400_000, boss)
     sql.exec(`UPDATE last_id SET id = id + ${many}; DROP TABLE made`)
   }
   sql.exec('COMMIT')
