@@ -188,6 +188,8 @@ export const openStore = (folder: string, readOnly = false): Store => {
     slips.set(text, Date.now() + 3_600_000)
     console.error(`could not change ${what}; it stays as it was:`, error)
   }
+  /** Made once: each message is one. */
+  const within = sql.transaction((work: () => unknown) => work())
   const store: Store = {
     sql,
     readOnly,
@@ -196,13 +198,11 @@ export const openStore = (folder: string, readOnly = false): Store => {
       const told = begin()
       let result
       try {
-        result = sql
-          .transaction(() => {
-            const done = work()
-            end()
-            return done
-          })
-          .immediate()
+        result = within.immediate(() => {
+          const done = work()
+          end()
+          return done
+        }) as ReturnType<typeof work>
       } finally {
         untold = undefined
       }
@@ -234,7 +234,7 @@ export const openStore = (folder: string, readOnly = false): Store => {
       store.atomic(() => {
         const before = untold?.length ?? 0
         try {
-          sql.transaction(work)()
+          within(work)
           return true
         } catch (error) {
           untold?.splice(before)

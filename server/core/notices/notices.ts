@@ -259,6 +259,19 @@ export const openNotices = (
       from,
     )
   }
+  const listed = (userId: UserId, organizationId: Place, code: Category, asked: Asked) => {
+    const { size, from } = partOf(asked, mostOfPage)
+    return remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => {
+      const { text, values } = mine(userId, organizationId, code)
+      return {
+        found: newest(userId, organizationId, code, { size, from }),
+        total: query<{ n: number }>(`SELECT count(*) n FROM notice n INDEXED BY notice_category WHERE ${text}`).get(
+          ...values,
+        )!.n,
+        isRead: false,
+      }
+    })
+  }
   const dropUnheld = (texts: number[]) => {
     const due = new Set(deliver.due().map(Number))
     for (const text of new Set(texts))
@@ -539,17 +552,24 @@ export const openNotices = (
     },
 
     page(userId: UserId, organizationId: Place, code: Category, asked: Asked) {
-      const { size, from } = partOf(asked, mostOfPage)
-      const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => {
-        const { text, values } = mine(userId, organizationId, code)
-        return {
-          found: newest(userId, organizationId, code, { size, from }),
-          total: query<{ n: number }>(`SELECT count(*) n FROM notice n INDEXED BY notice_category WHERE ${text}`).get(
-            ...values,
-          )!.n,
-        }
-      })
+      const { found, total } = listed(userId, organizationId, code, asked)
       return { records: found.map(it => now(card(userId, it.id, it.text))), total }
+    },
+    /** What informs has been read with the first look at its category; what asks once it was listed itself. */
+    markRead(userId: UserId, organizationId: Place, code: Category, asked: Asked) {
+      const page = listed(userId, organizationId, code, asked)
+      if (page.isRead) return
+      const { text, values } = mine(userId, organizationId, code)
+      const seen = `${text} AND unread AND (waits < ? OR n.id IN (SELECT value FROM json_each(?)))`
+      const all = [...values, Date.now(), JSON.stringify(page.found.map(({ id }) => id))]
+      if (query(`SELECT 1 FROM ${unreadOnes} WHERE ${seen} LIMIT 1`).get(...all))
+        atomic(() => {
+          query(`UPDATE ${unreadOnes} SET unread = 0, waits = iif(waits = ${forever}, waits, 0) WHERE ${seen}`).run(
+            ...all,
+          )
+          changed([userId])
+        })
+      page.isRead = true
     },
 
     unread(userId: UserId, organizationId: Place) {
@@ -558,25 +578,6 @@ export const openNotices = (
       return remembered(userId, `unread ${organizationId}`, () =>
         query<{ n: number; id: number | null }>(question).get(...values)!,
       )
-    },
-
-    /** What informs has been read with the first look at its category; what asks once it was `listed` itself. */
-    markRead(userId: UserId, organizationId: Place, code: Category, listed: RecordId[]) {
-      const { text, values } = mine(userId, organizationId, code)
-      const seen = `${text} AND unread AND (waits < ? OR n.id IN (SELECT value FROM json_each(?)))`
-      const all = [...values, Date.now(), JSON.stringify(listed)]
-      const isNews = remembered(
-        userId,
-        `news ${code} ${organizationId} ${listed.join()}`,
-        () => !!query(`SELECT 1 FROM ${unreadOnes} WHERE ${seen} LIMIT 1`).get(...all),
-      )
-      if (!isNews) return
-      atomic(() => {
-        query(`UPDATE ${unreadOnes} SET unread = 0, waits = iif(waits = ${forever}, waits, 0) WHERE ${seen}`).run(
-          ...all,
-        )
-        changed([userId])
-      })
     },
 
     remove: (userId: UserId, id: GivenId) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),

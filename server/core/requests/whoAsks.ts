@@ -9,12 +9,13 @@ import type { Session } from './sessions'
 
 /** Texts; an absent, empty, "null" or "undefined" value is undefined. */
 export type Texts = Record<string, string | undefined>
+const textOf = (given: unknown) => {
+  const value = String(Array.isArray(given) ? given.at(-1) : (given ?? ''))
+  return value === '' || value === 'null' || value === 'undefined' ? undefined : value
+}
 export const textsOf = (query: unknown) => {
   const found: Texts = {}
-  for (const [key, given] of Object.entries(query as object) as [string, unknown][]) {
-    const value = String(Array.isArray(given) ? given.at(-1) : (given ?? ''))
-    found[key] = value === '' || value === 'null' || value === 'undefined' ? undefined : value
-  }
+  for (const key in query as object) found[key] = textOf((query as Record<string, unknown>)[key])
   return found
 }
 
@@ -86,7 +87,7 @@ export const whoAsks = (
   const session = sessionOf(office, request)
   office.knownNetworks.works(session.userId, request.ip)
   const query = textsOf(request.query)
-  const header = textsOf({ id: request.headers.id }).id
+  const header = textOf(request.headers.id)
   const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined
   const { user, organizationId, roles } = standing(office, session, named)
   if (!anybody && !office.staff.worksHere(user.id)) refuse('当前账号没有组织机构', codes.noRight)

@@ -40,12 +40,7 @@ export default ({ office, serve }: FeatureContext) => {
         if (!isCategory(typeCode)) return refuse('没有这类通知')
         const found = notices.page(user.id, organizationId, typeCode, query)
         // Nothing else tells that they were seen.
-        notices.markRead(
-          user.id,
-          organizationId,
-          typeCode,
-          found.records.map(({ id }) => Number(id)),
-        )
+        notices.markRead(user.id, organizationId, typeCode, query)
         return found
       },
     },

@@ -46,11 +46,16 @@ export const openPeople = ({ store, staff }: Parts) => {
     { name: 'im people by their change', run: 'CREATE INDEX im_person_changed ON im_person(changed)' },
   ])
   const { query } = store
-  /** Phones ask for whom they like: nobody remembers all those who don't exist. */
-  const accountOf = (uid: string) =>
-    staff.accounts.get(
-      query<{ id: number }>(`SELECT id FROM ${staff.accounts.table} WHERE data ->> 'imId' = ?`).get(uid)?.id ?? 0,
-    )
+  const ids = new Map<string, number>()
+  const accountOf = (uid: string) => {
+    const known = staff.accounts.get(ids.get(uid) ?? 0)
+    if (known?.imId === uid) return known
+    const id = query<number>(`SELECT id FROM ${staff.accounts.table} WHERE data ->> 'imId' = ?`).pluck().get(uid) as
+      number | undefined
+    // Phones ask for whom they like: nobody remembers all those who don't exist.
+    if (id) ids.set(uid, id)
+    return staff.accounts.get(id ?? 0)
+  }
 
   const show = (account: Stored<Account>, changed: number): WireUser => ({
     uid: account.imId,
