@@ -1,5 +1,5 @@
 import type { Id } from '~/model/api/service'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { dropFile, isLocal, keepFile, spareFiles } from '~/app/frame/files'
 import { storage } from '~/app/frame/storage'
 
@@ -74,7 +74,7 @@ export const openedFiles = {
   /** Opened just now: it keeps its place in the list, and goes by the name that it has by now. */
   note(file: FileRecord, cache: Cache, url = openedFiles.find(file.id, cache)?.url ?? file.url) {
     const { list } = mine(cache)
-    const now = { url, date: getDate() }
+    const now = { url, date: nowText() }
     const named = (data: FileRecord) => ({ ...data, name: file.name ?? data.name })
     write(
       cache,

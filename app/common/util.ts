@@ -11,6 +11,8 @@ import * as utilDates from './utilDates'
 /** For code from outside, which finds all of this under these names; the app itself imports each from its place. */
 export const util = {
   ...dates,
+  getDate: dates.nowText,
+  formatTimestamp: dates.dayOf,
   ...tree,
   ...coordinates,
   checkCurrentTimeStatus,

@@ -1,5 +1,5 @@
 import * as types from './applicationTypes'
-import { formatDate, formatTimestamp, readMoment, readShown } from './dates'
+import { readShown, readMoment, dayOf, formatDate } from './dates'
 import { type Field, type Option, sumOf, textOf, type Values } from './formFields'
 import { moneyText, ungrouped } from './moneyText'
 import { fieldTypes as asks, fieldOf, type Param, type TemplateField, valuesOf } from './templateFields'
@@ -321,7 +321,7 @@ const besideTotal = (sum: unknown) => (sum ? `，明细合计${moneyText(sum, '�
 const digits = (value: unknown) => /^\d{9,}$/.test(String(value))
 const minute = (value: unknown) =>
   value
-    ? `${formatTimestamp(value as string)} ${readMoment(value as string)
+    ? `${dayOf(value as string)} ${readMoment(value as string)
         .toTimeString()
         .slice(0, 5)}`
     : ''

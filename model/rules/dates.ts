@@ -34,8 +34,8 @@ const formatTime = (date: Date) => `${two(date.getHours())}:${two(date.getMinute
 const full = (date: Date) => `${formatDate(date)} ${formatTime(date)}`
 
 export const getFormattedDate = () => formatDate(present())
-export const formatTimestamp = (date: Moment) => formatDate(readMoment(date))
-export const getDate = () => full(present())
+export const dayOf = (date: Moment) => formatDate(readMoment(date))
+export const nowText = () => full(present())
 /** In UTC, unlike the others. */
 export const formattedTime = (date: Moment) => readMoment(date).toISOString().slice(0, 19).replace('T', ' ')
 

@@ -1,5 +1,5 @@
 import type { AttachmentRecord } from '~/model/records/files'
-import { formatTimestamp, officeClock, readMoment, readShown } from './dates'
+import { readShown, readMoment, officeClock, dayOf } from './dates'
 import { isAmount, moneyText, ungrouped } from './moneyText'
 
 /** One description of a record's fields, read by its form, its detail, its cards and the server's check. */
@@ -190,10 +190,10 @@ const utcDay = (day: string) => Date.parse(`${day}T00:00:00Z`)
 const dayIn = (value: unknown) =>
   typeof value === 'number' || /^\d{9,}$/.test(String(value))
     ? new Date(Number(value)).toISOString().slice(0, 10)
-    : formatTimestamp(value as string)
+    : dayOf(value as string)
 const momentText = (value: unknown) => {
   const at = readShown(value as string)
-  return isNaN(at.getTime()) ? '' : `${formatTimestamp(at)} ${at.toTimeString().slice(0, 8)}`
+  return isNaN(at.getTime()) ? '' : `${dayOf(at)} ${at.toTimeString().slice(0, 8)}`
 }
 
 type Person = Record<string, unknown>

@@ -22,7 +22,7 @@ test('ranges of days', () => {
 
 test('a day alone is a local day, and unpadded texts are read', () => {
   expect(days.readMoment('2024-5-01 00:00:00').getTime()).toBe(days.readMoment('2024-05-01').getTime())
-  expect(days.formatTimestamp('2024-05-01')).toBe('2024-05-01')
+  expect(days.dayOf('2024-05-01')).toBe('2024-05-01')
   // West of Greenwich the wheels would else end with the month before.
   expect(days.readMoment('2024-05')).toEqual(days.readMoment('2024-05-01'))
   expect(days.timestampToDateTimeString(1_700_000_000)).toBe(days.timestampToDateTimeString(1_700_000_000_123))

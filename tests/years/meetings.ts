@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { meetingApi } from '~/model/api'
-import { getDate, readMoment } from '~/model/rules/dates'
+import { nowText, readMoment } from '~/model/rules/dates'
 import { bookedOn, bookingTime, overlaps, type Span, textOfSpan } from '~/model/rules/meetingTimes'
 import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
@@ -50,7 +50,7 @@ interface Book {
 const all: object = { pageSize: 500 }
 const endOf = ({ day, span }: Meeting) => bookedOn(day, span).meetingEndTime
 /** Once they are known by their ids. */
-const toCome = ({ meetings }: Book) => meetings.filter(meeting => meeting.id && endOf(meeting) > getDate())
+const toCome = ({ meetings }: Book) => meetings.filter(meeting => meeting.id && endOf(meeting) > nowText())
 const standing = ({ rooms }: Pick<Book, 'rooms'>) => rooms.filter(({ isGone }) => !isGone)
 const bossesOf = (rooms: Room[]) => rooms.map(({ company }) => company.boss)
 const drop = <T>(list: T[], one: T) => void list.splice(list.indexOf(one), 1)
@@ -126,8 +126,8 @@ const valid = ({ invitations, town: { placeOf } }: Book) =>
   invitations.filter(invitation => {
     const { inviter, company, people, ends } = invitation
     for (const person of people.keys()) if (!placeOf(person, company)) people.delete(person)
-    invitation.isRevoked ||= ends > getDate() && !placeOf(inviter, company)
-    return !invitation.isRevoked && ends > getDate()
+    invitation.isRevoked ||= ends > nowText() && !placeOf(inviter, company)
+    return !invitation.isRevoked && ends > nowText()
   })
 
 /** Rooms are made, closed and booked, meetings moved, answered, left and cancelled; people are invited, too, and answer. */
@@ -362,7 +362,7 @@ export const meetings: Life<Book> = {
     await settle(book)
     const { town, rooms } = book
     const holding = valid(book)
-    for (const invitation of book.invitations.filter(({ ends }) => ends > getDate())) {
+    for (const invitation of book.invitations.filter(({ ends }) => ends > nowText())) {
       const { id, company, inviter, ends, people } = invitation
       const { status, userBaseVos } = await town.need(company.boss, () => meetingApi.invitationDetail(id), company)
       const holds = holding.includes(invitation)

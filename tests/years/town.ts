@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { applicationApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
@@ -245,7 +245,7 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
       for (const it of applications)
         if (
           it.state === 'waits' &&
-          ((it.until && it.until <= getDate()) || (endsWithPlace.includes(it.type) && !(it.place && isNow(it.place))))
+          ((it.until && it.until <= nowText()) || (endsWithPlace.includes(it.type) && !(it.place && isNow(it.place))))
         )
           it.state = 'ended'
       return (

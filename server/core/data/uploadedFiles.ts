@@ -1,4 +1,4 @@
-import { createHmac, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { createWriteStream, existsSync, mkdirSync, mkdtempSync, readdirSync, statfsSync } from 'node:fs'
 import { readdir, rename, rm, stat, statfs } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -13,22 +13,20 @@ import { mostDots } from '~/model/rules/fileKinds'
 import { uploadTooLarge } from '~/model/rules/uploadLimits'
 import type { Store } from './database'
 import type { Attachment } from './attachment'
-import { download, sentAs } from './fileTypes'
+import { sentAs } from './fileTypes'
 import type { AccountLimits } from '../requests/accountLimits'
 import { roomForUploads } from './roomForUploads'
+import { openSentFiles } from './sentFiles'
 import { isFileShown } from './whatShowsFiles'
 import { fileRights } from './whoOpensFiles'
 import { kind, type Stored } from './records'
 import { codes, refuse } from '../refusal'
 import { StartError } from '../startErrors'
 import type { Settings } from '../settings'
-import { type Copy, copyNames, copyOf, copyPaths, dotsOf } from './thumbnails'
+import { copyPaths, dotsOf } from './thumbnails'
 import type { Staff } from '../people/staff'
 
 export type About = Omit<Attachment, 'key' | 'size' | 'contentType'>
-
-/** Names are cut by others, too, maybe within a character. */
-const encoded = (name: string) => encodeURIComponent(name.replace(/\p{Surrogate}/gu, '\ufffd'))
 
 interface Parts {
   store: Store
@@ -51,18 +49,19 @@ export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
     )
   mkdirSync(arriving, { recursive: true })
   const place = (key: string) => join(folder, key.slice(0, 2), key)
-  const sign = (key: string, until: number) =>
-    createHmac('sha256', settings.secret).update(`${key}.${until}`).digest('base64url').slice(0, 27)
   const drop = (path: string) =>
     void rm(path, { force: true }).catch(error => console.error('could not delete an unused file:', error))
 
   const rights = fileRights({ store, staff })
-  const { businesses, mayEnd } = rights
+  const { businesses } = rights
+  /** Whose turn it is when pictures get small: strangers share one, for anybody has several accounts. */
+  const uploader = ({ userId }: Pick<Attachment, 'userId'>) => (staff.worksHere(userId) ? `${userId}` : 'strangers')
+  const sent = openSentFiles({ settings, attachments, rights, folder, place, uploader })
   const files = Object.assign(rights, {
     ...roomForUploads({ store, staff, accountLimits, attachments }),
     attachments,
-    /** Whose turn it is when pictures get small: strangers share one, for anybody has several accounts. */
-    uploader: ({ userId }: Pick<Attachment, 'userId'>) => (staff.worksHere(userId) ? `${userId}` : 'strangers'),
+    uploader,
+    address: sent.address,
 
     arriving: (key: string) => join(arriving, key),
     freeShare() {
@@ -123,14 +122,6 @@ export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
         drop(place(key))
         throw error
       }
-    },
-
-    /** Where the app finds it; a secret one for half an hour. */
-    address(attachment: Pick<Attachment, 'key' | 'fileName' | 'secret'>) {
-      const path = `/files/${attachment.key}/${encoded(attachment.fileName)}`
-      if (!attachment.secret) return path
-      const until = Date.now() + 30 * 60_000
-      return `${path}?until=${until}&sign=${sign(attachment.key, until)}`
     },
 
     path: (attachment: Pick<Attachment, 'key'>) => place(attachment.key),
@@ -197,44 +188,7 @@ export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
 
     serve(app: FastifyInstance) {
       if (!isKept) app.addHook('onClose', () => rm(folder, { recursive: true, force: true }))
-      app.get<{
-        Params: { key: string; name: string }
-        Querystring: { until?: string; sign?: string } & Partial<Record<Copy, string>>
-      }>('/files/:key/:name', async (request, reply) => {
-        const { key } = request.params
-        const { until, sign: given } = request.query
-        const found = attachments.first({ key })
-        const isSigned = Number(until) > Date.now() && given === sign(key, Number(until))
-        const allowed = found && (isSigned || files.mayOpen(found, request.headers.cookie ?? ''))
-        if (!allowed || !existsSync(place(key))) return reply.code(404).send('')
-        const inline = found.contentType !== download
-        reply.headers({
-          'x-content-type-options': 'nosniff',
-          'content-security-policy':
-            "default-src 'none'; media-src 'self'; img-src 'self'; style-src 'unsafe-inline'; sandbox",
-          'content-disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encoded(found.fileName)}`,
-          // A right may end: browsers ask again each time.
-          'cache-control':
-            found.secret && isSigned
-              ? 'private, no-store'
-              : mayEnd(found)
-                ? 'private, no-cache'
-                : 'private, max-age=31536000, immutable',
-        })
-        const copy = copyNames.find(name => request.query[name])
-        if (copy) {
-          const given = await copyOf(place(key), copy, files.uploader(found))
-          if (!given) return reply.code(404).header('cache-control', 'no-cache').send('')
-          if (given !== place(key))
-            return reply.type('image/webp').sendFile(`${key.slice(0, 2)}/${key}.${copy}`, resolve(folder), {
-              contentType: false,
-              cacheControl: false,
-            })
-        }
-        return reply
-          .type(found.contentType)
-          .sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })
-      })
+      sent.serve(app)
     },
   })
   return files

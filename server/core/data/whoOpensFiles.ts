@@ -45,3 +45,4 @@ export const fileRights = ({ store, staff }: { store: Store; staff: Staff }) => 
   }
   return rights
 }
+export type FileRights = ReturnType<typeof fileRights>

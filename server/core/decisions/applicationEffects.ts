@@ -1,6 +1,6 @@
 import type { ApplicationDetails } from '~/model/records/applications'
 import type { UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import type { Param } from '~/model/rules/templateFields'
 import type { Decided } from './whoDecides'
 import type { Stored } from '../data/records'
@@ -61,7 +61,7 @@ export const openApplicationEffects = () => {
     /** Those that end by themselves if nobody decides in time. */
     timed: () => [...effects].filter(([, all]) => all.some(({ until }) => until)).map(([type]) => type),
     isOver: (application: Filed) =>
-      of(application.applicationType).some(({ until }) => until && until(application) <= getDate()),
+      of(application.applicationType).some(({ until }) => until && until(application) <= nowText()),
     check: (application: Filed) => of(application.applicationType).forEach(({ check }) => check?.(application)),
     awaits: (application: Filed) => of(application.applicationType).some(({ awaits }) => awaits?.(application)),
     apply: (application: Stored<Filed>, by: UserId) =>

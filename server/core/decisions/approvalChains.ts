@@ -1,5 +1,5 @@
 import type { GivenId, UserId } from '~/model/records/ids'
-import { getDate, getFormattedDate } from '~/model/rules/dates'
+import { nowText, getFormattedDate } from '~/model/rules/dates'
 import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { kind, nextId, type Stored, type Where } from '../data/records'
 import type { Saying } from '../notices/notices'
@@ -175,7 +175,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         // Who has left since it was filed reads nothing of it.
         const reads = (step: Step) => !!step.isCopy && answer === passed && isThere(step)
         const copied = record.steps.filter(reads).map(step => step.userId)
-        const steps = record.steps.map(step => (reads(step) ? { ...step, result: answer, time: getDate() } : step))
+        const steps = record.steps.map(step => (reads(step) ? { ...step, result: answer, time: nowText() } : step))
         const decided = change(record, { steps, acted: record.acted, turn: [], copied, status: answer })
         if (answer === passed) {
           check?.(decided)
@@ -197,7 +197,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         record.steps.some(step => !step.isCopy && !!step.time?.startsWith(getFormattedDate()))
       const regret = (record: Record_, userId: UserId, { auditOpinion: opinion }: Decision) => {
         const own = agreedBy(record, userId)
-        const answer = { result: rejected, time: getDate(), opinion } as const
+        const answer = { result: rejected, time: nowText(), opinion } as const
         const steps = own
           ? record.steps.map(step => (step === own ? { ...step, ...answer } : step))
           : [...record.steps, { id: nextId(store), userId, organizationId: record.organizationId, ...answer }]
@@ -246,7 +246,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
             const lack = lacks?.(record, step)
             if (lack) refuse(lack)
             const opinion = auditOpinion ? { opinion: auditOpinion } : {}
-            const own = { userId, result: answer, time: getDate(), ...(step.proof ? { proof: step.proof } : {}) }
+            const own = { userId, result: answer, time: nowText(), ...(step.proof ? { proof: step.proof } : {}) }
             const organizationId = actsFor(userId, step, record)
             const answered = record.steps.map(it => (it === step ? { ...it, ...own, ...opinion, organizationId } : it))
             const steps = answer === passed ? agreed(userId, { ...record, steps: answered }, own) : answered

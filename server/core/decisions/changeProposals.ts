@@ -1,5 +1,5 @@
 import type { UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { passed, pending } from '~/model/rules/decisionStates'
 import type { Store } from '../data/database'
 import { type Kind, kind, type Stored, type Where } from '../data/records'
@@ -36,7 +36,7 @@ export const openProposals = <T extends object, Proposal extends object>(
     ...how,
     passed(proposal, by, decision) {
       const record = records.get(proposal.objectId) ?? refuse('记录不存在', codes.notFound)
-      versions.add({ objectId: record.id, userId: record.userId, time: getDate(), content: record })
+      versions.add({ objectId: record.id, userId: record.userId, time: nowText(), content: record })
       records.change(record.id, {
         ...how.applied(record, proposal),
         changedBy: proposal.userId,

@@ -1,6 +1,6 @@
 import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import type { NoticeRecord } from '~/model/records/notices'
-import { getDate, readMoment } from '~/model/rules/dates'
+import { nowText, readMoment } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { settledTitle } from '~/model/rules/noticeTypes'
 import type { Store } from '../data/database'
@@ -392,7 +392,7 @@ export const openNotices = (
         ifUrging: 0,
         projectId: 1,
         organizationId: null,
-        createTime: getDate(),
+        createTime: nowText(),
         params: {},
         ...about,
       }

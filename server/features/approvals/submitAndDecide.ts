@@ -2,7 +2,7 @@ import { applicationApi } from '~/model/api'
 import type { UserId } from '~/model/records/ids'
 import { leave, signedDocument, touchingDays } from '~/model/rules/applicationTypes'
 import { applications, kindOf, templateFields } from '~/model/rules/applicationForms'
-import { getDate, getFormattedDate } from '~/model/rules/dates'
+import { nowText, getFormattedDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Filed } from '../../core/decisions/applicationEffects'
 import type { Asked } from '../../core/requests/http'
@@ -79,7 +79,7 @@ export const serveDecisions = (
         applicationType,
         jobCategory: kind.category,
         projectId: body.projectId ?? 1,
-        createTime: getDate(),
+        createTime: nowText(),
         // Titles are the template's: approvers read them.
         params: body.params.map(param => ({ ...param, name: kind.fields.find(([code]) => code === param.code)![2] })),
         attachments,

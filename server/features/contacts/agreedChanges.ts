@@ -37,7 +37,7 @@ const days: Record<number, string> = {
   [departure]: 'leaveOfficeDate',
 }
 /** The day for which it was filed. */
-export const dayOf = (application: Filed) => dayIn(application, days[application.applicationType])
+export const filedDay = (application: Filed) => dayIn(application, days[application.applicationType])
 
 /** What approved applications say of who works where. */
 export const openAgreedChanges = ({ staff, store, notices, scheduledJobs }: Office) => {

@@ -1,6 +1,6 @@
 import type { UserId } from '~/model/records/ids'
 import { entry } from '~/model/rules/applicationTypes'
-import { formatDate, formatTimestamp, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { readMoment, getFormattedDate, dayOf, formatDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { isMobile } from '~/model/rules/mobileNumbers'
@@ -12,7 +12,7 @@ import { firstDayOf, type Membership } from '../../core/people/membership'
 import { changeNumber, formerOwner } from '../../core/people/phoneNumbers'
 import { managers } from '../../core/people/staff'
 import { refuse } from '../../core/refusal'
-import { type AgreedChanges, type Change, dayOf } from './agreedChanges'
+import { type AgreedChanges, type Change, filedDay } from './agreedChanges'
 import { freeNumbersOfLeavers } from './freedNumbers'
 import type { JoinRequests } from './joinRequests'
 
@@ -160,7 +160,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     if (!place || place.roles.length || place.heads?.length) return
     const { joined } = place
     const { press, paper, missed, mustClock } = staff.lastAtWork(userId, organizationId)
-    const since = { userId, organizationId, status: passed, createTime: { from: formatTimestamp(joined) } }
+    const since = { userId, organizationId, status: passed, createTime: { from: dayOf(joined) } }
     const filed = applications.first(since, '-id')
     const last = Math.max(press, paper, filed ? readMoment(filed.createTime).getTime() : 0)
     const hasCome = last >= joined
@@ -210,7 +210,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
   }
   /** Whether it says anything else of somebody than what holds. */
   const isCorrected = (application: Filed, place: Membership) => {
-    const { departmentId, ...said } = placeIn(application, dayOf(application) ?? getFormattedDate())
+    const { departmentId, ...said } = placeIn(application, filedDay(application) ?? getFormattedDate())
     return (
       (departmentId !== null && departmentId !== place.departmentId) ||
       Object.entries(said).some(([key, value]) => value !== place[key as keyof typeof said])

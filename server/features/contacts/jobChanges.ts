@@ -1,6 +1,6 @@
 import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
-import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { readMoment, getFormattedDate, formatDate } from '~/model/rules/dates'
 import { fullTime, intern, onTrial, permanent } from '~/model/rules/personnelFileFields'
 import type { Stored } from '../../core/data/records'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
@@ -9,7 +9,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { firstDayOf, type Membership } from '../../core/people/membership'
 import { refuse } from '../../core/refusal'
-import { type Change, dayOf, openAgreedChanges } from './agreedChanges'
+import { type Change, filedDay, openAgreedChanges } from './agreedChanges'
 import { openEntries } from './entries'
 import { type JoinRequests, maybeOnTrial } from './joinRequests'
 
@@ -149,7 +149,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     const place = membership(userId, organizationId)
     if (!place) return
     const application = last && applications.get(last.applicationId)
-    const lastDay = last && ((application && dayOf(application)) ?? last.date)
+    const lastDay = last && ((application && filedDay(application)) ?? last.date)
     const leavesOn = lastDay && lastDay < last.date ? last.date : undefined
     const isOver = (leavesOn && !isUnderWay(last!)) || undefined
     memberships.change(place.id, { lastDay, leavesOn, isOver })
@@ -187,7 +187,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       apply(record) {
         const { userId, organizationId } = record
         if (!organizationId) return
-        const day = dayOf(record) ?? getFormattedDate()
+        const day = filedDay(record) ?? getFormattedDate()
         const approvers = record.steps
           .filter((step: Step) => !step.isCopy && step.result === passed)
           .map(step => step.userId)

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf, rows } from '~/model/rules/applicationForms'
-import { formatTimestamp } from '~/model/rules/dates'
+import { dayOf } from '~/model/rules/dates'
 import { ended, pending } from '~/model/rules/decisionStates'
 import type { Field, FieldKind, Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
@@ -20,7 +20,7 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
 const idOf = (mobile: string) => office.account(mobile).id
-const day = (from: number) => formatTimestamp(Date.now() + from * 86_400_000)
+const day = (from: number) => dayOf(Date.now() + from * 86_400_000)
 const need = async (who: string, method: string, path: string, body?: object) => {
   const { code, msg, data } = await office.as(who)(method, path, body)
   expect([code, msg], path).toEqual([0, msg])

@@ -1,6 +1,6 @@
 import type { OwnCustom } from '~/model/records/customers'
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { getDate, getFormattedDate } from '~/model/rules/dates'
+import { nowText, getFormattedDate } from '~/model/rules/dates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { plainName } from '~/model/rules/nameSearch'
 import type { Office } from '../../core/office'
@@ -128,7 +128,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       userId: UserId,
       organizationId: OrganizationId,
       typed: Typed,
-      { createTime = getDate() }: { createTime?: string } = {},
+      { createTime = nowText() }: { createTime?: string } = {},
     ) => customers.add({ ...written(typed), userId, organizationId, createTime }),
     change: ({ id, userId }: Stored<Customer>, typed: Typed, changedBy: UserId) =>
       customers.change(id, { ...written(typed), ...(changedBy === userId ? { givenOn: undefined } : {}) }),
@@ -158,7 +158,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
         if (customer.userId === inheritUserId) continue
         const { name, phone, gender, userId: owner } = customer
         customers.change(id, { userId: inheritUserId, givenOn })
-        const heir = { inheritUserId, inheritName, userId, createTime: getDate() }
+        const heir = { inheritUserId, inheritName, userId, createTime: nowText() }
         // To the wrong one: it counts as if they had never had them.
         const wrong = isFollowed && handOvers.first({ customerId: id }, '-id')
         if (wrong) lost.set(owner, (lost.get(owner) ?? 0) + 1)

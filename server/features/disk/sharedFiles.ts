@@ -1,7 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import { diskBodies } from '~/model/bodies/disk'
 import type { GivenId, UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
@@ -39,7 +39,7 @@ export const serveShares = (
         entryId: entry.id,
         userId: user.id,
         organizationId: body.organizationId ? belongs(body.organizationId) : here(),
-        createTime: getDate(),
+        createTime: nowText(),
         members,
         readTimes: {},
         isCancel: 0,
@@ -71,7 +71,7 @@ export const serveShares = (
       if (!share || share.isCancel || !disk.isOpen(share) || !share.members.includes(user.id))
         return refuse('分享已关闭')
       if (!share.readTimes[user.id])
-        shares.change(share.id, { readTimes: { ...share.readTimes, [user.id]: getDate() } })
+        shares.change(share.id, { readTimes: { ...share.readTimes, [user.id]: nowText() } })
     },
     cancelfileShare({ params, user }) {
       shares.change(ownShare(user.id, params.id).id, { isCancel: 1 })

@@ -1,5 +1,5 @@
 import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { spaceTypes } from '~/model/rules/diskTypes'
 import { typeOf } from '../../core/data/fileTypes'
@@ -222,7 +222,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
         isDir: 1,
         name,
         creatorId: userId,
-        createTime: getDate(),
+        createTime: nowText(),
         url: '',
         size: 0,
         contentType: '',
@@ -247,7 +247,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
         isDir: 0,
         name: name || fileName,
         creatorId: userId,
-        createTime: getDate(),
+        createTime: nowText(),
         attachmentId,
         url: files.address({ ...file, secret: false }),
         size,

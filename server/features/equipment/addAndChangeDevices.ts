@@ -2,7 +2,7 @@ import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import type { OrganizationId } from '~/model/records/ids'
 import { byAddress, byTopics, camera, isTopic, kinds } from '~/model/rules/devices'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { encryptionWith } from '../../core/data/encryption'
@@ -122,7 +122,7 @@ export const serveRegistration = ({
       // Back again, with all that it has measured, and in its areas.
       const before = same(device).at(-1)
       if (before) replace(before, device)
-      else devices.add({ ...device, groups: [], createTime: getDate() })
+      else devices.add({ ...device, groups: [], createTime: nowText() })
       changed()
       return done('添加成功')
     },

@@ -12,7 +12,7 @@ import {
   singlePhase,
   waterLevel,
 } from '~/model/rules/devices'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Said } from '../../core/notices/notices'
 import type { Office } from '../../core/office'
@@ -142,7 +142,7 @@ export const openAlarms = (
       ...said,
       content: JSON.stringify(said.content),
       isHandle: 0,
-      createTime: getDate(),
+      createTime: nowText(),
       heard,
     }
     const group = groupOf(alarm)
@@ -270,7 +270,7 @@ export const openAlarms = (
           .join('、')
         if (first)
           tellOf(
-            { ...device, deviceName: device.name, createTime: getDate() },
+            { ...device, deviceName: device.name, createTime: nowText() },
             `另有${news.length}条告警：${first}${news.length > most ? '…' : ''}`,
             // Nobody knows any more what each of them was.
             device.deviceType === fire,
@@ -281,7 +281,7 @@ export const openAlarms = (
     reset(deviceIds: number[], userId: UserId) {
       for (const deviceId of deviceIds) {
         for (const { id } of alarms.find({ deviceId, isHandle: 0 }))
-          alarms.change(id, { isHandle: 1, told: 1, heard: Date.now(), handledBy: userId, handleTime: getDate() })
+          alarms.change(id, { isHandle: 1, told: 1, heard: Date.now(), handledBy: userId, handleTime: nowText() })
         crowded.delete(deviceId)
       }
     },

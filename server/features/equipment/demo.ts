@@ -1,4 +1,4 @@
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import {
   byAddress,
   byTopics,
@@ -100,7 +100,7 @@ export const furnishEquipment = (
             : [heating, waterLevel, startStop].includes(deviceType)
               ? [cellar]
               : [],
-          createTime: getDate(),
+          createTime: nowText(),
           ...(deviceType === waterLevel
             ? { isHaveRule: 1, ruleName: '水位', limits: { waterLevelUpperValue: 240, waterLevelLowerValue: 80 } }
             : {}),

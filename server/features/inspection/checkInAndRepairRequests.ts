@@ -9,7 +9,7 @@ import type {
   PointLog,
   TaskPoint,
 } from '~/model/records/inspection'
-import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { nowText, timestampToDateTimeString } from '~/model/rules/dates'
 import { checkItemsOf, findings } from '~/model/rules/patrolCodes'
 import { hintFor } from '~/model/rules/acceptedCheckIns'
 import { counts, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrolRounds'
@@ -370,7 +370,7 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
         picture: files.taken(body.picture, user.id),
         repairName,
         repairPhone,
-        createTime: getDate(),
+        createTime: nowText(),
       })
       return done('提交成功')
     },

@@ -1,7 +1,7 @@
 import { inspectionApi } from '~/model/api'
 import { inspectionBodies } from '~/model/bodies/inspection'
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { roundsOf } from '~/model/rules/patrolRounds'
 import { units } from '~/model/rules/patrolCodes'
 import type { Asked } from '../../core/requests/http'
@@ -217,7 +217,7 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
       points.add({
         organizationId,
         code: isFree ? before.code : newCode(),
-        createTime: getDate(),
+        createTime: nowText(),
         ...placed(asked.body, asked.user.id),
       })
       return done('添加成功')
@@ -245,7 +245,7 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
     },
     addLine(asked) {
       const organizationId = managed(asked, asked.body.organizationId)
-      routes.add({ organizationId, createTime: getDate(), ...drawn(asked.body, organizationId) })
+      routes.add({ organizationId, createTime: nowText(), ...drawn(asked.body, organizationId) })
       return done('添加成功')
     },
     putLine(asked) {

@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { getDate, readMoment, spokenDay, spokenTime, timestampToDateTimeString } from '~/model/rules/dates'
+import { nowText, timestampToDateTimeString, spokenDay, readMoment, spokenTime } from '~/model/rules/dates'
 import { placeOf, withVisit } from '~/model/rules/acceptedCheckIns'
 import {
   changedBy,
@@ -312,7 +312,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     },
 
     addTask: (task: Omit<Task, 'opens' | 'ends' | 'createTime'>) =>
-      tasks.add({ ...task, createTime: getDate(), ...spanFields(task) }),
+      tasks.add({ ...task, createTime: nowText(), ...spanFields(task) }),
     changeTask(id: number, task: Omit<Task, 'opens' | 'ends' | 'createTime'>) {
       const before = tasks.get(id)!
       const now = Date.now()
@@ -389,7 +389,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         reporterId,
         copyUsers,
         people: [...new Set([...run.people, reporterId])],
-        reportTime: getDate(),
+        reportTime: nowText(),
         taskName: task.name,
         routeName: routes.get(run.routeId ?? task.routeId)!.name,
         pointNames: run.points.map(id => points.get(id)!.name),

@@ -3,7 +3,7 @@ import { materialBodies } from '~/model/bodies/materials'
 import type { UserId } from '~/model/records/ids'
 import type { MaterialDistribution } from '~/model/records/materials'
 import { requisition } from '~/model/rules/applicationTypes'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
@@ -134,7 +134,7 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
         const found = code ? distributions.first({ organizationId: warehousesOf(asked.user.id), code }) : undefined
         if (!found) return refuse('分发记录不存在', codes.notFound)
         if (found.status) refuse('该物资已核销')
-        distributions.change(found.id, { status: 1, updateTime: getDate() })
+        distributions.change(found.id, { status: 1, updateTime: nowText() })
         notices.touch(found.id, found.ownerId)
         for (const { materialId, quantity } of found.materialDistributeDetails) {
           const item = materials.get(materialId)!

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { Taken } from '~/model/records/files'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { kind, type Stored } from '../../core/data/records'
 import type { Office } from '../../core/office'
 import { codes, refuse } from '../../core/refusal'
@@ -95,7 +95,7 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
       name,
       content,
       words,
-      createTime: getDate(),
+      createTime: nowText(),
     })
   }
   /** What wasn't collected goes back into the stock. */
@@ -114,7 +114,7 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
     userId: UserId,
     organizationId: OrganizationId,
     { id: materialId, name, code }: Stored<KeptMaterial>,
-    { quantity, stockType, createTime = getDate() }: { quantity: number; stockType: number; createTime?: string },
+    { quantity, stockType, createTime = nowText() }: { quantity: number; stockType: number; createTime?: string },
   ) =>
     movements.add({
       organizationId,

@@ -2,7 +2,7 @@ import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { InvitationDetail, InvitationRecord } from '~/model/records/meetings'
-import { getDate, readMoment, spokenTime } from '~/model/rules/dates'
+import { nowText, spokenTime, readMoment } from '~/model/rules/dates'
 import { agreed, declined, invitationStates, unanswered } from '~/model/rules/meetingStates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -45,7 +45,7 @@ export const openInvitations = ({
   const find = (id: GivenId) => records.get(id) ?? refuse('会议邀请不存在', codes.notFound)
   const checkOpen = ({ status, endTime }: Invitation) => {
     if (!status) refuse('会议已撤销')
-    if (endTime < getDate()) refuse('会议已结束')
+    if (endTime < nowText()) refuse('会议已结束')
   }
 
   /** Of thousands who are invited only these see who answers: the inviter, and whoever does. */
@@ -77,7 +77,7 @@ export const openInvitations = ({
 
   /** Nobody else can call off what somebody leaves behind, and nobody waits for the answer of who has gone. */
   staff.whenLeaving('meetings to come', ({ userId, organizationId }) => {
-    const toCome = { status: invitationStates.valid, endTime: { from: getDate() } }
+    const toCome = { status: invitationStates.valid, endTime: { from: nowText() } }
     for (const invitation of records.find({ ...toCome, userId, organizationId }))
       end(invitation, `${nameOf(userId)}已离职，会议已取消`, { canWait: true })
     for (const invitation of records.find({ ...toCome, invitees: { has: userId } })) {
@@ -176,7 +176,7 @@ export const serveInvitations = (
       if (!endTime) return refuse('结束时间不能为空')
       if (startTime >= endTime) refuse('开始时间必须小于结束时间')
       // Nobody could answer it, nor call it off.
-      if (endTime < getDate()) refuse('会议时间已过，请重新选择')
+      if (endTime < nowText()) refuse('会议时间已过，请重新选择')
       if (!userBaseVos.length) refuse('会议室邀请人员不能为空')
       staff.refuseGone(
         user.id,

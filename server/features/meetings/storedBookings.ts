@@ -1,5 +1,5 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { getDate, readMoment } from '~/model/rules/dates'
+import { nowText, readMoment } from '~/model/rules/dates'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { pending } from '~/model/rules/decisionStates'
 import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
@@ -153,7 +153,7 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
     return [...known.map(it => (it.userId === userId ? it : { ...it, status: answerOf(it.userId) })), ...added]
   }
 
-  const isOver = ({ meetingEndTime }: Booked) => meetingEndTime <= getDate()
+  const isOver = ({ meetingEndTime }: Booked) => meetingEndTime <= nowText()
 
   const it = {
     rooms,
@@ -241,7 +241,7 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
     tellBookers(roomId: number) {
       const room = rooms.get(roomId)!
       const { organizationId, name } = room
-      for (const booking of between(roomId, getDate(), '9')) {
+      for (const booking of between(roomId, nowText(), '9')) {
         const [event, others] = isClosed(room)
           ? [`${name}已停用，请为会议另选地点`, '会议地点待定']
           : [`${name}恢复使用，会议照常进行`, '会议地点有变更']
@@ -293,7 +293,7 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
 
   /** Whoever leaves the company leaves its meetings. What they booked goes on with somebody who comes, or the room is free again. */
   staff.whenLeaving('booked rooms', ({ userId, organizationId }) => {
-    for (const booking of it.of(userId, { organizationId, meetingEndTime: { from: getDate() } })) {
+    for (const booking of it.of(userId, { organizationId, meetingEndTime: { from: nowText() } })) {
       const rest = without(booking, userId)
       const [heir] = rest.participants
         .filter(it => it.status !== declined && staff.isActive(it.userId))

@@ -3,7 +3,7 @@ import { get, service } from '~/model/api/service'
 import { learningBodies } from '~/model/bodies/learning'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { Chapter, Training as TrainingRow, TrainingDetail } from '~/model/records/learning'
-import { getDate, readMoment, spokenTime } from '~/model/rules/dates'
+import { nowText, spokenTime, readMoment } from '~/model/rules/dates'
 import { closedAt } from '~/model/rules/learnedLessons'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Asked } from '../../core/requests/http'
@@ -95,7 +95,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     createdTime: createTime,
   })
 
-  const statusOf = ({ startTime, endTime }: Training, now = getDate()) => (now < startTime ? 0 : now < endTime ? 1 : 2)
+  const statusOf = ({ startTime, endTime }: Training, now = nowText()) => (now < startTime ? 0 : now < endTime ? 1 : 2)
   const trainingRow = (training: Stored<Training>): TrainingRow => ({
     id: training.id,
     name: training.name,
@@ -161,7 +161,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       asks: false,
       linkId: id,
       organizationId,
-      params: { partyBuildingType, createTime: getDate() },
+      params: { partyBuildingType, createTime: nowText() },
     })
 
   /** One's own training, or one of a branch that one runs. */
@@ -203,7 +203,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     },
     addCourseResources(asked) {
       const { body, user } = asked
-      resources.add({ ...placeOf(asked, body), userId: user.id, createTime: getDate(), ...written(body, user.id) })
+      resources.add({ ...placeOf(asked, body), userId: user.id, createTime: nowText(), ...written(body, user.id) })
       return done('添加成功')
     },
     putCourseResources(asked) {
@@ -265,7 +265,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       const fields = { name, highlights, picture: files.taken(picture, user.id, known?.picture), isRelease }
       const { id } = known
         ? courses.change(known.id, fields)
-        : courses.add({ ...placeOf(asked, body), userId: user.id, createTime: getDate(), ...fields })
+        : courses.add({ ...placeOf(asked, body), userId: user.id, createTime: nowText(), ...fields })
       return done(isRelease ? '发布成功' : '保存成功', { id })
     },
 
@@ -296,7 +296,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       for (let at = sectionIndex; others.has(at); at++) sections.change(others.get(at), { sectionIndex: at + 1 })
       const section = { chapterIndex, sectionIndex, resourceId }
       if (sectionId) sections.change(sectionId, section)
-      else sections.add({ courseId, ...section, createTime: getDate() })
+      else sections.add({ courseId, ...section, createTime: nowText() })
       return done('保存成功')
     },
     delCourseRelationship(asked) {
@@ -318,7 +318,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     addTraining(asked) {
       const place = placeOf(asked, asked.body)
       const { members, training: fields } = planned(asked.body, place)
-      const training = trainings.add({ ...place, userId: asked.user.id, createTime: getDate(), ...fields })
+      const training = trainings.add({ ...place, userId: asked.user.id, createTime: nowText(), ...fields })
       tell(training, learners.set(training.id, members).came)
       return done('添加成功')
     },

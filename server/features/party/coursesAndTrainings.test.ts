@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { partyCourseApi } from '~/model/api'
-import { getDate, readMoment, spokenTime, timestampToDateTimeString } from '~/model/rules/dates'
+import { nowText, spokenTime, readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -252,7 +252,7 @@ test('what members learn counts once, for the courses that their training has', 
     expect((await learn(who, training.id, third.id, waited * 86_400_000)).msg).toBe(msg)
     vi.useRealTimers()
   }
-  expect(getDate() < training.endTime).toBe(true)
+  expect(nowText() < training.endTime).toBe(true)
 })
 
 test('a training’s courses say until when they count, also to a page that stands open since before a change', async () => {

@@ -2,7 +2,7 @@ import { cloudDiskApi } from '~/model/api'
 import { formBodies } from '~/model/bodies/forms'
 import type { FormMember, FormRecord, FormTemplate } from '~/model/records/forms'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { isMissing } from '~/model/rules/formFields'
 import { answered, fieldTypes, type FormQuestion, unfinished } from '~/model/rules/templateFields'
 import { noticeTypes } from '~/model/rules/noticeTypes'
@@ -148,7 +148,7 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
         partyBuildingType,
         organizationId,
         creatorId: asked.user.id,
-        createTime: getDate(),
+        createTime: nowText(),
       })
       return done('创建成功')
     },
@@ -236,7 +236,7 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
         Object.fromEntries(questions.map((question, at) => [at, valueOf(question, body.content[at].value, user.id)])),
       )
       if (answers.some(({ isRequired, value }) => isRequired && isMissing({ kind: 'lines' }, value))) refuse(unfinished)
-      records.add({ templateId, name, questions: answers, userId: user.id, createTime: getDate() })
+      records.add({ templateId, name, questions: answers, userId: user.id, createTime: nowText() })
       notices.settle(templateId, [user.id])
       return done('提交成功')
     },

@@ -1,4 +1,4 @@
-import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { nowText, timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { drawnAsJpeg } from '../../core/data/thumbnails'
 import { pageWith } from '~/server/demo/scannedPage'
@@ -18,7 +18,7 @@ export const furnishLearning = async (
   const [boss, head, tech, planner] = ['陈立远', '林晓雯', '周子昂', '宋嘉宁'].map(
     name => staff.accounts.first({ name })!.id,
   )
-  const made = { organizationId, partyBuildingType: 1, userId: boss, createTime: getDate() }
+  const made = { organizationId, partyBuildingType: 1, userId: boss, createTime: nowText() }
   const receive = async (fileName: string, bytes: Buffer) => {
     const { id } = await files.bring(bytes, { fileName, bizCode: '10501', bizId: '', organizationId, userId: boss })
     return files.taken([{ id }], boss)

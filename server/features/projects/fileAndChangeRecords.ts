@@ -1,5 +1,5 @@
 import type { GivenId, UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { pending, passed } from '~/model/rules/decisionStates'
 import { roles } from '~/model/rules/projectOptions'
 import { targetTypes } from '~/model/rules/noticeTypes'
@@ -210,7 +210,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
         {
           ...fields,
           pmProjectId: project.id,
-          createTime: getDate(),
+          createTime: nowText(),
           userId: asked.user.id,
           organizationId: project.organizationId,
         },
@@ -285,7 +285,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
           proposed,
           drops,
           pmProjectId: project.id,
-          createTime: getDate(),
+          createTime: nowText(),
           userId: asked.user.id,
           organizationId: record.organizationId,
         },

@@ -1,6 +1,6 @@
 import type { Taken } from '~/model/records/files'
 import type { GivenId, UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { passed } from '~/model/rules/decisionStates'
 import { targetTypes } from '~/model/rules/noticeTypes'
 import { finished } from '~/model/rules/projectStages'
@@ -154,7 +154,7 @@ export const rowReports = <T extends object, R extends Row>(
           state: fields.state ?? 0,
           content: fields.content,
           attachments: files.taken(fields.attachments, asked.user.id),
-          createTime: getDate(),
+          createTime: nowText(),
           userId: asked.user.id,
           organizationId: project.organizationId,
         },

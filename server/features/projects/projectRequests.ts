@@ -2,7 +2,7 @@ import { pmProjectApi } from '~/model/api'
 import { projectBodies } from '~/model/bodies/projects'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { PmProject } from '~/model/records/projects'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { passed, rejected } from '~/model/rules/decisionStates'
 import { managerTypes, performanceType, projectTypes, roles, states } from '~/model/rules/projectOptions'
 import type { FeatureContext } from '../../core/featureContext'
@@ -170,7 +170,7 @@ export const serveProjects = ({ office: { staff, files }, serve }: FeatureContex
       const organizationId = asked.here()
       const fields = fieldsOf(asked.body, asked, organizationId)
       chain.file(
-        { ...fields, state: states.begun, createTime: getDate(), userId: asked.user.id, organizationId },
+        { ...fields, state: states.begun, createTime: nowText(), userId: asked.user.id, organizationId },
         projects.approvers(fields),
       )
       return done('提交成功')
@@ -198,7 +198,7 @@ export const serveProjects = ({ office: { staff, files }, serve }: FeatureContex
           content: JSON.stringify(content),
           proposed: fields,
           pmProjectId: project.id,
-          createTime: getDate(),
+          createTime: nowText(),
           userId: user.id,
           organizationId: project.organizationId,
         },

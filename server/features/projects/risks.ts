@@ -2,7 +2,7 @@ import { pmRiskApi } from '~/model/api'
 import { riskBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { riskTypes } from '~/model/rules/riskOptions'
 import type { FeatureContext } from '../../core/featureContext'
@@ -72,7 +72,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
       organizationId: project.organizationId,
       userId: assignUserId,
       trailId: nextId(store),
-      createTime: getDate(),
+      createTime: nowText(),
       userOrganizationId: assignOrganizationId ?? project.organizationId,
     })
     tellHandler(made, risk, by)
@@ -350,7 +350,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
           isSolve: isSolve!,
           description,
           attachments: files.taken(attachmentDtos, asked.user.id),
-          createTime: getDate(),
+          createTime: nowText(),
           userId: asked.user.id,
           organizationId: assignment.organizationId,
         },

@@ -2,7 +2,7 @@ import { reportApi } from '~/model/api'
 import { reportBodies } from '~/model/bodies/reports'
 import type { ReportDayGroup, ReportListItem } from '~/model/records/reports'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { reportKindOf } from '~/model/rules/reportForms'
 import type { FeatureContext } from '../../core/featureContext'
 import { partOf, type Stored, type Where } from '../../core/data/records'
@@ -123,7 +123,7 @@ export const serveLists = (
       if (report?.unread.includes(user.id))
         reports.change(report.id, {
           unread: report.unread.filter(id => id !== user.id),
-          readTimes: { ...report.readTimes, [user.id]: getDate() },
+          readTimes: { ...report.readTimes, [user.id]: nowText() },
         })
       return true
     },

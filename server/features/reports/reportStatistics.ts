@@ -4,7 +4,7 @@ import { get, service } from '~/model/api/service'
 import { reportBodies } from '~/model/bodies/reports'
 import { count, ids, moment } from '~/model/records/wire'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { getDate, readMoment, timestampToDateTimeString } from '~/model/rules/dates'
+import { nowText, timestampToDateTimeString, readMoment } from '~/model/rules/dates'
 import { reportKindOf } from '~/model/rules/reportForms'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -55,10 +55,10 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
       const { startDate, endDate, templateId, brief } = asked.query
       const template = openTemplate(asked, templateId)
       const { named } = peopleAt(staff, template.organizationId)
-      if (startDate && Date.parse(endDate ?? getDate()) - Date.parse(startDate) > longestSpan)
+      if (startDate && Date.parse(endDate ?? nowText()) - Date.parse(startDate) > longestSpan)
         refuse('日期范围过大，请减少天数')
       const periods = startDate
-        ? templates.periodsIn(template, startDate, endDate ?? getDate())
+        ? templates.periodsIn(template, startDate, endDate ?? nowText())
         : [templates.periodAt(template)]
       // People are asked for when one is opened; rules may have changed on its first day.
       if (!brief && periods.length > 2) refuse('日期范围过大，请减少天数')
@@ -123,7 +123,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
             reportType,
             userIds,
             from: firstOf(template, startDate),
-            to: endDate ?? getDate(),
+            to: endDate ?? nowText(),
           },
           asked.user.id,
         )

@@ -1,7 +1,7 @@
 import { reportApi } from '~/model/api'
 import { reportBodies } from '~/model/bodies/reports'
 import type { UserId } from '~/model/records/ids'
-import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { nowText, timestampToDateTimeString, getFormattedDate } from '~/model/rules/dates'
 import { type FieldKind, isFigure } from '~/model/rules/formFields'
 import { ungrouped } from '~/model/rules/moneyText'
 import { performance, performanceRows, reportFields, reportKindOf, reportRefusal } from '~/model/rules/reportForms'
@@ -92,7 +92,7 @@ export const serveWriting = (
         reportType,
         userId,
         ...(userId === user.id ? {} : { correctedBy: user.id }),
-        createTime: getDate(),
+        createTime: nowText(),
         reportDate: getFormattedDate(),
         period: timestampToDateTimeString(period.from),
         reportDateInterval: period.text,
@@ -102,7 +102,7 @@ export const serveWriting = (
         receivers,
         // Who puts right what was written to them has read it.
         unread: others,
-        readTimes: receivers.includes(user.id) ? { [user.id]: getDate() } : {},
+        readTimes: receivers.includes(user.id) ? { [user.id]: nowText() } : {},
       })
       notices.settle(template.id, [userId])
       if (isOn(template, 'ReceiveReportNotifyRecipientimmediately'))

@@ -1,7 +1,7 @@
 import { noticeApi } from '~/model/api'
 import { noticeBodies } from '~/model/bodies/staff'
 import type { OrganizationId, RecordId, UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Store } from '../../core/data/database'
 import type { Asked } from '../../core/requests/http'
@@ -134,7 +134,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
           title,
           authorName,
           content,
-          createTime: getDate(),
+          createTime: nowText(),
           attachments,
           visible,
         })

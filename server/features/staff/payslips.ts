@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { personnelApi } from '~/model/api'
 import { personnelBodies } from '~/model/bodies/staff'
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { nowText, timestampToDateTimeString } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -282,7 +282,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
           const departmentName = staff.departments.get(departmentId)?.name ?? ''
           return { userId, userName: account.name, departmentName }
         })
-        release(nextId(store), released, { title, organizationId, by: asked.user.id, releaseTime: getDate() })
+        release(nextId(store), released, { title, organizationId, by: asked.user.id, releaseTime: nowText() })
         return done(served.size ? `发送成功！另有${served.size}人已收到同名工资条，未重复发送` : '发送成功！')
       },
     },

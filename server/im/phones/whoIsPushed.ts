@@ -4,7 +4,7 @@ import type { MessagePayload } from '~/model/im/content'
 import { summaryOf } from '~/model/im/summary'
 import type { ConversationKey, Say } from '~/model/im/wire'
 import type { UserId } from '~/model/records/ids'
-import { getDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { inTurns } from '../../core/jobs/inTurns'
 import type { Store } from '../../core/data/database'
 import { categories, morning, type Said, type Told } from '../../core/notices/notices'
@@ -148,7 +148,7 @@ export const openPushes = ({ store, push, staff, messageStore, people, groupStor
     /** A notice of the office, to the same people; an alarm to every device. Who works for several companies reads which one it is. */
     notice(receivers: Iterable<UserId>, said: Said, { id, about, isOpen }: Told & { isOpen(userId: UserId): boolean }) {
       // It is told in the morning.
-      if (said.canWait && getDate().slice(11) < morning) return
+      if (said.canWait && nowText().slice(11) < morning) return
       const { alarm, asks, until, typeCode, organizationId } = said
       const where = new URLSearchParams({ typeCode, name: categories[typeCode] })
       if (organizationId) where.set('organizationId', String(organizationId))
