@@ -18,26 +18,21 @@ import type { Customer, HandOver, Customers } from './storedCustomers'
 export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, book: Customers) => {
   const { customers, handOvers, nameOf } = book
 
-  const shown = ({
-    id,
-    name,
-    phone,
-    gender,
-    belongCompany,
-    position,
-    comment,
-    userId,
-  }: Stored<Customer>): OwnCustom => ({
-    id,
-    name,
-    phone,
-    gender,
-    belongCompany,
-    position,
-    comment,
-    ownerName: nameOf(userId),
-    originalUserName: handOvers.first({ customerId: id }, '-id')?.originalUserName,
-  })
+  const shown = (records: readonly Stored<Customer>[]): OwnCustom[] => {
+    const given = handOvers.find({ customerId: records.map(({ id }) => id) }, 'id')
+    const ownedBefore = new Map(given.map(({ customerId, originalUserName }) => [customerId, originalUserName]))
+    return records.map(({ id, name, phone, gender, belongCompany, position, comment, userId }) => ({
+      id,
+      name,
+      phone,
+      gender,
+      belongCompany,
+      position,
+      comment,
+      ownerName: nameOf(userId),
+      originalUserName: ownedBefore.get(id),
+    }))
+  }
   const inherited = ({
     id,
     inheritUserId,
@@ -82,7 +77,7 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
         { organizationId, ...whose, ...(query.name ? { words: { like: plainName(query.name) } } : {}) },
         query.isOffice ? '-userId' : '-id',
       )
-      if (!query.today) return { records: records.map(shown), total }
+      if (!query.today) return { records: shown(records), total }
       const { size, from } = partOf(query, mostOfPage)
       const given = book.given(organizationId, leavers, {
         from: Math.max(0, from - total),
@@ -93,11 +88,12 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
           .named(new Set(given.records.map(({ userId }) => userId)))
           .map(({ userId: id, name, departmentName }) => [id, { id, name, departmentName }]),
       )
-      const taken = (customer: Stored<Customer>) => {
-        const heir = heirs.get(customer.userId)
-        return { ...shown(customer), heir: heir && { ...heir, givenOn: customer.givenOn } }
-      }
-      return { records: [...records.map(shown), ...given.records.map(taken)], total: total + given.total }
+      const taken = shown(given.records).map((it, at) => {
+        const { userId, givenOn } = given.records[at]
+        const heir = heirs.get(userId)
+        return { ...it, heir: heir && { ...heir, givenOn } }
+      })
+      return { records: [...shown(records), ...taken], total: total + given.total }
     },
     queryquantity({ user, here }) {
       const own = { userId: user.id, organizationId: here() }

@@ -48,6 +48,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     'userId organizationId',
     'userId organizationId createTime',
     'userId organizationId words',
+    'organizationId',
     'organizationId userId',
     'organizationId words',
     'organizationId givenOn',
