@@ -169,6 +169,10 @@ export const recordQueries = <T>({ table, indexes, numberOf }: Asked) => {
       const { text, values } = found(where)
       return { text: `SELECT count(*) n ${text}`, values }
     },
+    values(field: string, where?: Where<T>) {
+      const { text, values } = found(where)
+      return { text: `SELECT DISTINCT ${columnOf(field)} value ${text}`, values }
+    },
     sums(by: string[], add: string[], where?: Where<T>) {
       const { text, values } = found(where)
       const fields = [...by, ...add].map(name => `${columnOf(name)} "${name}"`)

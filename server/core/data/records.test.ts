@@ -109,6 +109,7 @@ test('a list is asked whom it has, in step with every change, also of records ol
     records: [{ hours: 4 }],
     total: 3,
   })
+  expect(patrols.values('organizationId', { members: { has: 8 } })).toEqual([1, 2])
   expect(patrols.sums(['organizationId'], ['hours'], { members: { has: 8 } })).toEqual([
     { organizationId: 1, count: 2, hours: 5 },
     { organizationId: 2, count: 1, hours: 4 },

@@ -51,6 +51,8 @@ export interface Kind<T, Key = GivenId> {
   first(where: Where<T>, order?: string): Stored<T> | undefined
   count(where?: Where<T>): number
   page(asked: Asked, where?: Where<T>, order?: string): { records: Stored<T>[]; total: number }
+  /** Each value that occurs in them once: an index that holds the field tells it without reading them. */
+  values<Field extends keyof T & string>(field: Field, where?: Where<T>): T[Field][]
   /** One row for each combination of the `by` fields that occurs: how many records, and the sums of the `add` fields. */
   sums<By extends keyof T & string, Add extends keyof T & string = never>(
     by: By[],
@@ -264,6 +266,14 @@ export const kind = <T extends object, Key = GivenId>(
       const { size, from } = partOf(asked, mostOfPage)
       return { records: select(where, order, { limit: size, offset: from }), total: it.count(where) }
     },
+    values: (field, where) =>
+      cache
+        .read(
+          `values ${field} ${shortOf(where)}`,
+          () => queries.values(field, where),
+          (row: { value: never }) => row,
+        )
+        .map(({ value }) => value),
     sums: (by, add = [], where) =>
       [
         ...cache.read(

@@ -22,7 +22,7 @@ export const serveApplicationLists = (
   const sought = (keyword: string, among: number[], list: Where<Filed>): Where<Filed> => {
     const userId = among.length > 1 ? among : among[0]
     if (!keyword) return { userId }
-    const applicants = among.length ? among : records.sums(['userId'], [], list).map(({ userId }) => userId)
+    const applicants = among.length ? among : records.values('userId', list)
     const people = staff.accounts.some(applicants).flatMap(it => (isFound(it.name, keyword) ? it.id : []))
     if (!applications.some(({ name }) => name.includes(keyword))) return { userId: people }
     return { userId, either: [{ userId: people }, { name: { like: keyword } }] }

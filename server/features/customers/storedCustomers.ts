@@ -51,7 +51,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     'organizationId',
     'organizationId userId',
     'organizationId words',
-    'organizationId givenOn',
+    'organizationId givenOn userId',
   ])
   const deleted = kind<Customer & { customerId: number; deletedBy: number }>(store, 'deleted customer')
   const handOvers = kind<HandOver>(store, 'customer hand-over', [
@@ -116,9 +116,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     waits,
     /** Whose customers wait for somebody else: whoever comes back finds those that nobody has taken over. */
     leavers: (organizationId: OrganizationId) =>
-      customers
-        .sums(['userId'], [], { organizationId })
-        .flatMap(({ userId }) => (staff.membership(userId, organizationId) ? [] : userId)),
+      customers.values('userId', { organizationId }).filter(userId => !staff.membership(userId, organizationId)),
     /** What may have gone to the wrong one, and can still be given to another; the last ones first. */
     given(organizationId: OrganizationId, leavers: UserId[], { from, size }: { from: number; size: number }) {
       const where = { organizationId, givenOn: { from: '0' }, userId: { but: leavers } }

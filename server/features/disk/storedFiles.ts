@@ -98,8 +98,8 @@ export const openDisk = ({ store, staff, files }: Office) => {
   const pathOf = (entry: Stored<Entry>) => [...entry.path.map(id => entries.get(id)!), entry]
   const isSharedWith = (userId: UserId, entry: Stored<Entry>) =>
     shares
-      .sums(['userId'], [], { entryId: entry.id, isCancel: 0, members: { has: userId } })
-      .some(share => disk.right(share.userId, entry, false) > 0)
+      .values('userId', { entryId: entry.id, isCancel: 0, members: { has: userId } })
+      .some(sharer => disk.right(sharer, entry, false) > 0)
   const managerOf = ({ organizationId }: Space) =>
     [...staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER'), ...staff.deciders(organizationId).userIds][0]
   const closedIn = ({ id }: Stored<Space>) => entries.find({ spaceId: id, isClosed: 1, removed: null })
@@ -264,9 +264,9 @@ export const openDisk = ({ store, staff, files }: Office) => {
     /** With all that lies below it. What others have put there isn't one's own to remove, unless the space is. */
     remove(userId: UserId, entry: Stored<Entry>) {
       const { id, spaceId, isDir } = entry
-      const creators = isDir ? entries.sums(['creatorId'], [], { path: { has: id }, removed: null }) : []
+      const creators = isDir ? entries.values('creatorId', { path: { has: id }, removed: null }) : []
       const isForeign =
-        disk.rightIn(userId, spaces.get(spaceId)!) < 3 && creators.some(({ creatorId }) => creatorId !== userId)
+        disk.rightIn(userId, spaces.get(spaceId)!) < 3 && creators.some(creatorId => creatorId !== userId)
       if (isForeign) refuse('文件夹内有他人的文件，无法移除')
       takeAway(spaceId, { id })
       if (isDir) takeAway(spaceId, { path: { has: id } })

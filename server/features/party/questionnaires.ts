@@ -67,13 +67,7 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
     }
   }
   /** Whoever has answered stays among them, also when they are asked no more or have left. */
-  const senders = (templateId: number) =>
-    new Set(
-      store
-        .query<number>(`SELECT DISTINCT data ->> 'userId' FROM ${records.table} WHERE data ->> 'templateId' = ?`)
-        .pluck()
-        .all(templateId),
-    )
+  const senders = (templateId: number) => new Set(records.values('userId', { templateId }))
   const rowOf = ({ id, name, questions, creatorId, createTime }: Stored<Template>): FormTemplate => ({
     id,
     name,
@@ -164,7 +158,7 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
       const { type = 1, partyBuildingType = first } = query
       const organizationId = managed(asked, partyBuildingType, query.organizationId)
       const place = { organizationId, partyBuildingType, type }
-      const creators = templates.sums(['creatorId'], [], place).map(({ creatorId }) => creatorId)
+      const creators = templates.values('creatorId', place)
       const creatorId = creators.filter(id => id === user.id || !manages(id, organizationId, partyBuildingType))
       const { records: found, total } = templates.page(query, { ...place, creatorId }, '-id')
       const { present } = peopleOf({ organizationId })
@@ -178,7 +172,7 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
     getFormTemplateMember({ query, user, here, belongs }) {
       const { type = 1, partyBuildingType = first } = query
       const organizationId = query.organizationId ? belongs(query.organizationId) : here()
-      const sent = new Set(records.sums(['templateId'], [], { userId: user.id }).map(({ templateId }) => templateId))
+      const sent = new Set(records.values('templateId', { userId: user.id }))
       const asked = templates.find({ id: fillers.recordsOf(user.id), organizationId, partyBuildingType, type }, '-id')
       const { records: found, total } = pageOf(
         [...asked.filter(({ id }) => !sent.has(id)), ...asked.filter(({ id }) => sent.has(id))],

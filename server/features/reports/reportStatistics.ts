@@ -95,12 +95,12 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
       )
       const others = staff.accounts.ids({}).filter(userId => follows(userId) && !here.has(userId))
       const template = templates.ofType(organizationId, reportType)
-      const authors = reports.sums(['userId'], [], {
+      const authors = reports.values('userId', {
         userId: others,
         reportTemplateId: template.id,
         period: { from: firstOf(template, startDate), to },
       })
-      return authors.map(({ userId }) => ({ userId, name: personOf(userId).name }))
+      return authors.map(userId => ({ userId, name: personOf(userId).name }))
     },
   })
 

@@ -124,9 +124,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
         const organizationId = here()
         const { title, authorName, content, visibleUserIds, annexs } = body
         const attachments = kept.taken(annexs, user.id)
-        const colleagues = new Set(
-          staff.memberships.sums(['userId'], [], { organizationId }).map(({ userId }) => userId),
-        )
+        const colleagues = new Set(staff.memberships.values('userId', { organizationId }))
         const visible = visibleUserIds.filter(id => colleagues.has(id))
         const made = bulletins.add({
           organizationId,
