@@ -43,10 +43,10 @@ export const limitLeave = (
   const round = (amount: number) => Math.round(amount * 10) / 10
   staff.leaveTaken = (userIds, organizationId, year) => {
     const filed = new Map<UserId, Filed[]>()
-    // By these alone: asked for leave, too, the database would go through everybody's.
-    for (const application of applications.find({ userId: userIds, organizationId })) {
-      const { userId, applicationType, status } = application
-      if (applicationType !== leave || ![pending, passed].includes(status)) continue
+    // As one of several ways no index leads to leave: the database would go through everybody's.
+    const isTaken = { applicationType: leave, status: [pending, passed] }
+    for (const application of applications.find({ userId: userIds, organizationId, either: [isTaken] })) {
+      const { userId } = application
       const [from, to] = ['startDate', 'endDate'].map(code =>
         new Date(Number(paramOf(application, code))).getFullYear(),
       )
