@@ -301,9 +301,10 @@ export const openNotices = (
       changed(new Set(gone.map(({ userId }) => userId)))
     })
 
-  /** Found by what they tell of, which few notices share, not through all that these people hold. */
+  /** Found by what they tell of and by whose they are: some subjects have thousands of readers, and some readers hold thousands. */
   const ofSubject = (same: string) =>
-    `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
+    `(n.userId, n.id) IN (SELECT userId, id FROM notice INDEXED BY notice_by_text
+      WHERE text IN (SELECT id FROM notice_text WHERE ${same}) AND userId IN (SELECT value FROM json_each(?)))`
 
   const deliver = resumableWork(
     'a notice to many',

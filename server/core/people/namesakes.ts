@@ -14,8 +14,8 @@ interface Parts {
   accounts: Kind<Account, Given<UserId>>
   organizations: { get(id: OrganizationId): { name: string } | undefined }
   departments: Pick<Kind<object>, 'version'> & { nameOf(id: DepartmentId | null): string }
-  memberships: Pick<Kind<Membership>, 'find' | 'version'>
-  left: Pick<Kind<Membership>, 'find' | 'version'>
+  memberships: Pick<Kind<Membership>, 'find' | 'values' | 'version'>
+  left: Pick<Kind<Membership>, 'find' | 'values' | 'version'>
 }
 
 const tailOf = ({ mobile, formerMobile = '' }: Placed['account']) => `尾号${(mobile || formerMobile).slice(-4)}`
@@ -81,6 +81,16 @@ export const openNamesakes = ({ store, accounts, organizations, departments, mem
     return account && placeOf(account, at)
   }
 
+  /** All of whom `placeOfNamesake` tells something in a company; lists of thousands ask for each of their rows. */
+  const namesakesIn = (organizationId: OrganizationId) =>
+    keep(`in ${organizationId}`, () => {
+      const ever = new Set([memberships, left].flatMap(places => places.values('userId', { organizationId })))
+      const [once, twice] = [new Set<string>(), new Set<string>()]
+      const all = accounts.some([...ever])
+      for (const { name } of all) (once.has(name) ? twice : once).add(name)
+      return new Set(all.flatMap(({ id, name }) => (twice.has(name) ? id : [])))
+    })
+
   /** The same for lists of all companies: who bears the name of somebody elsewhere is told apart by their company. */
   const placeAmongAll = (account: Stored<Account>) => {
     const told = placeOf(account)
@@ -93,6 +103,7 @@ export const openNamesakes = ({ store, accounts, organizations, departments, mem
   return {
     placeNames,
     placeOfNamesake,
+    isNamesake: (userId: UserId, at: OrganizationId): true | undefined => namesakesIn(at).has(userId) || undefined,
     placeAmongAll,
     /** For where a name stands alone. */
     nameOf: (userId: UserId) => placedName(accounts.get(userId)?.name ?? '', placeOfNamesake(userId)),

@@ -35,20 +35,20 @@ const person = ({ account, ...member }: Employee, path: string, isNamesake?: tru
 })
 
 const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
-  const { accounts, departments, memberships, organizations, people, placeNames, placeOfNamesake } = office.staff
+  const { accounts, departments, memberships, organizations, people, placeNames, isNamesake } = office.staff
 
   /** The book is read far more often than it changes. */
   const keep = derivedCache(accounts, departments, memberships, organizations)
-
-  const isNamesake = ({ userId, organizationId }: Employee) =>
-    placeOfNamesake(userId, organizationId) === undefined ? undefined : true
 
   const read = (organizationId: OrganizationId) =>
     keep(`${organizationId}`, () => {
       const all = new Map(departments.find({ organizationId }).map(department => [department.id, department]))
       const staff = people(organizationId)
       const placeName = placeNames(staff, id => pathOf(all, id))
-      return { all, staff: staff.map(member => person(member, placeName(member), isNamesake(member))) }
+      return {
+        all,
+        staff: staff.map(member => person(member, placeName(member), isNamesake(member.userId, organizationId))),
+      }
     })
 
   return {
@@ -101,7 +101,7 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
             mobile,
             imId,
             departmentName: placeName(member),
-            isNamesake: isNamesake(member),
+            isNamesake: isNamesake(member.userId, organizationId),
             organizationName,
             type,
           })

@@ -128,7 +128,7 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
         name,
         avatar,
         path: departmentName,
-        isNamesake: staff.placeOfNamesake(userId, company.id) === undefined ? undefined : true,
+        isNamesake: staff.isNamesake(userId, company.id),
         organizationId: company.id,
       }))
     },
