@@ -181,6 +181,8 @@ export const openNotices = (
             UPDATE notice SET counts = min(counts, waits) WHERE counts AND waits;
             CREATE INDEX notice_counted ON notice(userId, organizationId, counts) WHERE unread AND counts`,
     },
+    // Of thousands who were told of something few have to do anything.
+    { name: 'notices that wait, by what they say', run: 'CREATE INDEX notice_waits ON notice(text) WHERE waits' },
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
@@ -302,9 +304,10 @@ export const openNotices = (
     })
 
   /** Found by what they tell of and by whose they are: some subjects have thousands of readers, and some readers hold thousands. */
-  const ofSubject = (same: string) =>
-    `(n.userId, n.id) IN (SELECT userId, id FROM notice INDEXED BY notice_by_text
-      WHERE text IN (SELECT id FROM notice_text WHERE ${same}) AND userId IN (SELECT value FROM json_each(?)))`
+  const ofSubject = (same: string, { ifWaiting = false } = {}) =>
+    `(n.userId, n.id) IN (SELECT userId, id FROM notice INDEXED BY ${ifWaiting ? 'notice_waits' : 'notice_by_text'}
+      WHERE text IN (SELECT id FROM notice_text WHERE ${same}) AND userId IN (SELECT value FROM json_each(?))
+        ${ifWaiting ? 'AND waits' : ''})`
 
   const deliver = resumableWork(
     'a notice to many',
@@ -446,10 +449,8 @@ export const openNotices = (
 
     /** What it asked of these is done, or somebody else's matter: it counts as read. */
     settle(linkId: RecordId, userIds: UserId[] = holders(linkId)) {
-      query(`UPDATE notice AS n SET unread = 0, waits = 0 WHERE ${ofSubject('linkId = ?')} AND waits`).run(
-        linkId,
-        JSON.stringify(userIds),
-      )
+      const waiting = ofSubject('linkId = ?', { ifWaiting: true })
+      query(`UPDATE notice AS n SET unread = 0, waits = 0 WHERE ${waiting}`).run(linkId, JSON.stringify(userIds))
       changed(userIds)
     },
 

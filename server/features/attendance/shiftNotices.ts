@@ -19,7 +19,7 @@ const horizon = 28
 const farthest = 366
 /** What doesn't fit into the name of a notice is listed below it. */
 const mostNamed = 5
-const portion = 20
+const portion = 10
 
 /** Shifts by their dates. */
 type Plan = Record<string, number>

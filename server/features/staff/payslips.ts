@@ -155,7 +155,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
   /** Names as they were when it was pressed, and the figures of now. */
   const release = office.resumableWork(
     'payslips',
-    50,
+    25,
     (
       people: Pick<Released, 'userId' | 'userName' | 'departmentName'>[],
       about: Pick<Released, 'title' | 'organizationId' | 'by' | 'releaseTime'>,
@@ -189,7 +189,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
         const everybody = payees(organizationId)
         const placeName = staff.placeNames(everybody)
         const wanted = everybody.filter(({ userId }) => !one || userId === one)
-        return inTurns('everybody’s pay', wanted, 250, some => {
+        return inTurns('everybody’s pay', wanted, 200, some => {
           const userIds = some.map(({ userId }) => userId)
           const known = new Map(drafts.find({ organizationId, userId: userIds }).map(draft => [draft.userId, draft]))
           const last = new Map(
