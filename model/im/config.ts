@@ -1,4 +1,4 @@
-import { QRCodePrefix } from './constants'
+import { QRCodePrefix } from './qrCodePrefix'
 import { fileTransferId } from './wire'
 
 /** Drawn here, so that they show without the network too. */

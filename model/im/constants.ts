@@ -1,5 +1,8 @@
 /** Numbers and names that app, engine and message service share. */
 
+// A login form needs these alone.
+export { QRCodePrefix } from './qrCodePrefix'
+
 export const EventType = {
   SendMessage: 'sendMsg',
   ReceiveMessage: 'receiveMsg',
@@ -112,16 +115,6 @@ export const friendAliasScope = 1001
 
 export const UserSearchType = { General: 0, NameOrMobile: 1, Name: 2, Mobile: 3 } as const
 export const SecretChatState = { Starting: 0, Accepting: 1, Established: 2, Canceled: 3 } as const
-
-export const QRCodePrefix = {
-  QR_CODE_PREFIX_PC_SESSION: 'quillonchat://pcsession/',
-  QR_CODE_PREFIX_USER: 'quillonchat://user/',
-  QR_CODE_PREFIX_GROUP: 'quillonchat://group/',
-  QR_CODE_PREFIX_CHANNEL: 'quillonchat://channel/',
-  QR_CODE_PREFIX_CONFERENCE: 'quillonchat://conference/',
-  buildConferenceLink: (conferenceId: string, password?: string) =>
-    `${QRCodePrefix.QR_CODE_PREFIX_CONFERENCE}${conferenceId}${password ? `/?pwd=${password}` : ''}`,
-}
 
 export const MessageStatus = {
   All: -1,
