@@ -22,7 +22,7 @@ const imId = ({ id }: Person) => `u${id}`
 const come = (group: Group, more: Person[]) =>
   group.members.push(...more.sort((one, other) => (imId(one) < imId(other) ? -1 : 1)))
 
-/** Who leaves their last company leaves every group; who leaves one of several, those in which all others work for it, and for none that stays. */
+/** Who leaves their last company leaves every group; who leaves one of several, those that were its own, and those in which nobody works with them any more. */
 const settle = (book: Book) => {
   const { town, groups } = book
   const gone = town.world.office.staff.left
@@ -36,12 +36,6 @@ const settle = (book: Book) => {
     .sort((one, other) => one.id - other.id)
   const neverCame = town.neverCame.slice(book.seenNeverCame)
   if (!gone.length && !neverCame.length) return book
-  const left = new Set(
-    town.world.office.staff.left
-      .find()
-      .filter(({ id }) => id <= book.seen)
-      .map(({ userId, organizationId }) => `${userId} ${organizationId}`),
-  )
   book.seen = gone.at(-1)?.id ?? book.seen
   book.seenNeverCame = town.neverCame.length
   const works = new Map<Person, Company[]>(town.people.map(person => [person, [...town.listedIn(person)]]))
@@ -50,14 +44,15 @@ const settle = (book: Book) => {
   for (const { person, company } of all) {
     const stays = works.get(person)!.filter(other => other !== company)
     works.set(person, stays)
-    left.add(`${person.id} ${company.id}`)
-    const isOpen = (home: Company) => stays.includes(home) || !left.has(`${person.id} ${home.id}`)
     for (const group of groups) {
       const others = group.members.filter(member => member !== person)
       if (others.length === group.members.length) continue
       const isOwn = group.owner === person
-      const homes = town.companies.filter(home => others.every(other => works.get(other)!.includes(home)))
-      if (stays.length && (!homes.length || !others.length || homes.some(isOpen))) continue
+      const whose = (home: Company) => others.map(other => works.get(other)!.includes(home))
+      const shared = town.companies.filter(home => whose(home).every(Boolean))
+      const homes = shared.length || isOwn ? shared : town.companies.filter(home => whose(home).some(Boolean))
+      if (stays.length && (!others.length || !homes.includes(company) || homes.some(home => stays.includes(home))))
+        continue
       group.members = others
       if (isOwn) group.owner = others.find(town.isHere) ?? others[0]
     }
