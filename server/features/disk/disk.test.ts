@@ -412,3 +412,25 @@ test('hundreds of colleagues come into a space at once, and of them nobody who h
     msg: '所选人员已不在组织机构中，请重新选择',
   })
 })
+
+test('whom a colleague asks in again, into a company that they had left, stays when they leave yet another one', async () => {
+  const { staff } = office.office
+  const { id: _, ...place } = staff.memberships.first({ userId: idOf(member) })!
+  const [one, another, third] = ['旧东家', '新东家', '兼职'].map(
+    name => staff.organizations.add({ name, parentId: null }).id,
+  )
+  const person = (mobile: string, ...companies: number[]) => {
+    const { id: userId } = staff.addAccount({ mobile })
+    for (const organizationId of companies) staff.memberships.add({ ...place, userId, organizationId })
+    return mobile
+  }
+  const host = person('15200000001', one, another)
+  const guest = person('15200000002', one, another, third)
+  const leave = (company: number) => staff.memberships.remove(staff.membership(idOf(guest), company)!.id)
+  leave(one)
+  const space = await spaceOf(host, '交接资料', guest)
+  leave(third)
+  expect((await office.ask(guest, () => cloudDiskApi.getSpaceDetail(space))).code).toBe(0)
+  leave(another)
+  expect((await office.ask(host, () => cloudDiskApi.getSpaceDetail(space))).data.members).toHaveLength(1)
+})

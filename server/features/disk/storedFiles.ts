@@ -300,16 +300,19 @@ export const openDisk = ({ store, staff, files }: Office) => {
 
     /** Nobody stays in the spaces of a company that they leave. Answers what has come to whom. */
     leave({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
+      // A company that they had left before may have asked them in again: there they are a guest.
+      const isOpen = (here: OrganizationId, hostId: UserId) =>
+        staff.isOpenTo(userId, here, hostId) || (here !== organizationId && staff.isOpenTo(userId, null, hostId))
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null })) {
-        if (staff.isOpenTo(userId, space.organizationId, space.ownerId)) continue
+        if (isOpen(space.organizationId, space.ownerId)) continue
         const heir = space.ownerId === userId ? heirOf(space) : space.ownerId
         if (heir !== space.ownerId) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
         disk.expel(space, [userId], heir)
       }
       shares.changeAll({ userId, organizationId, isCancel: 0 }, { isCancel: 1 })
       for (const share of shares.find({ members: { has: userId }, isCancel: 0 }))
-        if (!staff.isOpenTo(userId, share.organizationId, share.userId))
+        if (!isOpen(share.organizationId, share.userId))
           shares.change(share.id, { members: share.members.filter(id => id !== userId) })
       return inherited
     },
