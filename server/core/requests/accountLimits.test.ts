@@ -2,6 +2,8 @@ import { Readable } from 'node:stream'
 import { afterEach, expect, test, vi } from 'vitest'
 import { attendanceApi, meetingApi, noticeApi } from '~/model/api'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
+import { clockRule } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
 import { openAccountLimits, shares } from './accountLimits'
 
@@ -11,7 +13,7 @@ const [stranger, employee] = [1, 2]
 const open = () =>
   openAccountLimits(
     { worksHere: userId => userId === employee, accounts: { get: () => undefined } },
-    { changes: () => 0 },
+    { changes: () => 0, atomic: work => work() },
   )
 
 test('whoever has written the day’s measure waits for the next day; at work nobody comes there', () => {
@@ -99,11 +101,16 @@ test('whoever comes to any limit is named once a day, and clocks in all the same
     ),
   )
 
-  // What is ordered for thousands counts for each of them.
+  // What is ordered for thousands counts for each of them, also where it follows at the end of the transaction.
   Object.assign(shares.employee, before)
   const writes = vi.spyOn(accountLimits, 'writes')
-  await invite('13800000001', 20)
-  expect(writes.mock.calls.filter(([who]) => who === idOf('13800000001')).map(([, bytes]) => bytes)).toContain(10_000)
+  const boss = '13800000001'
+  const counted = () => writes.mock.calls.splice(0).flatMap(([who, bytes]) => (who === idOf(boss) ? bytes : []))
+  await invite(boss, 20)
+  expect(counted()).toContain(10_000)
+  const early = clockRule('早班', [{ objectType: nodeTypes.person, objectId: idOf(mobiles[0]) }])
+  expect((await office.ask(boss, () => attendanceApi.addRule(early as never))).code).toBe(0)
+  expect(counted(), 'who is to come at other hours hears of it').toContain(500)
   vi.restoreAllMocks()
   await office.close()
 })

@@ -42,7 +42,7 @@ interface Asker {
 
 export const openAccountLimits = (
   { worksHere, accounts }: Pick<Staff, 'worksHere'> & { accounts: Pick<Staff['accounts'], 'get'> },
-  store: Pick<Store, 'changes'>,
+  store: Pick<Store, 'atomic' | 'changes'>,
 ) => {
   const kindOf = (userId: UserId) => (worksHere(userId) ? 'employee' : 'stranger')
 
@@ -96,14 +96,16 @@ export const openAccountLimits = (
         )
       if (sum > most && !always) refuse('今日提交的内容过多，请明天再试')
     },
-    /** Answers a request; what it changes and orders counts for whoever asks. */
+    /** Answers a request in one transaction; what it changes and orders, also at its end, counts for whoever asks. */
     answers<T>(by: Asker, answer: () => T): T {
-      const before = store.changes()
       asker = by
       try {
-        const result = answer()
-        if (store.changes() > before) it.writes(by.userId, eachChange, by.always)
-        return result
+        return store.atomic(() => {
+          const before = store.changes()
+          const result = answer()
+          if (store.changes() > before) it.writes(by.userId, eachChange, by.always)
+          return result
+        })
       } finally {
         asker = undefined
       }

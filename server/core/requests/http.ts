@@ -190,13 +190,10 @@ export const server = (app: FastifyInstance, office: Office) => ({
           }
           const run = () => {
             if (handler.slow) return handler.run(asked)
-            return line.method === 'GET' && !handler.writes
-              ? office.store.asked(() => handler.run(asked))
-              : office.atomic(() =>
-                  handler.open
-                    ? write()
-                    : office.accountLimits.answers({ userId: asked.user.id, always: !!handler.always }, write),
-                )
+            if (line.method === 'GET' && !handler.writes) return office.store.asked(() => handler.run(asked))
+            return handler.open
+              ? office.atomic(write)
+              : office.accountLimits.answers({ userId: asked.user.id, always: !!handler.always }, write)
           }
           const isRead = line.method === 'GET' && !handler.open
           const question = press || (isRead && `${asked.user.id} ${request.headers.id} ${request.url}`)
