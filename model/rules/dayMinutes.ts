@@ -11,6 +11,9 @@ export const minutesOf = (time: string) => {
 const wholeDays = new Map<string, number | undefined>()
 /** When a day begins; undefined where the clocks are changed on it or the next one. */
 const beginningOf = (date: string) => {
+  // Phones travel.
+  const known = new Date(wholeDays.get(date) ?? NaN)
+  if (known.getHours() || known.getMinutes()) wholeDays.clear()
   if (!wholeDays.has(date)) {
     if (wholeDays.size > 2000) wholeDays.clear()
     const at = readMoment(date)
