@@ -59,6 +59,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     'inheritUserId organizationId',
     'customerId',
   ])
+  const { nameOf } = staff
   store.steps([
     {
       name: 'customers by plain names',
@@ -66,9 +67,6 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
         for (const customer of customers.find()) customers.change(customer.id, { words: wordsOf(customer) })
       },
     },
-  ])
-  const { nameOf } = staff
-  store.steps([
     {
       name: 'customers that went to the wrong one',
       // Who had them for longer may have changed them since.
