@@ -23,7 +23,7 @@ export interface Store {
   after(tell: () => void): void
   /** Once at the end of the transaction under way, still a part of it: what follows from all that it has changed. */
   lastly(name: string, work: () => void): void
-  /** The same for work that waits for something, such as a file: for the start, while nobody else writes. */
+  /** Like `atomic`, for work that waits for something, such as a file: for the start, while nobody else writes. */
   whole(work: () => unknown): Promise<void>
   /** One of many in a transaction: what fails is undone alone, with what it left for `after`, and told to the operator as `what`. */
   attempt(what: string, work: () => unknown): boolean
