@@ -8,17 +8,23 @@ import type { Account } from '../../core/people/staff'
 import { carryOutOnce } from './operatorsOrders'
 
 type Move = NonNullable<Settings['moved']>[number]
+const recently = 90 * 86_400_000
 
 /** Gives accounts the numbers that the operator has written down for them. */
 export const moveAccounts = (office: Office, moves: Move[] = []) => {
-  const { accounts, memberships, endPlace, lastAtWork } = office.staff
+  const { accounts, memberships, membership, endPlace, lastAtWork } = office.staff
   const applications = kind<{ userId: number }>(office.store, 'application')
 
   /** Who joined with their new number before anybody wrote it down: with that account they have done nothing yet. */
   const isSecondOf = (meant: Stored<Account>, { id, name }: Stored<Account>) =>
     plainName(name) === plainName(meant.name) &&
     !applications.first({ userId: id }) &&
-    !memberships.find({ userId: id }).some(({ organizationId }) => lastAtWork(id, organizationId).press)
+    memberships
+      .find({ userId: id })
+      .every(
+        ({ organizationId, joined, roles, heads }) =>
+          joined > Date.now() - recently && !roles.length && !heads?.length && !lastAtWork(id, organizationId).press,
+      )
 
   // Also who leaves at midnight.
   const worksHere = (userId: UserId) => !!memberships.first({ userId })
@@ -39,7 +45,11 @@ export const moveAccounts = (office: Office, moves: Move[] = []) => {
     if (taken && worksHere(taken.id) && !isSecond)
       return `${taken.name} works here with the number ${to}, and ${meant.name} has had ${from}`
     if (taken) {
-      for (const place of memberships.find({ userId: taken.id })) endPlace(place, { hasWorked: false })
+      for (const place of memberships.find({ userId: taken.id })) {
+        endPlace(place, { hasWorked: false })
+        // They may have left it before, and come back.
+        if (!membership(meant.id, place.organizationId)) memberships.add({ ...place, userId: meant.id })
+      }
       changeNumber(office, taken.id)
       // Nobody comes back to it.
       if (isSecond) accounts.change(taken.id, { formerMobile: undefined })
