@@ -34,7 +34,7 @@ export default (context: FeatureContext) => {
 
   files.readers.push((userId, id) => {
     const record = records.get(id)
-    return record && chain.maySee(record, userId)
+    return record && shown.mayRead(record, userId)
   })
 
   serveDecisions(context, chain, shown)

@@ -33,13 +33,14 @@ export const openShownApplications = ({ staff, applicationEffects }: Office, cha
     }
   }
 
+  /** Who may take it back has to read it first. */
+  const mayRead = (record: Stored<Filed>, userId: UserId) =>
+    chain.maySee(record, userId) || applicationEffects.mayRecall(record, userId)
   const open = ({ user }: Pick<Asked, 'user'>, id: GivenId) => {
     const record = chain.records.get(id) ?? refuse('申请不存在', codes.notFound)
-    // Who may take it back has to read it first.
-    const isOpen = chain.maySee(record, user.id) || applicationEffects.mayRecall(record, user.id)
-    return isOpen ? record : refuse('权限不足', codes.noRight)
+    return mayRead(record, user.id) ? record : refuse('权限不足', codes.noRight)
   }
 
-  return { shown, open }
+  return { shown, mayRead, open }
 }
 export type ShownApplications = ReturnType<typeof openShownApplications>
