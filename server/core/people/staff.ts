@@ -177,6 +177,10 @@ export const openStaff = (store: Store) => {
 
   /** Where somebody is at work: what waits for midnight to end is closed to them already. */
   const openPlaces = (userId: UserId) => memberships.find({ userId }).filter(({ isOver }) => !isOver)
+  const openPlace = (userId: UserId, organizationId: OrganizationId) => {
+    const place = membership(userId, organizationId)
+    return place?.isOver ? undefined : place
+  }
 
   /** The roles that hold in this organization; those of a super administrator hold everywhere. */
   const rolesOf = (userId: UserId, organizationId?: OrganizationId, own = openPlaces(userId)): string[] => {
@@ -188,8 +192,8 @@ export const openStaff = (store: Store) => {
 
   /** Holders of one of these roles, in the organization or anywhere. */
   const holders = (organizationId: OrganizationId | undefined, ...roles: string[]): UserId[] => {
-    const found = memberships.find({ organizationId, roles: { has: roles } }).map(({ userId }) => userId)
-    return [...new Set(found)].filter(isActive)
+    const found = memberships.find({ organizationId, roles: { has: roles } }).filter(({ isOver }) => !isOver)
+    return [...new Set(found.map(({ userId }) => userId))].filter(isActive)
   }
 
   interface Deciders {
@@ -262,7 +266,7 @@ export const openStaff = (store: Store) => {
 
   /** The departments that somebody heads, with all below, also those that are gone: their days were. */
   const headed = (userId: UserId, organizationId: OrganizationId) => {
-    const heads = membership(userId, organizationId)?.heads ?? []
+    const heads = openPlace(userId, organizationId)?.heads ?? []
     const isBelow = (id: number): boolean => {
       const found = heads.length ? (departments.get(id) ?? dissolved.first({ departmentId: id })) : undefined
       return !!found?.parentId && (heads.includes(id) || isBelow(found.parentId))
@@ -493,7 +497,7 @@ export const openStaff = (store: Store) => {
     runs(userId: UserId, organizationId: OrganizationId) {
       // Asked for thousands: their places are at hand, all that one of them holds elsewhere would be a question for each.
       const manages =
-        membership(userId, organizationId)?.roles.some(role => managers.includes(role)) ||
+        openPlace(userId, organizationId)?.roles.some(role => managers.includes(role)) ||
         memberships.find({ roles: { has: superAdmin } }).some(place => place.userId === userId) ||
         deciders(organizationId).userIds.includes(userId)
       const heads = headed(userId, organizationId)

@@ -19,8 +19,10 @@ export interface Change {
   /** An entry to which somebody agreed who may let people in; they may hold another post on its day. */
   isGranted?: boolean
   /** An entry of somebody who works for another company: nobody takes them from there unasked. */
-  offeredTo?: number
+  offeredTo?: UserId
   offeredUntil?: string
+  /** They have asked to join: it waits for its day alone. */
+  isAccepted?: boolean
   /** Whom an entry has let in; those of earlier versions don't say it. */
   entered?: UserId
   /** The departure that it put off, or brought forward: it holds again if this one is taken back. */

@@ -1,4 +1,4 @@
-import type { UserId } from '~/model/records/ids'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { entry } from '~/model/rules/applicationTypes'
 import { readMoment, getFormattedDate, dayOf, formatDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
@@ -78,17 +78,21 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     const offeredUntil = dayAfter(date > getFormattedDate() ? date : getFormattedDate(), patience)
     changes.change(id, { isGranted: true, offeredTo, offeredUntil })
     const { name: companyName } = staff.organizations.get(organizationId)!
-    notices.send([offeredTo], {
-      typeCode: 'NOTICE',
-      name: `${companyName}已同意您入职，提交加入申请后生效`,
-      asks: true,
-      canWait: true,
-      until: readMoment(`${offeredUntil} 23:59:59`).getTime(),
-      linkId: id,
-      params: { isOffer: true, companyName, createTime: Date.now() },
-    })
+    notices.send(
+      [offeredTo],
+      {
+        typeCode: 'NOTICE',
+        name: `${companyName}已同意您入职，提交加入申请后生效`,
+        asks: true,
+        canWait: true,
+        until: readMoment(`${offeredUntil} 23:59:59`).getTime(),
+        linkId: id,
+        params: { isOffer: true, companyName, createTime: Date.now() },
+      },
+      true,
+    )
   }
-  const isOffered = ({ offeredUntil = '' }: Change) => offeredUntil >= getFormattedDate()
+  const isOffered = ({ entered, offeredUntil = '' }: Change) => !entered && offeredUntil >= getFormattedDate()
 
   const placeIn = (application: Filed, firstDay: string) => ({
     departmentId: departmentIn(application, 'department') ?? null,
@@ -98,17 +102,31 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     superiorId: superiorIn(application, 'directSuperior'),
   })
 
+  const ask = (userId: UserId, organizationId: OrganizationId) =>
+    joins.ask({
+      what: 'organization',
+      userId,
+      organizationId,
+      departmentId: null,
+      originalName: '',
+      nowName: staff.organizations.get(organizationId)!.name,
+      status: pending,
+      created: Date.now(),
+    })
+
   const enter = (change: Stored<Change>, application: Stored<Filed>) => {
     const { organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date, offeredTo } = change
     const { id, isRealName } = accounts.get(offeredTo) ?? accountOf(application, isGranted)
     const place = placeIn(application, date)
     const known = membership(id, organizationId)
     if (isGranted) {
-      if (!people.isFree(id, organizationId)) return offer(id, change)
+      if (!change.isAccepted && !people.isFree(id, organizationId)) return offer(id, change)
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, vouchedAs(application))
       changes.change(change.id, { entered: id, was: known && { ...known, on: today() } })
       letIn(id, organizationId, place)
+      // Should they leave and ask once more, somebody decides.
+      changes.changeAll({ offeredTo: id, organizationId }, { offeredUntil: '' })
       if (!known) welcome(id, organizationId)
       // All who may take it back find it among their copies.
       const others = staff.holders(organizationId, ...managers, 'ROLE_HUMAN_MANAGER')
@@ -119,17 +137,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       })
     } else if (!known) {
       const isOwn = people.hasAsked(id, organizationId)
-      const asked = joins.ask({
-        what: 'organization',
-        userId: id,
-        organizationId,
-        departmentId: null,
-        originalName: '',
-        nowName: staff.organizations.get(organizationId)!.name,
-        status: pending,
-        created: Date.now(),
-      })
-      requests.change(asked.id, isOwn ? { place } : { place, entryId: change.id })
+      requests.change(ask(id, organizationId).id, isOwn ? { place } : { place, entryId: change.id })
     }
   }
 
@@ -139,16 +147,19 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     if (application) enter(change, application)
   }
 
-  people.offers = (userId, organizationId) => {
+  people.offers = request => {
+    const { userId, organizationId } = request
     const [offered] = changes.find({ offeredTo: userId, organizationId }, '-id').filter(isOffered)
     const application = offered && applications.get(offered.applicationId)
     return (
       application &&
       (() => {
-        // Their own request waits with it for the first day.
-        if (offered.status === pending && offered.date > today()) return offered.date
+        if (offered.status === pending && offered.date > today()) {
+          changes.change(offered.id, { isAccepted: true })
+          return offered.date
+        }
+        requests.add(request)
         enter(offered, application)
-        changes.changeAll({ offeredTo: userId, organizationId }, { offeredUntil: '' })
       })
     )
   }
@@ -194,6 +205,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     const known = ownerOf(application)
     const place = known && application.organizationId && membership(known.id, application.organizationId)
     const isThemselves = known && isNamedIn(application, known)
+    if (place && place.isOver && isThemselves) refuse(`${known.name}今日离职，请撤回其离职申请，或明天再提交`)
     if (place && (place.departmentId || place.firstDay) && !(isThemselves && isCorrected(application, place)))
       refuse(`${known.name}已在职`)
     if (known && !place && !isThemselves) {
@@ -232,6 +244,8 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
 
   return {
     enter,
+    /** Managers decide whether to let somebody in. */
+    ask,
     isOffered,
     check(application: Filed) {
       const mobile = paramOf(application, 'mobile')
@@ -249,15 +263,19 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       const { id } = accountOf(application, true)
       if (!people.isFree(id, change.organizationId)) offer(id, change)
     },
-    /** Whoever filed it may put them out until they have come; who lets people in also later. */
+    /** Whoever filed it may put them out until they have come, or look in on another day where nobody clocks; who lets people in also later. */
     mayRecall(application: Stored<Filed>, by: UserId) {
       const { organizationId } = application
       if (!organizationId) return false
       const change = changes.first({ applicationId: application.id })
       const who = change && cameBy(change, application)
       const place = who && membership(who, organizationId)
-      const hasCome = !!place && staff.lastAtWork(who, organizationId).press >= place.joined
-      return letsIn(organizationId)(by) || (application.userId === by && !hasCome)
+      const hasCome = () => {
+        if (!place) return false
+        const { press, mustClock } = staff.lastAtWork(who, organizationId)
+        return press >= place.joined || (!mustClock && dayOf(place.joined) < dayOf(office.knownNetworks.lastOf(who)))
+      }
+      return letsIn(organizationId)(by) || (application.userId === by && !hasCome())
     },
     /** Only by the entry that holds: people come back, and a later one puts an earlier one right. */
     putOut(change: Change, application: Filed) {

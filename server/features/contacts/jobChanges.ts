@@ -102,13 +102,14 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     staff.changed(userId)
   }
 
-  /** It was a slip: they stand where they stood before, and head what nobody else heads since. */
+  /** It was a slip: they stand where they stood before, and head what nobody else heads since. Departments may have gone. */
   const putBack = ({ id }: Stored<Change>, { userId, organizationId, heads = [], ...was }: Membership) => {
     const place = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
     const { departmentId, position, employeeType, status, firstDay, superiorId } = was
-    const free = heads.filter(department => !memberships.first({ heads: { has: department } }))
+    const free = heads.filter(id => departments.get(id) && !memberships.first({ heads: { has: id } }))
     memberships.change(place.id, {
-      ...{ departmentId, position, employeeType, status, firstDay, superiorId },
+      departmentId: departments.get(departmentId)?.id ?? null,
+      ...{ position, employeeType, status, firstDay, superiorId },
       heads: free,
     })
     changes.remove(id)
@@ -232,6 +233,10 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         return () => {
           changes.remove(change.id)
           notices.withdraw(change.id)
+          const { offeredTo, organizationId } = change
+          // They count with it: the managers decide, and they hear of it.
+          if (offeredTo && change.isAccepted && !membership(offeredTo, organizationId))
+            entries.ask(offeredTo, organizationId)
           if (type !== departure) return
           const { replaced } = change
           const holds = replaced && replaced.date >= today()

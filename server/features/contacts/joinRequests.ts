@@ -87,7 +87,9 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     const { firstDay } = settled
     // Who joins without one may have worked here for long.
     const first = firstDay && maybeOnTrial(firstDay) ? onTrial : permanent
-    const status = known && firstDay === known.firstDay ? known.status : first
+    // Who was taken on for good before half a year was over stays so.
+    const isSettled = known && (firstDay === known.firstDay || maybeOnTrial(known.firstDay ?? ''))
+    const status = isSettled ? known.status : first
     // The department may have gone since.
     const departmentId = departments.get(settled.departmentId)?.id ?? known?.departmentId ?? null
     if (!known)
@@ -161,8 +163,8 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       !!membership(userId, organizationId) || !staff.worksHere(userId) || it.hasAsked(userId, organizationId),
     /** An entry to which a manager agreed; this and the next two are the work of whoever keeps entries. */
     enter(_entryId: RecordId) {},
-    /** One that waits for their own request; answers the day when it is still to come. */
-    offers: (_userId: UserId, _organizationId: OrganizationId): (() => string | void) | undefined => undefined,
+    /** One that waits for this request; answers the day when it is still to come. */
+    offers: (_request: JoinRequest): (() => string | void) | undefined => undefined,
     /** How a company takes out whom it has let in; undefined for who works there. */
     putOut: (_userId: UserId, _organizationId: OrganizationId): (() => void) | undefined => undefined,
 

@@ -43,9 +43,8 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
         created: Date.now(),
         ...(isProject ? { isProject } : {}),
       }
-      const enter = asked.offers(user.id, organization.id)
+      const enter = asked.offers(request)
       if (enter) {
-        requests.add(request)
         const from = enter()
         return done(from ? `您将于${from}加入${organization.name}` : `您已加入${organization.name}`)
       }
