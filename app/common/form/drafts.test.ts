@@ -180,7 +180,7 @@ test('where somebody else has changed the same field, what both have added to a 
   scope.stop()
 })
 
-test('a form tells what was empty when it was opened: a colleague may fill it in, too', () => {
+test('a form tells what is empty, and what was when it was opened: a colleague may fill it in, too', () => {
   const fields: Field[] = [
     { key: 'gender', label: '', kind: 'text', spare: true },
     { key: 'life', keys: ['startDate', 'endDate'], label: '', kind: 'days' },
@@ -196,6 +196,8 @@ test('a form tells what was empty when it was opened: a colleague may fill it in
     endDate: '2027-06-30',
     opened: { id: 5, gender: '', startDate: '', endDate: '' },
   })
+  form.set({ key: 'gender' }, '')
+  expect(form.body()).toHaveProperty('gender', '')
   scope.stop()
 })
 

@@ -195,20 +195,16 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     /** What stood there when it was opened: a request that isn't a record says so in its own way. */
     opened: () => opened,
     isChanged: (): boolean => !isSame(opened, { ...values }),
-    body: () => ({
-      ...toWire(fields.value, values, base.value),
-      ...(here ? { organizationId: storage.get('OrganizingId'), projectId: appProjectId } : {}),
-      // Also what was empty: a colleague may have filled it in since.
-      ...((record || isLoaded) && isOwnOffice()
-        ? {
-            opened: toWire(
-              fields.value.map(field => ({ ...field, spare: false })),
-              opened,
-              base.value,
-            ),
-          }
-        : {}),
-    }),
+    body() {
+      const isChange = (record || isLoaded) && isOwnOffice()
+      // A change names what is empty, too: left out it would stay, and a colleague may have filled it in since.
+      const said = isChange ? fields.value.map(field => ({ ...field, spare: false })) : fields.value
+      return {
+        ...toWire(said, values, base.value),
+        ...(here ? { organizationId: storage.get('OrganizingId'), projectId: appProjectId } : {}),
+        ...(isChange ? { opened: toWire(said, opened, base.value) } : {}),
+      }
+    },
 
     refuse: notes.refuse,
     refusalAt: notes.at,

@@ -38,7 +38,9 @@ export const changesBy =
   (stands: object, shown?: () => object) => {
     const before = opened && schema ? openedAs(schema, sent as Fields, opened as Fields) : opened
     if (!before) return body
-    const { changes, clashes } = mergeChanges(stands, body, { ...before, ...made })
+    // Some forms leave out what is empty: what the same press has filled in before is emptied by now.
+    const emptied = Object.fromEntries(Object.keys(made).map(key => [key, undefined]))
+    const { changes, clashes } = mergeChanges(stands, { ...emptied, ...body }, { ...before, ...made })
     const fieldsOf = (record: object, names: object) =>
       Object.fromEntries(Object.keys(names).map(key => [key, (record as Fields)[key]]))
     if (clashes.length)
