@@ -7,7 +7,7 @@ import { schemaOf } from './fields'
 
 const number = z.coerce.number<number | string>().int()
 
-/** Forms leave out what is empty: that says that there is no such figure any more. */
+/** Phones of before leave out what is empty: that says that there is no such figure any more. */
 const noFigures = Object.fromEntries(wageFields.map(({ key }) => [key, undefined]))
 /** `turn`: the revision of the figures that the form showed. */
 const wages = z.object({ userId: id, organizationId: maybeId, turn: count() }).and(

@@ -38,7 +38,7 @@ export const changesBy =
   (stands: object, shown?: () => object) => {
     const before = opened && schema ? openedAs(schema, sent as Fields, opened as Fields) : opened
     if (!before) return body
-    // Some forms leave out what is empty: what the same press has filled in before is emptied by now.
+    // Phones of before leave out what is empty: what the same press has filled in then is emptied by now.
     const emptied = Object.fromEntries(Object.keys(made).map(key => [key, undefined]))
     const { changes, clashes } = mergeChanges(stands, { ...emptied, ...body }, { ...before, ...made })
     const fieldsOf = (record: object, names: object) =>

@@ -152,3 +152,13 @@ test('a manager whose last day is over lets nobody in from another company of th
     (await office.as(who)('PUT', `organization/join/${organizationUserId}/audit:pass`)).msg
   expect([await pass(chief.mobile), await pass(boss)]).toEqual(['权限不足', '同意成功'])
 })
+
+test('what is taken back undoes nothing that others have changed since', () => {
+  const { departments, memberships } = office.office.staff
+  const { id: departmentId } = departments.add({ name: '乙组', organizationId: home, parentId: home })
+  const { mobile, id: userId } = person('转正的', [home], { status: 0, position: '学员' })
+  const paper = agree(userId, regular, 0)
+  memberships.change(place(mobile)!.id, { departmentId, heads: [departmentId], position: '组长' })
+  expect(recall(paper, mobile)).toBe(true)
+  expect(place(mobile)).toMatchObject({ status: 0, departmentId, heads: [departmentId], position: '组长' })
+})

@@ -29,6 +29,7 @@ export interface Change {
   replaced?: Change
   /** Their place before it took effect, and on which day: until midnight it can be put back. */
   was?: Membership & { on: string }
+  became?: Membership
   status: number
 }
 

@@ -123,8 +123,9 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       if (!change.isAccepted && !people.isFree(id, organizationId)) return offer(id, change)
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, vouchedAs(application))
-      changes.change(change.id, { entered: id, was: known && { ...known, on: today() } })
       letIn(id, organizationId, place)
+      const became = membership(id, organizationId)
+      changes.change(change.id, { entered: id, ...(known && { was: { ...known, on: today() }, became }) })
       // Should they leave and ask once more, somebody decides.
       changes.changeAll({ offeredTo: id, organizationId }, { offeredUntil: '' })
       if (!known) welcome(id, organizationId)

@@ -1,6 +1,7 @@
 import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { readMoment, getFormattedDate, formatDate } from '~/model/rules/dates'
+import { mergeChanges } from '~/model/rules/mergeChanges'
 import { fullTime, intern, onTrial, permanent } from '~/model/rules/personnelFileFields'
 import type { Stored } from '../../core/data/records'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
@@ -12,6 +13,18 @@ import { refuse } from '../../core/refusal'
 import { type Change, filedDay, openAgreedChanges } from './agreedChanges'
 import { openEntries } from './entries'
 import { type JoinRequests, maybeOnTrial } from './joinRequests'
+
+/** What papers say of somebody's place. */
+type Post = Omit<Membership, 'userId' | 'organizationId'>
+const postOf = ({ departmentId, position, employeeType, status, firstDay, superiorId, heads = [] }: Post) => ({
+  departmentId,
+  position,
+  employeeType,
+  status,
+  firstDay,
+  superiorId,
+  heads,
+})
 
 /** What approved applications change in who works where, on the day that they name. */
 export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, people: JoinRequests) => {
@@ -77,16 +90,17 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     const place = membership(userId, organizationId) ?? (type === departure && staff.reopen(userId, organizationId))
     if (!place) return
     if (type === departure) return staff.endPlace(place)
-    changes.change(change.id, { was: { ...place, on: today() } })
+    const becomes = (fields: Partial<Membership>) =>
+      changes.change(change.id, { was: { ...place, on: today() }, became: memberships.change(place.id, fields) })
     if (type === regular) {
       // Nobody is taken on for good as an intern.
       const employeeType = place.employeeType === intern ? fullTime : place.employeeType
-      return void memberships.change(place.id, { status: permanent, employeeType })
+      return void becomes({ status: permanent, employeeType })
     }
     const departmentId = departmentIn(application, 'newDepartment')
     if (departmentId) people.settle(place)
     const superiorId = superiorIn(application, 'newDirectSuperior')
-    memberships.change(place.id, {
+    becomes({
       // The superior of before isn't theirs any more: unless one is named, the new department's head is.
       ...(departmentId !== undefined && departmentId !== place.departmentId
         ? { departmentId, heads: [], superiorId }
@@ -102,16 +116,18 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     staff.changed(userId)
   }
 
-  /** It was a slip: they stand where they stood before, and head what nobody else heads since. Departments may have gone. */
-  const putBack = ({ id }: Stored<Change>, { userId, organizationId, heads = [], ...was }: Membership) => {
+  /** It was a slip: they stand where they stood before, and head what nobody else heads since. What others have changed meanwhile stays. */
+  const putBack = ({ id, became }: Stored<Change>, { userId, organizationId, ...was }: Membership) => {
     const place = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
-    const { departmentId, position, employeeType, status, firstDay, superiorId } = was
-    const free = heads.filter(id => departments.get(id) && !memberships.first({ heads: { has: id } }))
-    memberships.change(place.id, {
-      departmentId: departments.get(departmentId)?.id ?? null,
-      ...{ position, employeeType, status, firstDay, superiorId },
-      heads: free,
-    })
+    const [before, now] = [was, place].map(postOf)
+    const free = before.heads.filter(id => departments.get(id) && !memberships.first({ heads: { has: id } }))
+    const { changes: back, clashes } = mergeChanges(
+      now,
+      { ...before, departmentId: departments.get(before.departmentId)?.id ?? null, heads: free },
+      postOf(became ?? place),
+    )
+    const kept = Object.entries(now).filter(([key]) => clashes.includes(key))
+    memberships.change(place.id, { ...now, ...back, ...Object.fromEntries(kept) })
     changes.remove(id)
     people.passOn(free)
     staff.changed(userId)

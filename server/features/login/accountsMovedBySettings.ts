@@ -13,12 +13,12 @@ const recently = 90 * 86_400_000
 /** Gives accounts the numbers that the operator has written down for them. */
 export const moveAccounts = (office: Office, moves: Move[] = []) => {
   const { accounts, memberships, membership, endPlace, lastAtWork } = office.staff
-  const applications = kind<{ userId: number }>(office.store, 'application')
+  const traces = ['application', 'payslip'].map(name => kind<{ userId: UserId }>(office.store, name))
 
   /** Who joined with their new number before anybody wrote it down: with that account they have done nothing yet. */
   const isSecondOf = (meant: Stored<Account>, { id, name }: Stored<Account>) =>
     plainName(name) === plainName(meant.name) &&
-    !applications.first({ userId: id }) &&
+    !traces.some(records => records.first({ userId: id })) &&
     memberships
       .find({ userId: id })
       .every(
