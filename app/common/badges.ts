@@ -1,4 +1,4 @@
-import { ref, watch } from 'vue'
+import { watch } from 'vue'
 import { noticeApi } from '~/model/api'
 import { reportFault } from '~/app/frame/appFaults'
 import { tabBar } from '~/app/frame/TabBar.vue'
@@ -6,16 +6,11 @@ import { noticeTypes } from './buildSettings'
 import { whenChanged } from './changeSignals'
 import { companyOfRequest } from './companyOfRequest'
 import { isLoggedIn } from './session'
+import { unreadNotices, waitsElsewhere, waitsHere } from './unreadNotices'
 
 /** As a red number says it. */
 export const badgeText = (count: number) => (count > 99 ? '99+' : String(count))
 
-/** All notices that are unread, and what the newest says. */
-export const unreadNotices = ref({ count: 0, newest: '' })
-/** How many of them concern the user themselves: on every page the first tab counts these, too. */
-export const waitsHere = ref(0)
-/** The same of their other companies shows on the way there. */
-export const waitsElsewhere = ref(0)
 watch(waitsElsewhere, count => {
   const at = tabBar.tabs.findIndex(({ route }) => route === '/pages/my/my')
   if (count) tabBar.badges[at] = badgeText(count)

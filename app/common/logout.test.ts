@@ -30,3 +30,19 @@ test.each([
   expect([storage.get('token'), relaunch.mock.calls.length]).toEqual([it.left, it.left ? 0 : 1])
   vi.unstubAllEnvs()
 })
+
+test.each(['another person', 'the same one in another company'])(
+  'nobody reads what was told to whoever used the phone before: %s',
+  async next => {
+    vi.resetModules()
+    vi.stubGlobal('localStorage', phoneStorage())
+    vi.stubGlobal('sessionStorage', phoneStorage())
+    const { endSession, switched } = await import('./session')
+    const { unreadNotices, waitsHere } = await import('./unreadNotices')
+    unreadNotices.value = { count: 3, newest: '工资条已发放' }
+    waitsHere.value = 2
+    if (next === 'another person') endSession()
+    else void switched({ roles: [], userId: 1 }, 2)
+    expect([unreadNotices.value.newest, waitsHere.value]).toEqual(['', 0])
+  },
+)

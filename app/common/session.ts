@@ -6,6 +6,7 @@ import { lasting, ownId, storage, type StorageKeys, tabStorage } from '~/app/fra
 import { relaunch } from '~/app/frame/pages'
 import { dropAlarms } from './alarms'
 import { dropDrafts } from './form/drafts'
+import { forgetNotices } from './unreadNotices'
 import type { Id } from '~/model/api/service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 
@@ -65,6 +66,7 @@ const forgetUser = (kept: (keyof StorageKeys)[]) => {
   lasting.remove(lastUser)
   dropDrafts()
   dropAlarms()
+  forgetNotices()
   tabStorage.clear()
   dropUnnamed().catch(reportFault)
 }
@@ -113,6 +115,7 @@ export const switched = (
   organization?: OrganizationRecord,
 ) => {
   storage.clear({ except: ['token', 'imLoginResponse', 'deviceToken'] })
+  forgetNotices()
   storage.set('userId', reply.userId)
   storage.set('isRealName', true)
   storage.set('ifBelongToEnterprise', true)

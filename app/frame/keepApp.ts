@@ -1,3 +1,5 @@
+import { reportFault } from './appFaults'
+
 /** Only a built app has a worker, and only where browsers trust the address. */
 const workers = import.meta.env.PROD ? globalThis.navigator?.serviceWorker : undefined
 
@@ -5,7 +7,7 @@ let registered: Promise<unknown> | undefined
 const register = () =>
   (registered ??= workers!.register('/worker.js').catch(error => {
     registered = undefined
-    throw error
+    return reportFault(error)
   }))
 
 const loaded = () =>

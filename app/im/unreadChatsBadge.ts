@@ -1,5 +1,6 @@
 import { watchEffect } from 'vue'
-import { badgeText, waitsHere } from '~/app/common/badges'
+import { badgeText } from '~/app/common/badges'
+import { waitsHere } from '~/app/common/unreadNotices'
 import { tabBar } from '~/app/frame/TabBar.vue'
 import { state } from './store'
 

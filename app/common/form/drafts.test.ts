@@ -296,6 +296,23 @@ test('what was typed outlives a form that is closed before its record has come a
   close()
 })
 
+test('what was left earlier and is rubbed out now doesn’t come back with what arrives late', () => {
+  const open = () => {
+    const scope = effectScope()
+    const form = scope.run(() => useForm(['said', 'place'].map(key => ({ key, label: '', kind: 'text' }))))!
+    return { form, close: () => scope.stop() }
+  }
+  const left = open()
+  for (const key of ['said', 'place']) left.form.set({ key }, '漏水')
+  left.close()
+  const { form, close } = open()
+  form.set({ key: 'said' }, '')
+  form.stood({ opened: '9:00' })
+  expect(form.values).toEqual({ said: '', place: '漏水', opened: '9:00' })
+  form.done()
+  close()
+})
+
 test('what is typed before the record arrives stays', () => {
   const scope = effectScope()
   const form = scope.run(() =>

@@ -138,7 +138,11 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
     set({ key, clears = [] }: Pick<Field, 'key' | 'clears'>, value: unknown) {
       // Controls also tell what they begin with.
-      if (!isSame(value, values[key])) isTouched = true
+      if (!isSame(value, values[key])) {
+        isTouched = true
+        // What comes late brings nothing back that is typed over or rubbed out.
+        for (const name of [key, ...clears]) delete earlier?.typed[name]
+      }
       entered.add(key)
       notes.entered(key, value, clears)
       values[key] = value
