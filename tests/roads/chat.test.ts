@@ -269,7 +269,7 @@ test('a new group that comes late takes nobody away from where they write meanwh
 })
 
 test('what could not leave says so in the list of chats, too, until it is sent again', async () => {
-  const one = await as(ma)
+  const [one, other] = await Promise.all([as(ma), as(dong)])
   await chatWith(one, '董婉清')
   await one.route('**/im/media', route => route.fulfill({ json: { code: 1 } }))
   await one.getByRole('button', { name: '更多', exact: true }).click()
@@ -283,7 +283,11 @@ test('what could not leave says so in the list of chats, too, until it is sent a
   await one.unroute('**/im/media')
   await one.getByRole('button', { name: '返回' }).click()
   const row = top(one).locator('.messages-open', { hasText: '董婉清' }).first()
-  await row.getByText('[未发送][图片]').click()
+  await row.getByText('[未发送][图片]').waitFor()
+  // Their words have arrived: nobody is to think otherwise.
+  await chatWith(other, '马骏')
+  await say(other, '发来看看')
+  await row.getByText('[有消息未发送]发来看看').click()
   await again.click()
   await again.waitFor({ state: 'detached' })
   await one.getByRole('button', { name: '返回' }).click()

@@ -30,7 +30,7 @@ const lastOf = ({ lastMessage }: ShownConversation) => {
 }
 
 export const conversationRowOf = (info: ShownConversation): ConversationRowData => {
-  const { conversation, isSilent, _unread, _mentions, _timeStr, top } = info
+  const { conversation, isSilent, _unread, _mentions, _timeStr, top, unsent, lastMessage } = info
   const { type, target, line, _target: shown } = conversation
   const isMentioned = _mentions > 0
   const open = store.state.conversation.currentConversationInfo
@@ -48,7 +48,7 @@ export const conversationRowOf = (info: ShownConversation): ConversationRowData 
     unread: _unread,
     isMentioned,
     draft: isMentioned || open?.conversation.equal(conversation) ? undefined : draftOf(info),
-    isUnsent: !!info.unsent,
+    unsent: unsent ? (unsent.messageId === lastMessage?.messageId ? 'last' : 'earlier') : undefined,
     text: lastOf(info).slice(0, 100),
   }
 }

@@ -16,8 +16,8 @@ export interface ConversationRowData {
   unread: number
   isMentioned: boolean
   draft?: string
-  /** Something written here hasn't left, and won't by itself. */
-  isUnsent?: boolean
+  /** Something written here hasn't left, and won't by itself: the last message, or one above it. */
+  unsent?: 'last' | 'earlier'
   text: string
 }
 
