@@ -37,6 +37,8 @@ export const useListTabs = <const Tabs extends Record<number, readonly [label: s
   return {
     at,
     list,
+    /** By their codes. */
+    lists,
     labels: Object.entries(tabs).map(([code, [label]]) => ({ code: Number(code), label })),
     choose(code: number) {
       at.value = code
