@@ -39,8 +39,7 @@ export interface Page {
   query: Record<string, unknown>
   /** For whom it was opened, as `notesWhose` tells. */
   whose: unknown
-  /** What the bar shows now. */
-  /** `note` stands small behind the title, `under` below it. */
+  /** What the bar shows now: `note` stands small behind the title, `under` below it. */
   bar: { title: string; note?: string; under?: string; background: string; light: boolean }
   /** undefined while its code is on the way. */
   content?: Component
