@@ -1,13 +1,11 @@
 import { loginApi } from '~/model/api'
-import { put, service } from '~/model/api/service'
+import { quietly } from '~/model/api/service'
 import { showLoading } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
 import { relaunch } from '~/app/frame/pages'
 import { isUnclear } from './errorCodes'
 import { connectMessages, forgetAll, mayDropUnsent, messaging } from './session'
 import { isOA } from './buildSettings'
-
-const quietly = service({ loading: false, organization: false, toast: false })({ quit: put('wx/quit/login') })
 
 /**
  * The edition for the office ends the session there first, and keeps the list of downloaded files. The one for projects
@@ -29,7 +27,7 @@ export const logOut = async () => {
       // Still logged in.
       if (!isHeard) return connectMessages()
       client.disconnect()
-    } else void quietly.quit().catch(reportFault)
+    } else void quietly(loginApi.quitlogin)().catch(reportFault)
     forgetAll(isOA ? ['micFileList'] : [])
     await relaunch('/pages/login/login')
   } finally {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ZodType } from 'zod'
-import { get, type Line, put, type Query, remove, sendWith, service } from './service'
+import { get, type Line, put, type Query, quietly, remove, sendWith, service } from './service'
 
 const api = service<object, Record<'change' | 'rename', ZodType<object, { name?: string }>>>({
   loading: false,
@@ -52,4 +52,8 @@ test('a line becomes a request with its path, data and switches', async () => {
     [true, true, true],
     [false, false, true],
   ])
+
+  await quietly(api.accept)(5)
+  const [line, path] = sent.at(-1)!
+  expect([path, line.loading, line.toast]).toEqual(['api/v1/department/join/5/audit:pass', false, false])
 })

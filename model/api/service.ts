@@ -144,6 +144,10 @@ const request = (line: Line) => {
   return Object.assign(call, { line })
 }
 
+/** The same request where nobody waits for its answer: no sign covers the page, and a lost network is no news. */
+export const quietly = <Call extends { line: Line }>({ line }: Call) =>
+  request({ ...line, loading: false, toast: false }) as unknown as Call
+
 /** Only other offices answer these, and know what they read: no handler can be bound to them. */
 export type Elsewhere<Name extends string> = Record<Name, unknown>
 

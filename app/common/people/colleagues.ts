@@ -1,5 +1,5 @@
 import { addressBookApi } from '~/model/api'
-import { type Envelope, get, type Id, type Page, service } from '~/model/api/service'
+import { type Envelope, type Id, type Page, quietly } from '~/model/api/service'
 import type { EmployeeRecord, Gone } from '~/model/records/people'
 import { refusalOf } from '~/app/common/errorCodes'
 import { asWhole } from '~/app/common/lists/whole'
@@ -30,14 +30,11 @@ const lastSeen = () => {
   return { seen: people, whole: isWhole ? asWhole(people) : undefined, now: undefined }
 }
 
-/** A lost network is no news where nobody has asked, or where they are known. */
-const quietly = service<{ list: Page<EmployeeRecord> }>({ loading: false, toast: false })({
-  list: get('employee/list', 'query'),
-})
-
 /** Everybody of the present company; without a network those that were last `seen`, who are `whole` only where there was room for all. */
 export const readColleagues = async (
-  ask: (whom: object) => Promise<Envelope<Page<EmployeeRecord>>> = known() ? quietly.list : addressBookApi.getPeopleAll,
+  ask: (whom: object) => Promise<Envelope<Page<EmployeeRecord>>> = known()
+    ? quietly(addressBookApi.getPeopleAll)
+    : addressBookApi.getPeopleAll,
 ) => {
   const asked = place()
   const reply = await ask({ pageSize: -1, organizationId: storage.get('OrganizingId'), enable: 1 }).catch(error => {
@@ -69,4 +66,4 @@ export const goneOf = async (chosen: Picked[], organizationId?: Id) => {
   return gone
 }
 /** For those who may have to choose somebody later, where there is no network. */
-export const fetchColleagues = async () => known() ?? (await readColleagues(quietly.list))
+export const fetchColleagues = async () => known() ?? (await readColleagues(quietly(addressBookApi.getPeopleAll)))
