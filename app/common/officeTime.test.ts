@@ -5,7 +5,10 @@ import { calculateDateRange, readMoment } from '~/model/rules/dates'
 import { fromWire, toWire } from '~/model/rules/formFields'
 import { officeTime } from './officeTime'
 
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 test.each([
   ['a day fast', '2026-12-03T18:05:00+08:00'],
@@ -49,4 +52,14 @@ test("what is picked and what is shown go by the office's clock, also after it h
   }
   const night = ['2026-10-31 22:00', '2026-11-01 06:00'].map(text => readMoment(text).getTime())
   expect(plainHours(night[0], night[1])).toBe(9)
+})
+
+test('a phone that leaves the office’s time zone while the app is open goes on showing its time', () => {
+  const moment = Date.parse('2026-12-02T18:05:00+08:00')
+  officeTime.hear(`${Date.now()} 480 Asia/Shanghai`, Date.now())
+  expect(officeTime.shown(moment)).toBe(moment)
+  vi.spyOn(Date.prototype, 'getTimezoneOffset').mockReturnValue(-540)
+  const here = new Intl.DateTimeFormat().resolvedOptions()
+  vi.spyOn(Intl.DateTimeFormat.prototype, 'resolvedOptions').mockReturnValue({ ...here, timeZone: 'Asia/Tokyo' })
+  expect(officeTime.shown(moment)).toBe(moment - 3_600_000)
 })

@@ -26,8 +26,15 @@ const offsetIn = (minutes?: number, zone?: string): Offset => {
   }
 }
 let offset: Offset | undefined
+/** The phone's own when `offset` was looked up: it may travel while the app stays open. */
+let minutesHere = 0
 /** Browsers take long to open their book of time zones: a start does without it until a time is asked for. */
-const office = () => (offset ??= offsetIn(known[1], known[2]))
+const office = () => {
+  const minutes = new Date().getTimezoneOffset()
+  if (minutes !== minutesHere) offset = undefined
+  minutesHere = minutes
+  return (offset ??= offsetIn(known[1], known[2]))
+}
 /** The moment at which one clock shows what the other shows at this one. */
 const across = (moment: number, from: Offset, to: Offset) => {
   if (from === to) return moment
