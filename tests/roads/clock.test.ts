@@ -33,6 +33,7 @@ test('the clock follows the windows of a rule while it stays open, into the next
     ruleCommutingParams: [],
     clockPositions: [],
     clockShifts: [{ id: 7, isWorkday: 1, week: '1,2,3,4,5', clockShiftTimeIntervals: [interval] }],
+    nextShift: undefined as object | undefined,
   }
   let isWorkday = true
   // An office that tells of the rule and the calendar alone.
@@ -69,9 +70,14 @@ test('the clock follows the windows of a rule while it stays open, into the next
   // A phone that is a day and three hours slow: the office's time counts.
   ahead = 27 * 3_600_000
   await page.clock.setSystemTime(new Date('2026-12-01T15:05:30+08:00'))
+  rule.nextShift = { date: '2026-12-03' }
+  const place = await disc(page).boundingBox()
   await top(page).getByRole('tab', { name: '外出打卡' }).click()
   await top(page).getByRole('tab', { name: '上下班打卡' }).click()
   await says('2026-12-01T15:05:30', '请18:00后打卡')
+  await top(page).getByText('明日班次').waitFor()
+  // Whatever comes below it, the disc stays under the finger.
+  expect(await disc(page).boundingBox()).toEqual(place)
   await expect.poll(() => disc(page).innerText()).toContain('18:05')
   isWorkday = false
   await says('2026-12-01T21:01:00', '今天好好休息无需打卡哟~')
