@@ -42,10 +42,11 @@ export const watchLooks = () => {
       if (colour[3]) return
     }
   }
+  /** iPhones have none that is thinner than a pixel. */
   const outlineOf = (of: Element) => {
     const { filter, boxShadow } = getComputedStyle(of)
     const [, colour] =
-      /(?:drop-shadow\(|^)(rgba?\([^)]*\)).* (?:0\.6px\)|1px inset)$/.exec(filter === 'none' ? boxShadow : filter) ?? []
+      /(?:drop-shadow\(|^)(rgba?\([^)]*\)).* 1px(?:\)| inset)$/.exec(filter === 'none' ? boxShadow : filter) ?? []
     return colour ? read(colour) : undefined
   }
   /** The colour that most of its dots have; undefined for a photo, which has an edge of its own. */
