@@ -6,6 +6,8 @@ export interface Looks {
   uneven(on: Element): string[]
   /** Words that come too near to the edge of their row. */
   tight(on: Element): string[]
+  /** Fields into which iPhones zoom, so that the rest of the page is out of sight. */
+  small(on: Element): string[]
 }
 
 export const watchLooks = () => {
@@ -144,6 +146,12 @@ export const watchLooks = () => {
       }
       return [...found]
     },
+    small: on =>
+      [...on.querySelectorAll<HTMLInputElement>('input, textarea, [contenteditable=true]')].flatMap(field => {
+        const { fontSize } = getComputedStyle(field)
+        const isTyped = !/file|checkbox|radio/.test(field.type ?? '')
+        return isTyped && parseFloat(fontSize) < 16 ? `${fontSize} in ${field.ariaLabel || field.placeholder}` : []
+      }),
   }
   Object.assign(window, { looks })
 }

@@ -290,7 +290,7 @@ const equip = ([gone, everybody]: string[]) => {
     async looks() {
       const { looks } = window as unknown as { looks: Looks }
       const page = top()!
-      return [...(await looks.pale(page)), ...looks.uneven(page), ...looks.tight(page)]
+      return [...(await looks.pale(page)), ...looks.uneven(page), ...looks.tight(page), ...looks.small(page)]
     },
     heavy: () =>
       [...top()!.querySelectorAll('img')].flatMap(({ clientWidth, clientHeight, naturalWidth, naturalHeight, src }) => {
