@@ -24,11 +24,11 @@ export const findings = { fine: 1, broken: -1 } as const
 
 /** `status` of a task and of its runs; `reported` names how many. */
 export const runStates = { coming: 0, reported: 1, open: 2, done: 3, missed: 4, unfinished: 5 } as const
-export const taskStates: Record<number, { text: string; look: 'wait' | 'bad' }> = {
+export const taskStates: Record<number, { text: string; look: 'wait' | 'sound' | 'bad' }> = {
   [runStates.coming]: { text: '未开始', look: 'bad' },
-  [runStates.reported]: { text: '已执行', look: 'wait' },
+  [runStates.reported]: { text: '已执行', look: 'sound' },
   [runStates.open]: { text: '执行中', look: 'wait' },
-  [runStates.done]: { text: '执行完成', look: 'wait' },
+  [runStates.done]: { text: '执行完成', look: 'sound' },
   [runStates.missed]: { text: '超时未开始', look: 'bad' },
   [runStates.unfinished]: { text: '超时未完成', look: 'bad' },
 }
@@ -62,5 +62,5 @@ export const checkItemsOf = (text: string) =>
 export const repairState = (status: unknown) =>
   [
     { text: '未维修', look: 'bad' },
-    { text: '已维修', look: 'wait' },
+    { text: '已维修', look: 'sound' },
   ][Number(status)]
