@@ -170,7 +170,7 @@ export interface Duty {
   isOff?: boolean
   /** Time before this minute counts like leave. */
   since?: number
-  /** They came under the rule on this day: what they didn't clock wasn't needed. */
+  /** They came under the rule on this day, or were called in on it: what they didn't clock wasn't needed. */
   isFirst?: boolean
   /** They were there for another company, or it had asked for these minutes: counts like leave. */
   elsewhere?: Range[]

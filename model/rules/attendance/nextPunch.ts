@@ -4,7 +4,7 @@ import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
 import { isExtraSpan } from './requiredWork'
 import type { Day } from './lateAndAbsent'
-import { latestOut, longest } from './reading'
+import { longest } from './reading'
 
 /** Which punch comes next. */
 
@@ -45,20 +45,17 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
             return isIn(begun && !done ? span.outWindow : span.inWindow)
               ? [{ rank: isExtraSpan(span.id) ? 4 : 0, place: place(begun ? 0 : 1) }]
               : []
-          // Whoever is still there goes home by the day that they began, until four in the morning; what looks like its end may
-          // have begun another shift, of which nobody has told the office yet.
-          const staysLate = duty.date < today && begun !== done && minuteIn(today, now) < 240
-          const isLongGone = done && now > momentAt(duty.date, detail.end + 240)
+          const last = done && now > momentAt(duty.date, detail.end + 240) ? 7 : 3
+          const end = isIn(span.outWindow)
+            ? [{ rank: isToday ? (done ? 2 : 1) : begun && !done ? 0 : last, place: place(0) }]
+            : []
+          // Whoever is still there goes home by the day that they began, until four in the morning. They may have worked another
+          // shift, of which nobody has told the office yet: then it hasn't seen them come, or took that for an end.
+          const staysLate =
+            duty.date < today && !(begun && done) && span === duty.spans.at(-1) && minuteIn(today, now) < 240
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
-            ...(isIn(span.outWindow) || (staysLate && span === duty.spans.at(-1) && now <= latestOut(duty.date, span))
-              ? [
-                  {
-                    rank: !isToday && begun && !done ? 0 : !isToday ? (isLongGone ? 7 : 3) : done ? 2 : 1,
-                    place: place(0),
-                  },
-                ]
-              : []),
+            ...(end.length || !staysLate ? end : [{ rank: 3, place: place(0) }]),
           ]
         }),
   )

@@ -35,7 +35,7 @@ export const longest = 18 * hour
 const single = 1000
 
 /** Work may be clocked out of so long, whatever its window says. */
-export const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
+const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
   Math.max(momentAt(date, span.in) + longest, momentAt(date, wholeDay + 240), momentAt(date, span.out) + 4 * hour)
 
 const kindOf = (duty: Duty, span: Span): Slot['kind'] =>

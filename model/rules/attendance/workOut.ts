@@ -39,8 +39,8 @@ export interface Bound {
   /** null without a rule, 0 once they have left. */
   ruleId: number | null
   isSpared: boolean
-  /** null directly under the organization. */
-  departmentId: DepartmentId | null
+  /** null directly under the organization; days of earlier versions may not say it. */
+  departmentId?: DepartmentId | null
 }
 /** The shift of a day, and what it had been planned as until then. */
 export interface Planned {
@@ -128,15 +128,17 @@ interface Asked extends Held {
 const dateOf = (moment: number) => formatDate(new Date(moment))
 const everything: Range = [-wholeDay, 3 * wholeDay]
 const commuting = ({ clockType }: ClockPress) => clockType !== outOfOffice
-/** In minutes; a punch that is missing weighs more than any that came late. */
-const faultOf = ({ detail }: Day) =>
-  detail.reduce(
-    (sum, { result, time, duration }) =>
-      sum + (result === dayFaults.late || result === dayFaults.early ? duration : time * wholeDay),
-    0,
-  )
+const isInMinutes = ({ result }: Day['detail'][number]) => result === dayFaults.late || result === dayFaults.early
+const minutesOf = ({ detail }: Day) => detail.reduce((sum, it) => sum + (isInMinutes(it) ? it.duration : 0), 0)
+/** A punch that is missing weighs more than any that came late. */
+const missingOf = ({ detail }: Day) => detail.reduce((sum, it) => sum + (isInMinutes(it) ? 0 : it.time * wholeDay), 0)
 const workOf = ({ duty }: Asked) =>
   isWork(duty) ? (duty.workDuration ?? duty.spans.reduce((sum, span) => sum + span.out - span.in, 0)) : 0
+const excused = (duty: Duty, elsewhere: Range[], shut: Range[]): Duty => ({
+  ...duty,
+  ...(elsewhere.length ? { elsewhere } : {}),
+  ...(shut.length ? { shut } : {}),
+})
 const inMinutes =
   (date: string) =>
   ({ from, to }: { from: number; to: number }): Range => [minuteIn(date, from), minuteIn(date, to)]
@@ -209,7 +211,7 @@ const heldSince = (company: Company, date: string, then: Held): Held => {
   const version = versions.findLast(({ holdsFrom }) => holdsFrom <= date)
   const terms = version?.terms ?? then.terms ?? versions[0].terms
   const { shiftId, isOutside } = company.planOf(bound.ruleId, date)
-  const isMended = [bound, version].some(it => it && it.holdsFrom < dateOf(it.at))
+  const isMended = [last, version].some(it => it?.holdsFrom && it.holdsFrom < dateOf(it.at))
   return { bound, terms, shiftId, isOutside, isNews: !!version && dateOf(version.at) === date, isMended }
 }
 /** Who came by the hours of the morning goes by those that were said since. */
@@ -248,7 +250,7 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
   const givenOn = (date: string): Asked | undefined => {
     const given = company.given(date)
     if (!given) return
-    const { duty, terms, departmentId = null } = given
+    const { duty, terms, departmentId } = given
     const bound: Bound = { at: 0, holdsFrom: '', ruleId: Number(duty.ruleId), isSpared: false, departmentId }
     const plan = terms?.clockType === byShifts ? company.planOf(Number(terms.id), date) : undefined
     const isPlannedSince = !!plan?.isLate && plan.shiftId !== undefined
@@ -269,13 +271,18 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
     const held = heldAt(company, date, moment)
     return held.bound?.ruleId ? held : (ruledNow(date) ?? held)
   }
-  /** Nobody comes by hours, or a plan, that were said after they had begun. */
-  const askedAt = (date: string, moment: number): Asked => {
-    const asked = asking(date, heldOn(date, moment), moment)
-    if (!isWork(asked.duty)) return asked
+  /** Nobody comes by hours, or a plan, that were said after they had begun; who may still come finds the clock open by them. */
+  const askedAt = (date: string, moment: number, hasCome: boolean): Asked => {
+    const held = heldOn(date, moment)
+    const asked = asking(date, held, moment)
+    if (!isWork(asked.duty) || (!hasCome && now < closesAt(asked.duty))) return asked
     const before = heldOn(date, Math.min(moment, momentAt(date, asked.duty.spans[0].in)))
     const isOther = before.terms !== asked.terms || before.shiftId !== asked.shiftId
-    return isOther && before.bound?.ruleId === asked.bound?.ruleId ? asking(date, before, moment) : asked
+    if (!isOther || before.bound?.ruleId !== asked.bound?.ruleId) return asked
+    const earlier = asking(date, before, moment)
+    const isOpen = isWork(earlier.duty) && momentAt(date, earlier.duty.spans[0].inWindow[0]) <= moment
+    // Called in while the clock would have been shut, they begin when they come.
+    return hasCome && !isOpen ? asking(date, { ...held, since: moment }, moment) : earlier
   }
   const atEnd = (date: string) => Math.min(momentAt(date, wholeDay), now)
   const given = new Map(dates.map(date => [date, givenOn(date)]))
@@ -330,8 +337,9 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
   const chosen = new Map(
     dates.map(date => {
       const known = given.get(date)
-      const first = Math.min(usualPunches(date)[0]?.time ?? Infinity, atEnd(date))
-      const then = known ?? askedAt(date, first)
+      const [press] = usualPunches(date)
+      const first = Math.min(press?.time ?? Infinity, atEnd(date))
+      const then = known ?? askedAt(date, first, !!press)
       const last = heldSince(company, date, known ? {} : then)
       if (known && !last.bound) return [date, known]
       const isSame = last.bound?.ruleId === then.bound?.ruleId
@@ -359,18 +367,30 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
         .map(held => asking(date, held, first))
         .filter(({ duty }) => !duty?.isOpen || then.duty?.isOpen)
       if (!later.length) return [date, showing(date, then)]
+      const next = dayAfter(date)
+      const tomorrow = usual.get(next)
       const tryOut = (asked: Asked) => {
-        const punches = read(day => (day === date ? asked : usual.get(day)), around(date))(date)
+        const punchesOn = read(day => (day === date ? asked : usual.get(day)), around(date))
+        const punches = punchesOn(date)
         const elsewhere = awayElsewhere(facts, company, date, { own: punches })
-        const duty = asked.duty && { ...asked.duty, ...(elsewhere.length ? { elsewhere } : {}) }
-        const day = duty?.spans.length && judged(date, duty, punches, momentAt(date, 3 * wholeDay))
-        return { asked, punches, fault: day ? faultOf(day) : 0, work: workOf(asked) }
+        const duty = asked.duty && excused(asked.duty, elsewhere, shutOn(facts, company, date, asked))
+        const soFar = (date: string, duty: Duty) => missingOf(judged(date, duty, punchesOn(date)))
+        // What they may still clock isn't missing yet, but who has gone home by the old hours may have left too early by the new ones.
+        const own = duty?.spans.length
+          ? soFar(date, duty) + minutesOf(judged(date, duty, punches, momentAt(date, 3 * wholeDay)))
+          : 0
+        // Nor may it take a press with which the next day began.
+        const fault = own + (isWork(tomorrow?.duty) && !tomorrow.isGiven ? soFar(next, tomorrow.duty) : 0)
+        return { asked, punches, own, fault, work: workOf(asked) }
       }
       const [asThen, ...asSince] = [then, ...later].map(tryOut)
       // What was put right holds where it blames nobody: of a wrong rule no overtime is left, either.
-      const isRight = last.isMended && !asSince[0].fault
+      const isRight = last.isMended && !asSince[0].own
+      // Who came on a day off, which is planned as a shift since, has worked that shift.
+      const isMilder = (one: typeof asThen, than: typeof asThen) =>
+        one.work < than.work && !isRight && (one.work > 0 || !than.punches.length)
       const whole = [...asSince, asThen].reduce((one, other) =>
-        other.fault < one.fault || (other.fault === one.fault && other.work < one.work && !isRight) ? other : one,
+        other.fault < one.fault || (other.fault === one.fault && isMilder(other, one)) ? other : one,
       )
       const mixed = last.isNews ? ofBoth(then.duty, asSince[0].asked.duty) : undefined
       const best = [whole, ...(mixed ? [tryOut({ ...asSince[0].asked, duty: mixed })] : [])].reduce((one, other) =>
@@ -378,7 +398,9 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
       )
       // Called off, it holds the presses with which it began.
       const isOff = !best.asked.duty && isWork(then.duty) && asThen.punches.length > 0
-      return [date, isOff ? { ...then, duty: { ...then.duty, isOff } } : showing(date, best.asked)]
+      if (isOff) return [date, { ...then, duty: { ...then.duty!, isOff } }]
+      // Whatever rule it goes by since: it stays with the department in which they worked.
+      return [date, showing(date, { ...best.asked, bound: then.bound ?? best.asked.bound })]
     }) as [string, Asked][],
   )
   const punchesOn = read(date => chosen.get(date))
@@ -386,7 +408,8 @@ const daysAt = (facts: Facts, company: Company, dates: string[], now: number) =>
 }
 
 /** When the clock refused them at a set time, by what held until then: nobody could know that it would be mended. */
-const shutOn = (facts: Facts, company: Company, date: string, duty: Duty): Range[] => {
+const shutOn = (facts: Facts, company: Company, date: string, { duty, isGiven }: Asked): Range[] => {
+  if (!isWork(duty) || isGiven) return []
   const changes = [
     ...company.bound.map(({ at }) => at),
     ...company.versionsOf(Number(duty.ruleId)).map(({ at }) => at),
@@ -489,13 +512,13 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
       (one, other) => hasCome(other) - hasCome(one) || clockedLast(other) - clockedLast(one),
     )) {
       const { company, papers } = it
-      const { duty: asked, terms, bound, isGiven, spared } = it.askedOn(date)
+      const held = it.askedOn(date)
+      const { duty: asked, terms, bound, spared } = held
       const punches = it.punchesOn(date)
       let duty = asked
       if (isWork(duty)) {
         const elsewhere = elsewhereOn(date, punches, company, duty, charged)
-        const shut = isGiven ? [] : shutOn(facts, company, date, duty)
-        duty = { ...duty, ...(elsewhere.length ? { elsewhere } : {}), ...(shut.length ? { shut } : {}) }
+        duty = excused(duty, elsewhere, shutOn(facts, company, date, held))
         charged.push(...duty.spans.map((span): Range => [span.in, span.out]))
       }
       const day = duty?.spans.length ? it.judged(date, duty, punches) : undefined
@@ -515,7 +538,7 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
         day,
         terms,
         spared,
-        departmentId: bound ? (bound.departmentId ?? 0) : undefined,
+        departmentId: bound?.departmentId === null ? 0 : bound?.departmentId,
         punches,
         overtime:
           terms &&

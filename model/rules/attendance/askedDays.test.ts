@@ -1,0 +1,184 @@
+import { expect, test } from 'vitest'
+import type { ClockShift, OvertimeRule, RuleTerms } from '~/model/records/attendance'
+import { formatDate } from '../dates'
+import { dayAfter, minutesOf, momentAt } from '../dayMinutes'
+import { withUsualWindows } from './clockWindows'
+import { byPunches, byShifts, restDay, workday } from './clockTypes'
+import { clockAt } from './nextPunch'
+import { type ClockPress, type Company, workOut } from './workOut'
+
+const shifts = {
+  early: ['06:30-14:30'],
+  late: ['14:30-22:30'],
+  night: ['22:30-06:30'],
+  midnight: ['00:00-08:00'],
+  kitchen: ['10:00-14:00', '17:00-22:00'],
+  office: ['09:00-18:00'],
+  longer: ['09:00-19:30'],
+  rest: [],
+} satisfies Record<string, string[]>
+type Shift = keyof typeof shifts
+const names = Object.keys(shifts) as Shift[]
+const idOf = (shift: Shift) => names.indexOf(shift) + 1
+const nightWindows = {
+  ...{ clockInLimitStart: '20:30', clockInLimitEnd: '23:59', clockOutLimitStart: '02:00' },
+  ...{ clockOutLimitStartNextDay: 1, clockOutLimitEndNextDay: 1 },
+}
+/** With the windows that their editor makes. */
+const intervalsOf = (shift: Shift) =>
+  withUsualWindows(
+    shifts[shift].map(text => {
+      const [clockInTime, clockOutTime] = text.split('-')
+      return { clockInTime, clockOutTime }
+    }),
+  ).map((it, at) => ({ ...it, ...(shift === 'night' ? nightWindows : {}), id: 10 * idOf(shift) + at }))
+const termsOf = (paid: number[], more: Partial<RuleTerms> = {}): RuleTerms => ({
+  ...{ id: 1, organizationId: 1, name: '', clockType: byShifts },
+  ...{ ruleCommutingParams: [], clockPositions: [], specialDates: [] },
+  clockShifts: names.map((name): ClockShift => ({
+    id: idOf(name),
+    name,
+    isWorkday: Number(name !== 'rest'),
+    clockShiftTimeIntervals: intervalsOf(name),
+  })),
+  overtimes: paid.map((dateType): OvertimeRule => ({
+    ...{ dateType, calculationType: byPunches, allowOvertime: 1, isDeductRestTime: 0, isAccounting: 0 },
+    ...{ deductRestTimeDurations: [], deductRestTimeIntervals: [], overtimeParams: [] },
+  })),
+  ...more,
+})
+
+const today = '2026-11-17'
+const at = (time: string, date = today) => momentAt(date, minutesOf(time))
+const pressed = (...times: number[]) =>
+  times.map((time, id): ClockPress => ({
+    ...{ id, time, scope: 3, organizationId: 1, clockType: byShifts },
+    ...{ lat: null, lon: null, date: formatDate(new Date(time)), side: null, spanId: null },
+  }))
+const dates = [-1, 0, 1].map(days => dayAfter(today, days))
+/** These days, as they are known at a moment. */
+const known = (
+  company: Pick<Company, 'versionsOf' | 'planOf'> & Partial<Company>,
+  presses: ClockPress[],
+  now: number,
+) => {
+  const companies: Company[] = [
+    {
+      id: 1,
+      bound: [{ at: 0, holdsFrom: '', ruleId: 1, isSpared: false, departmentId: null }],
+      isGone: () => false,
+      given() {},
+      ...company,
+    },
+  ]
+  const calendar = Object.assign(() => undefined, { knows: () => true })
+  const facts = { presses, papers: [], closures: [], calendar, companies }
+  const found = workOut(facts, { from: dates[0], to: dayAfter(dates[2]) }, now)
+  return (date: string) => found(date).get(1)!
+}
+/** What the phone's button does in this moment. */
+const offered = (on: ReturnType<typeof known>, now: number) =>
+  clockAt(
+    [-1, 0].flatMap(step => on(dayAfter(formatDate(new Date(now)), step)).day ?? []),
+    now,
+  )
+
+/**
+ * They work these shifts, and press the clock when they come and when they go. That of today HR had planned as another one
+ * until it was told.
+ */
+const live = (
+  works: Shift[],
+  { was, told, goes, isPaid }: { was: Shift; told: number; goes: number; isPaid: boolean },
+) => {
+  // Whoever comes on a day of rest may be paid for it, and finds the clock open.
+  const versions = [{ at: 0, holdsFrom: '', terms: termsOf(isPaid ? [restDay] : []) }]
+  const on = (now: number) =>
+    known(
+      {
+        versionsOf: () => versions,
+        planOf(_, date) {
+          const isTold = date !== today || told <= now
+          return {
+            shiftId: idOf(isTold ? (works[dates.indexOf(date)] ?? 'rest') : was),
+            was: date === today && isTold ? [{ shiftId: idOf(was), until: told }] : [],
+            isOutside: false,
+          }
+        },
+      },
+      pressed(...times),
+      now,
+    )
+  const times: number[] = []
+  const refused = works.flatMap((shift, day) =>
+    shifts[shift].flatMap((text, half, all) => {
+      const [from, to] = text.split('-').map(minutesOf)
+      const end = to + (to < from ? 1440 : 0) + (half === all.length - 1 ? goes : 0)
+      return [from, end].flatMap(minute => {
+        const now = momentAt(dates[day], minute)
+        if (offered(on(now), now)) times.push(now)
+        else if (dates[day] === today && now >= told) return `refused at ${minute}`
+        return []
+      })
+    }),
+  )
+  const days = on(momentAt(today, 9 * 1440))
+  return [
+    ...refused,
+    ...dates.flatMap(date => {
+      const { day, overtime } = days(date)
+      return [...(day?.detail ?? []), ...(overtime ? [overtime] : [])]
+    }),
+  ]
+}
+
+test('who works another shift than planned finds the clock open once HR has heard of it, and has neither faults nor overtime', () => {
+  const sleeps = (one: Shift, next: Shift) => one !== 'night' || !/early|kitchen/.test(next)
+  const swapped = ['early', 'late', 'night', 'kitchen', 'rest'] as const
+  const wrong: object = {}
+  for (const [hour, goes, isPaid] of [
+    [7, 0, false],
+    [12, 0, false],
+    [23, 0, true],
+    [34, 0, true],
+    [34, 110, false],
+  ] as const)
+    for (const before of ['night', 'rest'] as const)
+      for (const after of ['early', 'night', 'rest'] as const)
+        for (const was of swapped)
+          for (const shift of swapped) {
+            if (was === shift || !sleeps(before, shift) || !sleeps(shift, after)) continue
+            const found = live([before, shift, after], { was, told: momentAt(today, 60 * hour), goes, isPaid })
+            if (found.length) Object.assign(wrong, { [`${before}, ${was}: ${shift}, ${after} ${hour} ${goes}`]: found })
+          }
+  expect(wrong).toEqual({})
+})
+
+test('who has stayed until the end of a day keeps its overtime and department, whatever rule or shift it gets in the evening', () => {
+  const presses = pressed(at('08:50'), at('19:35'))
+  const said = (company: Parameters<typeof known>[0]) => {
+    const { overtime, departmentId } = known(company, presses, at('12:00', dates[2]))(today)
+    return [overtime?.minutes, departmentId]
+  }
+  const versionsOf = (id: number) => [{ at: 0, holdsFrom: '', terms: termsOf([workday], { id }) }]
+  const plan = (shift: Shift, was?: Shift) => ({
+    shiftId: idOf(shift),
+    was: was ? [{ shiftId: idOf(was), until: at('20:00') }] : [],
+    isOutside: false,
+  })
+  const bound = { at: 0, holdsFrom: '', ruleId: 1, isSpared: false, departmentId: 5 }
+  const moved = { ...bound, at: at('20:00'), holdsFrom: today, ruleId: 2, departmentId: 6 }
+  expect(said({ versionsOf, bound: [bound], planOf: () => plan('longer', 'office') })).toEqual([65, 5])
+  expect(
+    said({ versionsOf, bound: [bound, moved], planOf: ruleId => plan(ruleId === 1 ? 'office' : 'longer') }),
+  ).toEqual([65, 5])
+})
+
+test('who forgot to clock out of a night begins the next one with their next press', () => {
+  const company = {
+    versionsOf: () => [{ at: 0, holdsFrom: '', terms: termsOf([]) }],
+    planOf: () => ({ shiftId: idOf('midnight'), was: [], isOutside: false }),
+  }
+  const now = at('00:20')
+  expect(offered(known(company, pressed(at('00:05', dates[0])), now), now)).toMatchObject({ date: today, side: 1 })
+})
