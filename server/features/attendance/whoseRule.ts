@@ -17,6 +17,18 @@ export interface RuleChange {
   version?: { ruleId: number; termsId: number }
 }
 
+const saidBy = (it: Bound | Version) => ('terms' in it ? it.terms : `${it.ruleId} ${it.isSpared}`)
+/**
+ * What a rule says, or whose it is, as if it had held since this day: what HR has just changed it may mend for days gone by.
+ * Who came to their rule earlier had another one rightly until then, and that they have changed department since says nothing.
+ */
+export const datedBack = <T extends Bound | Version>(all: T[], date: string): T[] => {
+  const last = all.at(-1)
+  if (!last || last.holdsFrom <= date) return all
+  const first = all[all.findLastIndex(it => saidBy(it) !== saidBy(last)) + 1]
+  return first.at > Date.now() - 86_400_000 ? all.with(-1, { ...last, holdsFrom: date }) : all
+}
+
 /** What each rule has said, and whose it was: written down whenever it changes, for the days that are worked out by it. */
 export const openWhoseRule = (
   { store, staff }: Pick<Office, 'store' | 'staff'>,
@@ -194,17 +206,22 @@ export const openWhoseRule = (
         .all(ruleId)
         .map(({ termsId, ...version }) => ({ ...version, terms: book.termsOf(termsId) })),
 
-    /** What a rule says now, and whose it is now, holds from an earlier day on. */
+    /** What has just been changed of a rule, and whose it is, holds from an earlier day on. */
     holdFrom(ruleId: number, date: string) {
-      const rule = rules.rules.get(ruleId)!
-      query(
-        `UPDATE rule_version SET holdsFrom = min(holdsFrom, ?) WHERE ruleId = ? AND at = (SELECT max(at) FROM rule_version WHERE ruleId = ?)`,
-      ).run(date, ruleId, ruleId)
-      const people = rules.covered(rule)
-      for (const { userId, organizationId, joined } of people)
-        query(
-          `UPDATE bound SET holdsFrom = min(holdsFrom, ?) WHERE userId = ? AND organizationId = ? AND at = (SELECT max(at) FROM bound WHERE userId = ? AND organizationId = ?)`,
-        ).run([date, formatDate(new Date(joined))].sort()[1], ...[userId, organizationId, userId, organizationId])
+      const version = datedBack(it.versionsOf(ruleId), date).at(-1)!
+      query('UPDATE rule_version SET holdsFrom = ? WHERE ruleId = ? AND at = ?').run(
+        version.holdsFrom,
+        ruleId,
+        version.at,
+      )
+      const people = rules.covered(rules.rules.get(ruleId)!)
+      for (const { userId, organizationId, joined } of people) {
+        const first = [date, formatDate(new Date(joined))].sort()[1]
+        const { holdsFrom, at } = datedBack(boundOf(userId, organizationId), first).at(-1)!
+        query('UPDATE bound SET holdsFrom = ? WHERE userId = ? AND organizationId = ? AND at = ?').run(
+          ...[holdsFrom, userId, organizationId, at],
+        )
+      }
       book.touch(
         people.map(({ userId }) => userId),
         { from: date, to: getFormattedDate() },

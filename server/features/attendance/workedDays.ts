@@ -6,7 +6,7 @@ import { outOfOffice, publicHoliday, restDay } from '~/model/rules/attendance/cl
 import type { Day } from '~/model/rules/attendance/lateAndAbsent'
 import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
 import { closesAt, freeDayType, isExtraSpan, isWork, settlingMoments } from '~/model/rules/attendance/requiredWork'
-import { type Facts, type Worked, workOut } from '~/model/rules/attendance/workOut'
+import { type Bound, type Facts, type Version, type Worked, workOut } from '~/model/rules/attendance/workOut'
 import { formatDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { nowWorkingFor } from '../../core/jobs/blockedThread'
@@ -15,7 +15,7 @@ import { openLeaveHours } from './hoursOfLeave'
 import { type ExcuseRow, openDayBook, type PunchRow } from './storedDays'
 import type { KeptRule, Rules } from './storedRules'
 import { openFacts } from './whatHappened'
-import { openWhoseRule } from './whoseRule'
+import { datedBack, openWhoseRule } from './whoseRule'
 
 /** Settings that decide how somebody clocks; all others hold at once. */
 const clocking = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'CLOCK_IN_TAKE_PHOTOS']
@@ -298,21 +298,20 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       for (const date of dates) touch([userId], { from: dayAfter(date, -1), to: dayAfter(date) })
     },
 
-    /** On which of these days it would make a difference if what the rule says now had held since the first of them. */
+    /** On which of these days it would make a difference if what has just been changed of the rule had held since the first of them. */
     changedBy({ id, organizationId }: KeptRule & { id: number }, userId: UserId, range: Range): string[] {
-      const known = [whose.boundOf(userId, organizationId), whose.versionsOf(id)].map(
-        all => all.at(-1)?.holdsFrom ?? '',
-      )
-      if (known.every(holdsFrom => holdsFrom <= range.from)) return []
+      const known = [whose.boundOf(userId, organizationId), whose.versionsOf(id)]
+      if (known.every(all => datedBack<Bound | Version>(all, range.from) === all)) return []
       const facts = factsOf(userId, range)
-      const sinceThen = <T extends { holdsFrom: string }>(all: T[]) =>
-        all.map((it, at) => (at === all.length - 1 ? { ...it, holdsFrom: [it.holdsFrom, range.from].sort()[0] } : it))
       const companies = facts.companies.map(company =>
         company.id === organizationId
           ? {
               ...company,
-              bound: sinceThen(company.bound),
-              versionsOf: (ruleId: number) => (ruleId === id ? sinceThen : Array.from)(company.versionsOf(ruleId)),
+              bound: datedBack(company.bound, range.from),
+              versionsOf(ruleId: number) {
+                const versions = company.versionsOf(ruleId)
+                return ruleId === id ? datedBack(versions, range.from) : versions
+              },
             }
           : company,
       )
