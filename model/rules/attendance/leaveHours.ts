@@ -12,12 +12,11 @@ const lasts = (from: number, to: number) => officeClock.momentOf(to) - officeClo
 /** Trips, outings, overtime and cars count every hour. */
 export const plainHours = (from: number, to: number) => Math.round(lasts(from, to) / 36_000) / 100
 
-/** From nine to six with an hour of rest, where no set hours say when a day is worked. */
-export const usualHours: Range[] = [
-  [540, 720],
-  [780, 1080],
-]
-const usualDay = lengthOf(usualHours)
+const usualDay = 480
+/** From nine on with an hour of rest, where no set hours say when a day is worked. */
+const hoursFromNine = (length: number) =>
+  length > 180 ? minus([[540, 600 + length]], [[720, 780]]) : ([[540, 540 + length]] satisfies Range[])
+export const usualHours = hoursFromNine(usualDay)
 /** By the calendar alone. */
 export const isWorkday = (date: string, festival: CalendarDay | undefined) =>
   festival ? !festival.isHoliday : ![0, 6].includes(readMoment(date).getDay())
@@ -43,9 +42,8 @@ export const leaveOn = (
           told.spans.map((span): Range => [span.in, span.out]),
           told.rest,
         )
-      : usualHours
-  const length = Math.max(0, told?.workDuration ?? 0) || lengthOf(set)
-  return { taken: Math.min(length, lengthOf(set, [minuteIn(date, from), minuteIn(date, to)])), length }
+      : hoursFromNine(Math.max(0, told?.workDuration ?? 0) || usualDay)
+  return { taken: lengthOf(set, [minuteIn(date, from), minuteIn(date, to)]), length: lengthOf(set) }
 }
 
 /** Hours of a leave on its form: what the days ask between its ends, breaks included. */

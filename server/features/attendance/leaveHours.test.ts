@@ -110,10 +110,10 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
     ['08:00', '12:00'],
   ])
     await apply(free, 11, { ...leave(`2026-11-12 ${from}:00`, `2026-11-12 ${to}:00`), leaveType: '2' })
-  expect(await told(free)).toMatchObject({ own: taken[free] + 8, team: taken[free] + 8 })
+  expect(await told(free)).toMatchObject({ own: taken[free] + 7, team: taken[free] + 7 })
   const mended = {
     ...taken,
-    [free]: taken[free] + 8,
+    [free]: taken[free] + 7,
     [spared]: taken[spared] + 5 + 5,
     [unplanned]: taken[unplanned] - 8 + 5,
     // They can't tell why a planned day was off.
