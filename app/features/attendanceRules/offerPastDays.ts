@@ -5,9 +5,9 @@ import { reportFault } from '~/app/frame/appFaults'
 import { ask, toast } from '~/app/frame/dialogs'
 
 /** A slip in a rule stays in the days that it has judged, unless somebody has them judged anew. */
-export const offerPastDays = async <T>(ruleId: Id, saving: Promise<Envelope<T>>) => {
+export const offerPastDays = async <T>(ruleId: Id | undefined, saving: Promise<Envelope<T>>) => {
   const reply = await saving
-  if (reply.code || !isOwnOffice()) return reply
+  if (reply.code || !ruleId || !isOwnOffice()) return reply
   const found = await attendanceApi.getMendable(ruleId).catch(reportFault)
   const days = found?.code === 0 && found.data.days
   const question = {
