@@ -5,7 +5,8 @@ import { dayAfter, minutesOf, momentAt } from '../dayMinutes'
 import { withUsualWindows } from './clockWindows'
 import { byPunches, byShifts, restDay, workday } from './clockTypes'
 import { clockAt } from './nextPunch'
-import { type ClockPress, type Company, workOut } from './workOut'
+import type { ClockPress, Company } from './facts'
+import { workOut } from './workOut'
 
 const shifts = {
   early: ['06:30-14:30'],

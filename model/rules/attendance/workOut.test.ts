@@ -6,16 +6,8 @@ import { withUsualWindows } from './clockWindows'
 import { byShifts, fixedHours, freeHours } from './clockTypes'
 import { dutyOf } from './requiredWork'
 import { ruleTemplate, listOfParams } from './clockRuleSettings'
-import {
-  type Bound,
-  type ClockPress,
-  type Company,
-  type Facts,
-  type Paper,
-  type Planned,
-  type Version,
-  workOut,
-} from './workOut'
+import type { Bound, ClockPress, Company, Facts, Paper, Planned, Version } from './facts'
+import { workOut } from './workOut'
 
 const today = '2026-11-17'
 const at = (text: string) => {

@@ -1,5 +1,5 @@
 import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
-import type { Planned } from '~/model/rules/attendance/workOut'
+import type { Planned } from '~/model/rules/attendance/facts'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 

@@ -1,5 +1,5 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import type { Company, Facts, Planned, Version } from '~/model/rules/attendance/workOut'
+import type { Company, Facts, Planned, Version } from '~/model/rules/attendance/facts'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
 import type { DayBook } from './storedDays'

@@ -4,11 +4,10 @@ import { isWorkday } from '~/model/rules/attendance/leaveHours'
 import { lengthOf, minus, type Range } from '~/model/rules/attendance/minuteRanges'
 import { isWork } from '~/model/rules/attendance/requiredWork'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { formatDate } from '~/model/rules/dates'
+import { dayOf } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import type { Days } from './workedDays'
 
-const dayOf = (moment: number) => formatDate(new Date(moment))
 const datesBetween = (from: number, to: number) => {
   const dates = [dayOf(from)]
   while (dates.at(-1)! < dayOf(to - 1)) dates.push(dayAfter(dates.at(-1)!))

@@ -1,6 +1,6 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
-import type { Bound, Version } from '~/model/rules/attendance/workOut'
+import type { Bound, Version } from '~/model/rules/attendance/facts'
 import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'

@@ -1,0 +1,139 @@
+import type { Duty, RuleTerms } from '~/model/records/attendance'
+import { overtime } from '../applicationTypes'
+import { dayOf, readMoment } from '../dates'
+import { minuteIn, momentAt, wholeDay } from '../dayMinutes'
+import { byApprovedPunches, byPunches, fixedHours } from './clockTypes'
+import type { Bound, Company, Facts } from './facts'
+import { minus, type Range } from './minuteRanges'
+import { closesAt, dutyOf, freeDayType, isWork } from './requiredWork'
+
+/** Which rule, hours and plan hold for a day: those by which it began, and those that have been said of it since. */
+
+/** What held for somebody at one moment, or holds for a day since it was mended. */
+export interface Held {
+  bound?: Bound
+  terms?: RuleTerms
+  shiftId?: number
+  isOutside?: boolean
+  /** It was said during the day. */
+  isNews?: boolean
+  /** HR has put it right for days gone by. */
+  isMended?: boolean
+  /** From when on it has asked them, on their first day under it. */
+  since?: number
+}
+export interface Asked extends Held {
+  duty?: Duty
+  spared?: Duty
+  /** With the places of its presses as they were stored. */
+  isGiven?: boolean
+}
+/** What a rule asks of a day. */
+export const dutyBy = (
+  { calendar, papers }: Facts,
+  { id }: Company,
+  date: string,
+  { bound, terms, shiftId, isOutside, since }: Asked,
+  at: number,
+): Duty | undefined => {
+  if (!terms || bound?.isSpared) return
+  const schedule = terms.clockShifts.find(shift => Number(shift.id) === shiftId)
+  const around = { calendar, schedule, since }
+  const duty = dutyOf(date, terms, around)
+  if (duty?.isOpen && isOutside) return { ...duty, isUntold: true }
+  if (duty) {
+    if (terms.clockType !== fixedHours || calendar(date)?.isHoliday !== 0) return duty
+    // On a working weekend the other sets' windows are open, too: the one that somebody clocked in by counts.
+    const isOpen = ({ spans }: Duty) =>
+      spans.some(span =>
+        [span.inWindow, span.outWindow].some(([from, to]) => from <= minuteIn(date, at) && minuteIn(date, at) <= to),
+      )
+    const others = terms.clockShifts.flatMap(it => dutyOf(date, terms, { ...around, chosen: it.id }) ?? [])
+    return isOpen(duty) ? duty : (others.find(isOpen) ?? duty)
+  }
+  // A day off is open for overtime that punches measure, for what was approved, and as long as it may be a workday.
+  const rule = terms.overtimes.find(({ dateType }) => dateType === freeDayType(calendar(date)))
+  const isApproved = () =>
+    papers.some(
+      ({ type, from, to, organizationId }) =>
+        type === overtime && organizationId === id && from < momentAt(date, wholeDay) && to > momentAt(date, 0),
+    )
+  const counts =
+    !!rule?.allowOvertime &&
+    (rule.calculationType === byPunches || (rule.calculationType === byApprovedPunches && isApproved()))
+  /** Until somebody has named the year's days, any weekend may be one that is worked for a holiday. */
+  const mayBeWorked = () =>
+    !calendar.knows(date) &&
+    !calendar(date) &&
+    [0, 6].includes(readMoment(date).getDay()) &&
+    !!dutyOf(date, terms, { ...around, calendar: () => ({ exactDate: date, isHoliday: 0 }) })
+  return counts || mayBeWorked() ? dutyOf(date, terms, { ...around, isExtra: true }) : undefined
+}
+
+export const heldAt = (company: Company, date: string, moment: number): Held => {
+  const found = company.bound.findLast(({ at }) => at <= moment)
+  // Mended since, it may hold from an earlier day on; then it had just begun.
+  const bound = found && { ...found, holdsFrom: dayOf(found.at) }
+  if (!bound?.ruleId || date > (company.lastDay ?? date)) return { bound }
+  const versions = company.versionsOf(bound.ruleId)
+  const { terms } = versions.findLast(({ at }) => at <= moment) ?? versions[0]
+  const { shiftId, was, isOutside } = company.planOf(bound.ruleId, date)
+  return { bound, terms, shiftId: was.find(({ until }) => until > moment)?.shiftId ?? shiftId, isOutside }
+}
+/** As it was mended since; who has no rule any more ends the day by the one with which it began. */
+export const heldSince = (company: Company, date: string, then: Held): Held => {
+  const last = company.bound.findLast(({ holdsFrom }) => holdsFrom <= date)
+  const isMeant = last && (last.holdsFrom < dayOf(last.at) || last.ruleId === 0 || last.ruleId === then.bound?.ruleId)
+  // Maybe they were under the wrong one until then: the other is tried for the whole day.
+  const isMoved = !!last?.ruleId && !!then.bound?.ruleId && last.ruleId !== then.bound.ruleId
+  const bound = isMoved ? { ...last, holdsFrom: '' } : isMeant ? last : then.bound
+  if (!bound?.ruleId || date > (company.lastDay ?? date)) return { bound }
+  const versions = company.versionsOf(bound.ruleId)
+  const version = versions.findLast(({ holdsFrom }) => holdsFrom <= date)
+  const terms = version?.terms ?? then.terms ?? versions[0].terms
+  const { shiftId, isOutside } = company.planOf(bound.ruleId, date)
+  const isMended = [last, version].some(it => it?.holdsFrom && it.holdsFrom < dayOf(it.at))
+  return { bound, terms, shiftId, isOutside, isNews: !!version && dayOf(version.at) === date, isMended }
+}
+/** Who came by the hours of the morning goes by those that were said since. */
+export const ofBoth = (then: Duty | undefined, news: Duty | undefined): Duty | undefined => {
+  if (!isWork(then) || !isWork(news) || then.spans.length !== news.spans.length) return
+  if (then.workDuration !== undefined || news.workDuration !== undefined) return
+  const spans = news.spans.map((span, at) => ({ ...span, in: then.spans[at].in, inWindow: then.spans[at].inWindow }))
+  return spans.every(span => span.in < span.out) ? { ...news, spans } : undefined
+}
+/** From when on their rule has asked them, on their first day under it. */
+export const sinceOn = ({ bound: all, isGone }: Company, date: string, bound: Bound | undefined) => {
+  // What is dated back leaves the day on which it was said as it was; who is spared has no first day.
+  if (!bound?.holdsFrom || bound.isSpared || (bound.holdsFrom < dayOf(bound.at) && date !== dayOf(bound.at))) return
+  const midnight = momentAt(date, 0)
+  const holds = (it: Bound | undefined) =>
+    !!it?.ruleId &&
+    !it.isSpared &&
+    (it.ruleId === bound.ruleId || (it.ruleId < (bound.ruleId ?? 0) && isGone(it.ruleId)))
+  return holds(all.findLast(({ at }) => at <= midnight)) ? undefined : all.find(it => it.at > midnight && holds(it))?.at
+}
+
+/** When the clock refused them at a set time, by what held until then: nobody could know that it would be mended. */
+export const shutOn = (facts: Facts, company: Company, date: string, { duty, isGiven }: Asked): Range[] => {
+  if (!isWork(duty) || isGiven) return []
+  const changes = [
+    ...company.bound.map(({ at }) => at),
+    ...company.versionsOf(Number(duty.ruleId)).map(({ at }) => at),
+    ...company.planOf(Number(duty.ruleId), date).was.map(({ until }) => until),
+  ]
+  const [first, last] = [momentAt(date, -wholeDay / 2), closesAt(duty)]
+  const ends = new Set(changes.flatMap(at => (first < at ? Math.min(at, last) : [])))
+  const edges = [first, ...[...ends].sort((one, other) => one - other)]
+  return edges.slice(1).flatMap((until, at) => {
+    const held = heldAt(company, date, edges[at])
+    // Before their first day under a rule nothing was missing anyway.
+    if (!held.bound?.ruleId) return []
+    const then = dutyBy(facts, company, date, held, edges[at])
+    const open = then?.spans.flatMap(({ inWindow, outWindow }) => [inWindow, outWindow]) ?? []
+    const shut = minus([[minuteIn(date, edges[at]), minuteIn(date, until)]], open)
+    return shut.filter(([from, to]) =>
+      duty.spans.some(span => [span.in, span.out].some(set => from <= set && set < to)),
+    )
+  })
+}
