@@ -6,7 +6,7 @@ import { clockRule, inside, shifts } from '~/tests/clocking'
 import { linesOf } from '~/tests/sheet'
 import { between, dateOf, dayAfter, hourOf, leave } from './hours'
 import type { Dice, Life } from './life'
-import type { Company, Department, Place, Town } from './town'
+import { type Company, type Department, entryForm, type Place, type Town } from './town'
 import type { Person } from './world'
 
 /** When somebody usually comes and goes, by where they work; workshops have one more who works at night. */
@@ -68,17 +68,7 @@ export const fileEntry = async (
   department: Pick<Department, 'id' | 'name'>,
   day: string,
 ) => {
-  const values = {
-    employeeName: name,
-    gender: '1',
-    mobile,
-    employeeType: '1',
-    department: [department],
-    directSuperior: [],
-    position: '-',
-    joinDate: day,
-  }
-  const filed = await town.apply(company.boss, company, 41, values)
+  const filed = await town.apply(company.boss, company, 41, entryForm(name, mobile, day, department))
   expect(typeof filed === 'string' ? filed : '').toBe('')
   expect(await town.decide(filed as never, company.boss, true)).toBe('')
 }

@@ -13,7 +13,7 @@ import { readMoment } from '~/model/rules/dates'
 import { waysBack } from '~/tests/waysBack'
 import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
-import type { Application, Company, Town } from './town'
+import { type Application, type Company, entryForm, type Town } from './town'
 import { clockSlips, openTwins, typeWrongly } from './twins'
 import type { Person } from './world'
 
@@ -227,18 +227,9 @@ const mistakes: Record<string, Mistake> = {
         return records.filter(person => person.mobile === mobile)
       },
       async does() {
-        const values = {
-          employeeName: name,
-          gender: '1',
-          mobile,
-          employeeType: '1',
-          department: [{ id: -1, name: '无' }],
-          directSuperior: [],
-          position: '-',
-          joinDate,
-        }
         const [approver = who] = town.members(company).filter(person => person !== who)
-        const filed = (await town.apply(who, company, 41, values, undefined, [approver])) as Application
+        const form = entryForm(name, mobile, joinDate)
+        const filed = (await town.apply(who, company, 41, form, undefined, [approver])) as Application
         await town.decide(filed, approver, true)
         return {
           undo: () => town.need(who, () => applicationApi.applicationRevoke(filed.id, {}), company),

@@ -3,7 +3,7 @@ import { addressBookApi, applicationApi, userApi } from '~/model/api'
 import { dayAfter } from './hours'
 import type { Life } from './life'
 import { readAfterLeaving } from './told'
-import type { Application, Place, Town } from './town'
+import { type Application, entryForm, type Place, type Town } from './town'
 import type { Person } from './world'
 
 const sorted = (ids: readonly (number | string)[]) => ids.map(Number).sort((one, other) => one - other)
@@ -188,17 +188,7 @@ export const people: Life<Town> = {
       async does(who, town, dice) {
         const [{ company }, at] = [ownPlaces(town, who)[0], town.applications.length]
         const [mobile, name] = [`137${String(10_000_000 + at)}`, `错号${at}`]
-        const values = {
-          employeeName: name,
-          gender: '1',
-          employeeType: '1',
-          department: [{ id: -1, name: '无' }],
-          directSuperior: [],
-          position: '-',
-          mobile,
-          joinDate: town.today(),
-        }
-        const filed = await town.apply(who, company, 41, values, () => {
+        const filed = await town.apply(who, company, 41, entryForm(name, mobile, town.today()), () => {
           const { id } = town.world.office.staff.accounts.first({ mobile })!
           const person = { id, mobile, name }
           town.people.push(person)
@@ -289,16 +279,6 @@ export const people: Life<Town> = {
         const daysSince = (...times: number[]) => (Date.now() - Math.max(...times)) / 86_400_000
         const { mobile } = old
         const [{ company }, name] = [dice.pick(ownPlaces(town, who)), `新人${town.applications.length}`]
-        const values = {
-          employeeName: name,
-          gender: '1',
-          employeeType: '1',
-          department: [{ id: -1, name: '无' }],
-          directSuperior: [],
-          position: '-',
-          mobile,
-          joinDate: town.today(),
-        }
         const enters = () => {
           const { id } = town.world.office.staff.accounts.first({ mobile })!
           expect([id === old.id, town.world.office.staff.accounts.get(id)!.name]).toEqual([false, name])
@@ -306,7 +286,7 @@ export const people: Life<Town> = {
           town.people.push(person)
           town.places.push({ person, company, departments: [{ from: '', id: null }] })
         }
-        const file = () => town.apply(who, company, 41, values, enters)
+        const file = () => town.apply(who, company, 41, entryForm(name, mobile, town.today()), enters)
         const filed = await file()
         // The office frees numbers in the night. It notes once a day who has opened the app: what it noted last is lost when it is cut.
         if (typeof filed === 'string')

@@ -59,6 +59,23 @@ export interface Application {
 }
 
 const bosses = ['13900000001', '13800000001', '13900000022']
+/** The paper by which somebody new is let in. */
+export const entryForm = (
+  employeeName: string,
+  mobile: string,
+  joinDate: string,
+  department: Pick<Department, 'id' | 'name'> = { id: -1, name: '无' },
+): Values => ({
+  employeeName,
+  gender: '1',
+  employeeType: '1',
+  department: [department],
+  directSuperior: [],
+  position: '-',
+  mobile,
+  joinDate,
+})
+
 /** These end with the applicant's last day there; what is owed to them still gets decided. */
 const endsWithPlace = [21, 22, 25, 28, 29, 41, 42, 43, 44]
 
