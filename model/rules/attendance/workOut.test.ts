@@ -212,6 +212,19 @@ test('whose rule they have', () => {
       '7/7',
     ],
     [
+      'mistyped on their first morning, and put right from the first on',
+      {
+        bound: [{ ...bound(`${today} 07:00`), holdsFrom: '2026-11-01' }],
+        versions: [
+          ...versions,
+          since('07:10', today, hours('07:30', '16:30')),
+          since('2026-11-20 10:00', '2026-11-01', hours('09:00', '18:00')),
+        ],
+        presses: '08:50',
+      },
+      '1/7',
+    ],
+    [
       'out of it for some minutes',
       { bound: [first, bound(`${today} 09:55`, null), bound(`${today} 10:00`)], presses: '10:30,18:01' },
       '3/1 迟到90',
