@@ -102,16 +102,19 @@ export const ofBoth = (then: Duty | undefined, news: Duty | undefined): Duty | u
   const spans = news.spans.map((span, at) => ({ ...span, in: then.spans[at].in, inWindow: then.spans[at].inWindow }))
   return spans.every(span => span.in < span.out) ? { ...news, spans } : undefined
 }
-/** From when on their rule has asked them, on their first day under it. */
+/** From when on their rule has asked them, on their first day under it; one that is tried for days gone by, on their first under any. */
 export const sinceOn = ({ bound: all, isGone }: Company, date: string, bound: Bound | undefined) => {
-  // What is dated back leaves the day on which it was said as it was; who is spared has no first day.
-  if (!bound?.holdsFrom || bound.isSpared || (bound.holdsFrom < dayOf(bound.at) && date !== dayOf(bound.at))) return
+  // Who is spared has no first day.
+  if (!bound || bound.isSpared) return
   const midnight = momentAt(date, 0)
+  const isTried = !bound.holdsFrom || (bound.holdsFrom < dayOf(bound.at) && date !== dayOf(bound.at))
   const holds = (it: Bound | undefined) =>
     !!it?.ruleId &&
     !it.isSpared &&
-    (it.ruleId === bound.ruleId || (it.ruleId < (bound.ruleId ?? 0) && isGone(it.ruleId)))
-  return holds(all.findLast(({ at }) => at <= midnight)) ? undefined : all.find(it => it.at > midnight && holds(it))?.at
+    (isTried || it.ruleId === bound.ruleId || (it.ruleId < (bound.ruleId ?? 0) && isGone(it.ruleId)))
+  if (holds(all.findLast(({ at }) => at <= midnight))) return
+  const since = all.find(it => it.at > midnight && holds(it))?.at
+  return isTried && since && dayOf(since) > date ? undefined : since
 }
 
 /** When the clock refused them at a set time, by what held until then: nobody could know that it would be mended. */

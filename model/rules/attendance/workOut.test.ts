@@ -225,6 +225,15 @@ test('whose rule they have', () => {
       '1/7',
     ],
     [
+      'under the wrong rule on their first morning, and put right from the first on',
+      {
+        bound: [bound(`${today} 09:11`, 2), { ...bound('2026-11-20 10:00'), holdsFrom: '2026-11-01' }],
+        others,
+        presses: '18:00',
+      },
+      '7/1',
+    ],
+    [
       'out of it for some minutes',
       { bound: [first, bound(`${today} 09:55`, null), bound(`${today} 10:00`)], presses: '10:30,18:01' },
       '3/1 迟到90',
