@@ -1,5 +1,6 @@
 import type { Duty } from '~/model/records/attendance'
 import { reclock } from '../applicationTypes'
+import { dayOf } from '../dates'
 import { dayAfter, momentAt, wholeDay } from '../dayMinutes'
 import { dayFaults, scopes } from './attendanceCodes'
 import { byShifts } from './clockTypes'
@@ -135,6 +136,9 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       const then = known ?? askedAt(date, first, !!press)
       const last = heldSince(company, date, known ? {} : then)
       if (known && !last.bound) return [date, known]
+      // Their leaving was agreed to late: a day on which they still came is one like those before.
+      const hasStayed = last.bound?.ruleId === 0 && date < dayOf(last.bound.at) && usualPunches(date).length > 0
+      if (hasStayed) return [date, showing(date, then)]
       const isSame = last.bound?.ruleId === then.bound?.ruleId
       const all = [
         last,
@@ -191,7 +195,8 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       )
       // Called off, it holds the presses with which it began.
       const isOff = !best.asked.duty && isWork(then.duty) && asThen.punches.length > 0
-      if (isOff) return [date, { ...then, duty: { ...then.duty!, isOff } }]
+      const isOffAlone = !best.asked.terms || !!best.asked.bound?.isSpared
+      if (isOff) return [date, { ...then, duty: { ...then.duty!, isOff }, isOffAlone }]
       // Whatever rule it goes by since: it stays with the department in which they worked.
       return [date, showing(date, { ...best.asked, bound: then.bound ?? best.asked.bound })]
     }) as [string, Asked][],

@@ -27,6 +27,8 @@ export interface Asked extends Held {
   spared?: Duty
   /** With the places of its presses as they were stored. */
   isGiven?: boolean
+  /** Called off for them alone: its hours are no overtime. */
+  isOffAlone?: boolean
 }
 /** What a rule asks of a day. */
 export const dutyBy = (

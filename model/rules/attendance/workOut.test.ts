@@ -3,7 +3,7 @@ import type { ClockRule, ClockShift, RuleTerms } from '~/model/records/attendanc
 import { dayAfter, minutesOf, momentAt } from '../dayMinutes'
 import { leave, overtime, reclock, trip } from '../applicationTypes'
 import { withUsualWindows } from './clockWindows'
-import { byShifts, fixedHours, freeHours } from './clockTypes'
+import { byPunches, byShifts, fixedHours, freeHours } from './clockTypes'
 import { dutyOf } from './requiredWork'
 import { ruleTemplate, listOfParams } from './clockRuleSettings'
 import type { Bound, ClockPress, Company, Facts, Paper, Planned, Version } from './facts'
@@ -305,6 +305,23 @@ test('whose rule they have', () => {
     ],
   ] as [string, Told, string, string?][])
     expect(said([{ versions, ...told }], date), about).toEqual([outcome])
+})
+
+test('the hours of a day on which they came are no overtime, whatever holds for them since', () => {
+  const usual = hours('09:00', '18:00')
+  const overtimes = usual.overtimes.map(it => ({ ...it, allowOvertime: 1, calculationType: byPunches }))
+  const versions = [always({ ...usual, overtimes })]
+  const first = bound('2026-01-01 00:00')
+  const back = { holdsFrom: '2026-11-01' }
+  for (const [about, since, presses, outcome] of [
+    ['spared that afternoon', bound(`${today} 15:00`, 1, { isSpared: true }), '09:20,18:01', '1/1'],
+    ['and on all days gone by', bound('2026-11-20 10:00', 1, { isSpared: true, ...back }), '09:20,20:00', '1/1 +90'],
+    ['put out that evening', bound(`${today} 19:00`, 0), '08:50,18:01', '1/1'],
+    ['left, as was agreed to late', bound('2026-11-20 00:00', 0, back), '08:50,18:01', '1/1'],
+    ['who had come late', bound('2026-11-20 00:00', 0, back), '09:20,20:00', '3/1 迟到20 +90'],
+    ['or not at all', bound('2026-11-20 00:00', 0, back), '', ''],
+  ] as [string, Bound, string, string][])
+    expect(said([{ versions, bound: [first, since], presses }]), about).toEqual([outcome])
 })
 
 /** As its editor makes it: it may be clocked out until the end of the next day. */

@@ -78,7 +78,7 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
     )) {
       const { company, papers } = it
       const held = it.askedOn(date)
-      const { duty: asked, terms, bound, spared } = held
+      const { duty: asked, terms, bound, spared, isOffAlone } = held
       const punches = it.punchesOn(date)
       let duty = asked
       if (isWork(duty)) {
@@ -87,7 +87,7 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
         charged.push(...duty.spans.map((span): Range => [span.in, span.out]))
       }
       const day = duty?.spans.length ? it.judged(date, duty, punches) : undefined
-      const isFree = !isWork(duty)
+      const isFree = !isWork(duty) && !isOffAlone
       const festival = facts.calendar(date)
       const dateType =
         duty?.dateType === publicHoliday || (!duty && festival?.isLegal) ? publicHoliday : isFree ? restDay : workday
