@@ -21,6 +21,8 @@ export interface Twins {
   places: Place[]
   comes?: number
   goes?: number
+  /** The last day on which one of them was away or locked out: until then they have nothing in common. */
+  apart: string
 }
 
 const sheets = service()({ team: get('attendance/export', 'query') })
@@ -38,6 +40,7 @@ export const openTwins = (town: Town) => {
   town.world.hourly.push(async () => {
     const now = Math.floor(Date.now() / 3_600_000)
     const date = dateOf(now)
+    for (const twins of all) if (!areThere(twins)) twins.apart = date
     for (const { one, other, company, comes, goes } of all.filter(areThere))
       if (new Date(date).getUTCDay() % 6 && [comes, goes].some(hour => hour && now === hourOf(date, hour)))
         for (const person of [one, other])
@@ -73,7 +76,7 @@ export const openTwins = (town: Town) => {
         const ruleId = await add('甲', [one, companions[0]])
         await add('乙', [other])
         const wrongRuleId = await add('丙', [companions[1]], '13:00', '21:00')
-        twins = { company, one, other, companions, places, ruleId, wrongRuleId }
+        twins = { company, one, other, companions, places, ruleId, wrongRuleId, apart: '' }
         all.push(twins)
       }
       twins.comes = dice.pick([8, 9, 9, 10, undefined])
@@ -84,13 +87,13 @@ export const openTwins = (town: Town) => {
     },
 
     /** Days of which the sheet says something against the one, and nothing against the other. */
-    async faults({ company, one, other }: Twins) {
+    async faults({ company, one, other, apart }: Twins) {
       const range = { startDate: dayAfter(town.today(), -20), endDate: dayAfter(town.today(), -1) }
       const query = { ...range, organizationId: company.id, userIds: `${one.id},${other.id}`, result: 3 }
       const lines = linesOf((await town.need(company.boss, () => sheets.team(query), company)) as Uint8Array)
       const of = ({ name }: Person) => lines.filter(line => line.姓名 === name)
       const usual = new Set(of(other).map(({ 日期 }) => 日期))
-      return of(one).filter(({ 日期 }) => !usual.has(日期))
+      return of(one).filter(({ 日期 }) => 日期 > apart && !usual.has(日期))
     },
   }
 }
