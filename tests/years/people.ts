@@ -64,7 +64,8 @@ export const people: Life<Town> = {
       async does(who, town, dice) {
         const company = dice.pick(town.companies.filter(company => !town.listedIn(who).includes(company)))
         await town.need(who, () => userApi.joinOrganization({ organizationId: company.id }))
-        if (dice.chance(20)) return
+        town.asking = town.asking.filter(it => it.person !== who || it.company !== company)
+        if (dice.chance(20)) return void town.asking.push({ person: who, company })
         const { records } = await town.need(
           company.boss,
           () => userApi.queryorganizelist({ status: 0, pageSize: 500 }),
@@ -288,10 +289,11 @@ export const people: Life<Town> = {
         }
         const file = () => town.apply(who, company, 41, entryForm(name, mobile, town.today()), enters)
         const filed = await file()
+        // Whoever may still be let in somewhere keeps theirs.
+        const isAsking = town.asking.some(({ person }) => person === old)
         // The office frees numbers in the night. It notes once a day who has opened the app: what it noted last is lost when it is cut.
-        if (typeof filed === 'string')
-          expect(daysSince(town.world.lastAsked.get(old.id) ?? 0, ...left)).toBeLessThan(92)
-        else expect(daysSince(0, ...left)).toBeGreaterThan(88)
+        if (typeof filed !== 'string') expect([isAsking, daysSince(0, ...left) > 88]).toEqual([false, true])
+        else if (!isAsking) expect(daysSince(town.world.lastAsked.get(old.id) ?? 0, ...left)).toBeLessThan(92)
         if (typeof filed === 'string') {
           if (dice.chance(50)) return
           // Each is carried out once, until the office has been open without it.

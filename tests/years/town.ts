@@ -126,6 +126,8 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
   /** Who has left and never opens the app again. */
   const silent = new Set<Person>()
   const applications: Application[] = []
+  /** Who wants to join a company that hasn't answered yet. */
+  const asking: Pick<Place, 'person' | 'company'>[] = []
 
   const isNow = (place: Place) =>
     !place.until ||
@@ -157,6 +159,7 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     /** Whose hours of work one of the lives has in its hands. */
     clocking: new Set<Person>(),
     applications,
+    asking,
     today: world.today,
     by,
 
