@@ -76,9 +76,10 @@ const open = async (town: Town) => {
     /** The same place as then: who comes back begins anew. */
     isThere: (place: Place) => town.placeOf(place.person, company) === place,
     placeOf: (person: Person) => town.placeOf(person, company)!,
+    there: () => town.colleagues(company).map(({ person }) => person),
     runs: (): Person[] =>
-      town
-        .members(company)
+      book
+        .there()
         .filter(
           person =>
             person === company.boss || book.managers.some(place => place.person === person && book.isThere(place)),
@@ -140,8 +141,8 @@ export const learning: Life<Book> = {
     'hands the branch to a colleague, too': {
       often: 1,
       by: ({ company }) => [company.boss],
-      async does(who, { town, company, managers, placeOf }, dice) {
-        const next = placeOf(dice.pick(town.members(company)))
+      async does(who, { town, company, managers }, dice) {
+        const next = dice.pick(town.colleagues(company))
         if (managers.includes(next)) return
         const code = 'ROLE_PARTYBUILDING_MANAGER'
         const seen = (await town.need(who, () => roleManagerApi.roleallocation({ code }), company)).map(({ id }) => id)
@@ -166,7 +167,7 @@ export const learning: Life<Book> = {
     },
     'says who fills it in': {
       by: book => book.forms.map(book.ownerOf),
-      async does(who, { town, company, forms, ownerOf, asked, placeOf }, dice) {
+      async does(who, { town, company, forms, ownerOf, asked, placeOf, there }, dice) {
         const form = dice.pick(forms.filter(form => ownerOf(form) === who))
         const opened = await town.need(who, () => cloudDiskApi.getFormMember(form.id), company)
         expect(opened.map(({ creatorName }) => creatorName).sort()).toEqual(names(asked(form).filter(town.isHere)))
@@ -174,7 +175,7 @@ export const learning: Life<Book> = {
         form.shown.push(now)
         // The picker began with whom the page showed then, and knows who has left since.
         const before = dice.pick(form.shown.slice(-3))
-        const said = town.members(company).filter(() => dice.chance(60))
+        const said = there().filter(() => dice.chance(60))
         const ids = (people: Person[]) => people.map(({ id }) => id)
         await town.need(
           who,
@@ -216,7 +217,7 @@ export const learning: Life<Book> = {
     },
     'fills in a form': {
       often: 6,
-      by: ({ town, company }) => town.members(company),
+      by: book => book.there(),
       async does(who, { town, company, place, forms, asked }, dice) {
         if (!forms.length) return
         const form = dice.pick(forms.slice(-5))
@@ -433,14 +434,14 @@ export const learning: Life<Book> = {
 
     'plans a training': {
       by: book => (book.courses.some(({ isOut }) => isOut) ? book.runs() : []),
-      async does(who, { town, company, place, courses, trainings, placeOf }, dice) {
+      async does(who, { town, company, place, courses, trainings, placeOf, there }, dice) {
         const midnight = new Date(`${town.today()}T00:00:00+08:00`).getTime()
         const start = midnight + (dice.below(12) - 3) * day
         const [end, name] = [start + (1 + dice.below(30)) * day, `培训${trainings.length + 1}`]
         const out = courses.filter(({ isOut }) => isOut)
         const [chosen, people] = [
           [...new Set([dice.pick(out), dice.pick(out)])],
-          town.members(company).filter(person => person === who || dice.chance(60)),
+          there().filter(person => person === who || dice.chance(60)),
         ]
         await town.need(
           who,
@@ -468,7 +469,7 @@ export const learning: Life<Book> = {
     'changes a training, maybe on a page that has been open for days': {
       often: 5,
       by: book => (book.trainings.length ? book.runs() : []),
-      async does(who, { town, company, place, courses, trainings, learners, placeOf }, dice) {
+      async does(who, { town, company, place, courses, trainings, learners, placeOf, there }, dice) {
         const training = dice.pick(trainings.slice(-6))
         const detail = await town.need(who, () => partyCourseApi.getTrainingDetail(training.id), company)
         expect(detail.users.map(({ name }) => name).sort()).toEqual(
@@ -486,7 +487,7 @@ export const learning: Life<Book> = {
         const what = dice.pick(['end', 'courses', 'people'] as const)
         if (what === 'end') said.end = training.start + (1 + dice.below(40)) * day
         if (what === 'courses') said.courses = [dice.pick(courses.filter(({ isOut }) => isOut))]
-        if (what === 'people') said.people = town.members(company).filter(person => person === who || dice.chance(60))
+        if (what === 'people') said.people = there().filter(person => person === who || dice.chance(60))
         const { code, msg } = await town.ask(
           who,
           () =>
@@ -531,7 +532,7 @@ export const learning: Life<Book> = {
     },
     learns: {
       often: 12,
-      by: ({ town, company, trainings }) => (trainings.length ? town.members(company) : []),
+      by: book => (book.trainings.length ? book.there() : []),
       async does(who, { town, company, place, trainings, learners, runs }, dice) {
         const training = dice.pick(trainings.slice(-5))
         const sectionId = dice.pick(sectionsIn(training))
@@ -553,7 +554,7 @@ export const learning: Life<Book> = {
     },
   },
 
-  async holds({ town, company, place, forms, trainings, asked, learners, runs }) {
+  async holds({ town, company, place, forms, trainings, asked, learners, runs, there }) {
     const { boss } = company
     for (const form of forms) {
       const late = asked(form).filter(person => town.isHere(person) && !form.sent.includes(person))
@@ -609,8 +610,8 @@ export const learning: Life<Book> = {
 
     // Each day somebody else looks at what they have to do, and somebody at a sheet.
     const dayNumber = Math.floor(Date.now() / day)
-    const [there, managers] = [town.members(company), runs()]
-    const [who, manager] = [there[dayNumber % there.length], managers[dayNumber % managers.length]]
+    const [colleagues, managers] = [there(), runs()]
+    const [who, manager] = [colleagues[dayNumber % colleagues.length], managers[dayNumber % managers.length]]
     const designed = forms.filter(({ type, by }) => type === 1 && (by === manager || !managers.includes(by)))
     const own = await town.need(
       manager,

@@ -180,8 +180,8 @@ export const materials: Life<Book> = {
         const { town } = book
         const things = some(book, company, dice)
         const places = [
-          ...new Set(Array.from({ length: 1 + dice.below(3) }, () => dice.pick(town.members(company)))),
-        ].map(person => town.placeOf(person, company)!)
+          ...new Set(Array.from({ length: 1 + dice.below(3) }, () => dice.pick(town.colleagues(company)))),
+        ]
         if (!things.length) return
         const { msg } = await town.ask(
           who,

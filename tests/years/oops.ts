@@ -227,7 +227,7 @@ const mistakes: Record<string, Mistake> = {
         return records.filter(person => person.mobile === mobile)
       },
       async does() {
-        const [approver = who] = town.members(company).filter(person => person !== who)
+        const [approver = who] = town.colleagues(company).flatMap(({ person }) => (person === who ? [] : person))
         const form = entryForm(name, mobile, joinDate)
         const filed = (await town.apply(who, company, 41, form, undefined, [approver])) as Application
         await town.decide(filed, approver, true)
@@ -239,16 +239,12 @@ const mistakes: Record<string, Mistake> = {
   },
 }
 
-/** Whose last day is over is still listed until midnight. */
-const colleagues = (town: Town, company: Company) =>
-  town.members(company).filter(person => town.isHere(person) && town.placeOf(person, company))
-
 /** Whoever slipped has lost the function, or left: somebody else undoes it who has it now. */
 const mend = async (town: Town, { who, company, request, undo, reads, before }: Slip, dice: Dice) => {
   const { told } = town.world
   const from = told.length
   const code = functionFor(request)
-  const other = dice.pick(colleagues(town, company))
+  const other = dice.pick(town.colleagues(company)).person
   await (code && dice.chance(50) ? trusted(town, company, code, other, () => undo(other)) : undo(who))
   const { way } = waysBack.get(request)!
   const asked = told.slice(from).flatMap(
@@ -294,7 +290,7 @@ export const oops: Life<Book> = {
         if (slips.some(slip => slip.request === request && slip.company === company)) return
         const name = `误${dice.below(99_999)}`
         const code = functionFor(request)
-        const slipped = code ? dice.pick(colleagues(town, company)) : who
+        const slipped = code ? dice.pick(town.colleagues(company)).person : who
         const { reads, does } = mistakes[request]({ town, who: slipped, company, dice, name })
         const before = await reads()
         const { undo } = await (code ? trusted(town, company, code, slipped, does) : does())

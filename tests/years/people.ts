@@ -261,9 +261,7 @@ export const people: Life<Town> = {
       by: town =>
         town.people.filter(
           person =>
-            town.isHere(person) &&
-            !town.companiesOf(person).length &&
-            town.places.some(place => place.person === person),
+            town.isHere(person) && !town.listedIn(person).length && town.places.some(place => place.person === person),
         ),
       does(who, town) {
         town.silent.add(who)

@@ -29,7 +29,6 @@ const movesOf = ({ departments }: Place, { today }: Town) => departments.filter(
 const isHere = ({ town }: Book, { person, company }: Place, place = town.placeOf(person, company)) =>
   !!place && town.isHere(person)
 const stands = ({ town }: Book, place: Place) => town.placeOf(place.person, place.company) === place
-const placesOf = (town: Town, company: Company) => town.members(company).map(person => town.placeOf(person, company)!)
 
 const headsOf = (book: Book, department: Department) =>
   book.heads.filter(({ place, since, ...it }) => {
@@ -68,7 +67,7 @@ const askedFor = async (book: Book, { who, department }: Request) => {
   return expect.unreachable(`nobody who may answer reads that ${name}`)
 }
 const somebodyIn = (book: Book, company: Company, dice: Dice) =>
-  dice.pick(placesOf(book.town, company).filter(({ person }) => person !== company.boss))
+  dice.pick(book.town.colleagues(company).filter(({ person }) => person !== company.boss))
 
 /** Who may do what in a company: its functions, the heads of its departments, and what these are asked. */
 export const rights: Life<Book> = {
@@ -99,7 +98,7 @@ export const rights: Life<Book> = {
             book.town.world.office.staff.memberships
               .find({ organizationId: company.id })
               .filter(({ roles }) => roles.includes(code))
-              .flatMap(({ userId }) => placesOf(book.town, company).filter(({ person }) => person.id === userId)),
+              .flatMap(({ userId }) => book.town.colleagues(company).filter(({ person }) => person.id === userId)),
           )
         book.functions.set(key, holders)
         const seen = [...holders]
@@ -117,7 +116,7 @@ export const rights: Life<Book> = {
     'proposes a head': {
       by: ({ town }) =>
         town.companies
-          .filter(company => town.members(company).length > 1 && town.departments.some(it => it.company === company))
+          .filter(company => town.colleagues(company).length > 1 && town.departments.some(it => it.company === company))
           .map(({ boss }) => boss),
       async does(who, book, dice) {
         const company = book.town.ledBy(who)

@@ -176,6 +176,9 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
       places
         .filter(place => place.company === company && isNow(place) && !locked.has(place.person))
         .map(({ person }) => person),
+    /** Who could do something there now: to whoever goes at midnight it may be closed already. */
+    colleagues: (company: Company) =>
+      places.filter(place => place.company === company && isOpen(place) && town.isHere(place.person)),
     /** Of everybody's companies, without those who stay for good. */
     staff: () =>
       places.filter(
