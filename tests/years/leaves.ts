@@ -293,13 +293,21 @@ export const leaves: Life<Book> = {
   },
 }
 
-async function plan({ town, company, rules, workers }: Book, who: Person, dice: Dice) {
+async function plan(book: Book, who: Person, dice: Dice) {
+  const { town, company, rules, workers } = book
   const team = workers.filter(({ kind, place }) => kind === 'shifts' && town.placeOf(place.person, company) === place)
   if (!team.length) return
-  const { planned, place } = dice.pick(team)
+  const { planned, place, leaves } = dice.pick(team)
   const { records } = await town.need(who, () => attendanceApi.inquireTime({ ruleId: rules.shifts }), company)
   const start = 1 + dice.below(9)
   const dates = between(start, start + 1 + dice.below(6)).map(days => dayAfter(town.today(), days))
+  // What lies between the last plan and this one was free, also where that month is over.
+  const before = [...planned.keys()].sort().at(-1) ?? '9999'
+  const freed = leaves
+    .flatMap(({ application, hours }) => (application.state === 'agreed' ? hours.map(dateOf) : []))
+    .filter(date => before < date && date < dates[0])
+    .sort()[0]
+  if (freed) book.photos = book.photos.filter(({ last }) => last < freed)
   const clockShiftSchedules = dates.map(shiftDate => {
     const shift = dice.chance(70) ? 'early' : 'rest'
     planned.set(shiftDate, shift)
