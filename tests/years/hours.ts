@@ -129,7 +129,14 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
   const [noIn, noOut] = [wasClosed(own[0]), wasClosed(own.at(-1)! + 1)]
   const isMissing = (clocked: number | undefined, hour: number) =>
     clocked === undefined && !away(clocker).includes(hour)
-  const missing = [!noIn && isMissing(came, own[0]), !noOut && isMissing(went, own.at(-1)!)].filter(Boolean).length
+  // Some come an hour earlier, or go an hour later.
+  const wasShut = (first: number, last: number) =>
+    closures.some(({ from, to }) => from <= last * anHour && first * anHour < to)
+  const [start, end] = [own[0], own.at(-1)! + 1]
+  const missing = [
+    !noIn && !wasShut(start - 1, start) && isMissing(came, start),
+    !noOut && !wasShut(end, end + 1) && isMissing(went, end - 1),
+  ].filter(Boolean).length
   if (!hasCome) return missing ? `absent ${60 * due.length}` : ''
   const late = noIn ? [] : due.filter(hour => came !== undefined && hour < came)
   const closed = late.reduce((sum, hour) => sum + closures.reduce((all, it) => all + minutesIn(hour, it), 0), 0)

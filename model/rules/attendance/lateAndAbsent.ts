@@ -59,6 +59,12 @@ export const endOf = ({ date, elastic, spans }: Duty, span: Span, clockedIn: num
     ? Math.max(-elastic.early, Math.min(elastic.late, minuteIn(date, clockedIn) - span.in))
     : 0)
 
+/** People press the clock up to an hour before work begins, and after it has ended: whether some of them couldn't. */
+export const wasShutFor = (set: number, isIn: boolean, { window, shut }: { window: Range; shut: Range[] }) => {
+  const [first, last] = isIn ? [Math.max(set - 60, window[0]), set] : [set, Math.min(set + 60, window[1])]
+  return shut.some(([from, to]) => from <= last && first < to)
+}
+
 /** What leave and trips change of a day, in its minutes. */
 const absenceOn = (duty: Duty, applications: Excuse[]) => {
   const { date, rest, spans, workDuration, elsewhere = [] } = duty
@@ -184,7 +190,8 @@ const judgeSpan = (
     const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut) && !isImpossible(set, window)
     if (!punch) {
       const isGone = now >= momentAt(date, window[1] + 1)
-      if (!isNeeded || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
+      const wasShut = !isFree && wasShutFor(set, isIn, { window, shut: closed })
+      if (!isNeeded || wasShut || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
       return isGone || now >= closesAt(duty)
         ? { result: duty.isFirst ? punched.notNeeded : punched.missing, minutes: 0 }
         : { minutes: 0 }

@@ -4,6 +4,7 @@ import { dayOf, readMoment } from '../dates'
 import { minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { byApprovedPunches, byPunches, fixedHours } from './clockTypes'
 import type { Bound, Company, Facts } from './facts'
+import { wasShutFor } from './lateAndAbsent'
 import { minus, type Range } from './minuteRanges'
 import { closesAt, dutyOf, freeDayType, isWork } from './requiredWork'
 
@@ -119,7 +120,7 @@ export const sinceOn = ({ bound: all, isGone }: Company, date: string, bound: Bo
   return isTried && since && dayOf(since) > date ? undefined : since
 }
 
-/** When the clock refused them at a set time, by what held until then: nobody could know that it would be mended. */
+/** When the clock refused them as they came or went, by what held until then: nobody could know that it would be mended. */
 export const shutOn = (facts: Facts, company: Company, date: string, { duty, isGiven }: Asked): Range[] => {
   if (!isWork(duty) || isGiven) return []
   const changes = [
@@ -136,9 +137,17 @@ export const shutOn = (facts: Facts, company: Company, date: string, { duty, isG
     if (!held.bound?.ruleId) return []
     const then = dutyBy(facts, company, date, held, edges[at])
     const open = then?.spans.flatMap(({ inWindow, outWindow }) => [inWindow, outWindow]) ?? []
-    const shut = minus([[minuteIn(date, edges[at]), minuteIn(date, until)]], open)
-    return shut.filter(([from, to]) =>
-      duty.spans.some(span => [span.in, span.out].some(set => from <= set && set < to)),
+    const shut = minus(
+      [[minuteIn(date, edges[at]), minuteIn(date, until)]],
+      // Their last minute is open, too.
+      open.map(([from, to]): Range => [from, to + 1]),
+    )
+    return shut.filter(it =>
+      duty.spans.some(
+        span =>
+          wasShutFor(span.in, true, { window: span.inWindow, shut: [it] }) ||
+          wasShutFor(span.out, false, { window: span.outWindow, shut: [it] }),
+      ),
     )
   })
 }

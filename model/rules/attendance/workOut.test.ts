@@ -171,6 +171,13 @@ test('of what a rule said when the day began, and says of it since, the milder c
       '2026-11-10',
     ],
     [
+      'ends in the last hour of the day, which says nothing of who could clock',
+      '08:55',
+      [always(hours('14:00', '23:00')), since('09:50', today, hours('10:00', '18:00'))],
+      '1/6 缺卡1',
+      '2026-11-10',
+    ],
+    [
       'mended for the days to come alone',
       '09:40,18:01',
       [usual, since('09:50', today, hours('10:00', '18:00'))],
@@ -366,6 +373,21 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
       '06:20',
       '1/7',
     ],
+    ...['14:32', '15:45'].map(since => [
+      `the same from ${since} on`,
+      {
+        [today]: {
+          shiftId: 1,
+          isOutside: false,
+          was: [
+            { shiftId: 1, until: at(since) },
+            { shiftId: 9, until: at('2026-11-18 09:00') },
+          ],
+        },
+      },
+      '06:20',
+      since === '14:32' ? '1/7' : '1/6 缺卡1',
+    ]),
   ] as [string, Record<string, Planned>, string, string][])
     expect(said([{ versions, plan: it, presses }]), about).toEqual([outcome])
 })

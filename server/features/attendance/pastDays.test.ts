@@ -161,8 +161,15 @@ test('nobody suffers for a punch that a closed office kept them from', async () 
   await at('2031-03-22T00:10:00')
   expect(await days(there, 18, 19, 20, 21)).toBe('1/7 7/7 1/6 6/6')
   expect(await days(home, 18, 19, 20, 21)).toBe('6/7 7/7 7/6 6/6')
+  await at('2031-03-24T08:55:00')
+  await need(there, 'POST', 'clock/in', inside)
+  await at('2031-03-24T18:05:00')
+  await closeUntil('2031-03-24T20:00:00')
+  await at('2031-03-25T00:10:00')
+  expect(await days(there, 24), 'who went a little later').toBe('1/7')
   const { records } = await need(boss, 'GET', 'message/notice/list?typeCode=NOTICE')
   expect(records.map(({ name }: { name: string }) => name).filter((name: string) => name.includes('停机'))).toEqual([
+    '办公系统在3月24日18:05至3月24日20:00停机，期间未能打卡的按无需打卡处理',
     '办公系统在3月18日10:00至3月20日09:20停机，期间未能打卡的按无需打卡处理',
   ])
 })
