@@ -71,9 +71,11 @@ class Deed implements fc.AsyncCommand<Books, Real> {
     await town.world.wait(this.after, midnight)
     const [dice, able] = [diceOf(this.numbers), this.by(books)]
     if (!able.length) return
-    const who = dice.pick(able)
+    const [who, today] = [dice.pick(able), town.today()]
     town.world.write(`${who.name} ${this.name}`)
     await town.world.try(() => this.life.acts[this.name].does(who, books.get(this.life) as never, dice))
+    // Some last until the next day.
+    if (town.today() !== today) await midnight()
     town.world.listen()
   }
   toString = () => this.name
