@@ -383,6 +383,8 @@ test('the clock offers the side that comes next', () => {
     // They work another shift than planned: that was no end.
     [{ shift: 'T', punches: ['15:50'] }, '+00:20', '下班 16:00'],
     [{ shift: 'A', punches: ['08:55', '18:02'] }, '+00:20', ''],
+    [{ shift: 'B', punches: ['11:55'] }, '+00:20', '下班 18:00'],
+    [{ shift: 'B', punches: ['08:55', '12:02'] }, '+00:20', ''],
     [{ shift: 'C', punches: ['08:55', '12:33'] }, '13:49', '上班 14:00'],
     [{ shift: 'A', punches: ['08:50', '16:30'] }, '18:00', '下班 18:00'],
     [{ shift: 'B', punches: ['08:55'] }, '13:10', '上班 13:00'],

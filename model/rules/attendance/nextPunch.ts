@@ -19,8 +19,9 @@ export interface Place {
 /** The first window that is open; `days` are yesterday, today and tomorrow, which may begin this evening. */
 export const clockAt = (days: Day[], now: number): Place | undefined => {
   const today = formatDate(new Date(now))
-  const found = days.flatMap(({ duty, details }) =>
-    duty.isOff
+  const found = days.flatMap(({ duty, details }) => {
+    const pressed = details.flatMap(it => [it.in.time, it.out.time]).filter(time => time !== undefined)
+    return duty.isOff
       ? []
       : details.flatMap(detail => {
           const { span } = detail
@@ -51,13 +52,13 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
             : []
           // Whoever is still there goes home by the day that they began, until four in the morning. They may have worked another
           // shift, of which nobody has told the office yet: then it hasn't seen them come, or took that for an end.
-          const staysLate =
-            duty.date < today && !(begun && done) && span === duty.spans.at(-1) && minuteIn(today, now) < 240
+          const isThere = !pressed.length || pressed.length % 2 > 0
+          const staysLate = duty.date < today && isThere && span === duty.spans.at(-1) && minuteIn(today, now) < 240
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
             ...(end.length || !staysLate ? end : [{ rank: 3, place: place(0) }]),
           ]
-        }),
-  )
+        })
+  })
   return found.sort((one, other) => one.rank - other.rank)[0]?.place
 }
