@@ -1,10 +1,13 @@
-import { expect, test } from 'vitest'
-import { applicationApi, attendanceApi } from '~/model/api'
-import { leave } from '~/model/rules/applicationTypes'
-import { clockRule } from '~/tests/clocking'
+import { describe, expect, test } from 'vitest'
+import { applicationApi, attendanceApi, noticeApi, personnelProfileApi } from '~/model/api'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { leave, overtime, reclock } from '~/model/rules/applicationTypes'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { paramsOf } from '~/model/rules/templateFields'
+import { clockRule, inside, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
-const { office, boss, at, id, member, organizationId, apply, sheet } = clockingOffice('2026-11-02T07:00:00')
+const { office, boss, at, id, member, organizationId, punch, apply, sheet } = clockingOffice('2026-11-02T07:00:00')
 const [filer, clerk, other] = ['13800000003', '13800000004', '13900000011']
 const lastOf = async (mobile: string) => {
   const { data } = await office().ask(mobile, () =>
@@ -52,4 +55,220 @@ test('agreed leave is taken back by whoever has no gain by it', async () => {
   expect(lines.at(-1)!['旷工（分钟）']).toBe('540')
   expect(await recall(clerk, gone)).toBe(true)
   expect((await sheet(filer, '2026-11-04'))[0]['旷工（分钟）']).toBe('540')
+})
+
+test('a last day ends with its shift', async () => {
+  const [worker, absent] = ['13900000016', '13900000017']
+  const {
+    data: { id: ruleId },
+  } = await office().ask(boss, () =>
+    attendanceApi.addRule(
+      clockRule('夜里', [worker, absent].map(member), { clockType: 3, clockShifts: [shifts.night] }),
+    ),
+  )
+  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const userClockShiftSchedules = [worker, absent].map(mobile => ({
+    userId: id(mobile),
+    clockShiftSchedules: ['2026-11-16', '2026-11-17'].map(shiftDate => ({ shiftDate, shiftId })),
+  }))
+  await office().ask(boss, () =>
+    attendanceApi.saveShiftSchedule({
+      ruleId,
+      startDate: '2026-11-14 00:00:00',
+      endDate: '2026-12-31 23:59:59',
+      userClockShiftSchedules,
+    }),
+  )
+  for (const mobile of [worker, absent])
+    expect(
+      await apply(mobile, 44, { department: [{ name: '-' }], leaveOfficeDate: '2026-11-16', leaveOfficeReason: '1' }),
+    ).toBe('审批通过')
+  await at('2026-11-16T21:50:00')
+  await punch(worker)
+  await at('2026-11-17T00:00:10')
+  await at('2026-11-17T06:05:00')
+  expect(await punch(worker)).toBe('打卡成功')
+  await at('2026-11-17T10:01:00')
+  const left = () => [worker, absent].map(mobile => !office().office.staff.membership(id(mobile), organizationId()))
+  expect(left()).toEqual([true, true])
+  await at('2026-11-18T12:00:00')
+  const rows = office()
+    .office.store.query(
+      'SELECT userId, date, state, absentMinutes FROM day WHERE date >= ? AND userId IN (?, ?) AND state < 3 ORDER BY userId',
+    )
+    .all('2026-11-16', id(worker), id(absent))
+  expect(rows).toEqual([
+    { userId: id(worker), date: '2026-11-16', state: 1, absentMinutes: 0 },
+    { userId: id(absent), date: '2026-11-16', state: 0, absentMinutes: 480 },
+  ])
+})
+
+test('a past day is mended by the rule under which it was', async () => {
+  const worker = '13900000018'
+  const {
+    data: { id: ruleId },
+  } = await office().ask(boss, () =>
+    attendanceApi.addRule(clockRule('可补卡', [member(worker)], {}, { ALLOW_SPULLY_CLOCK_IN: '1' })),
+  )
+  await at('2026-11-19T12:00:00')
+  await at('2026-11-20T00:00:10')
+  await office().ask(boss, () => attendanceApi.delRule(ruleId))
+  await office().ask(boss, () => attendanceApi.addRule(clockRule('不可补卡', [member(worker)])))
+  await at('2026-11-21T12:00:00')
+  const mend = (date: string) => apply(worker, 51, { repairType: '1', clockAgainDate: `${date} 09:00:00` })
+  expect([await mend('2026-11-19'), await mend('2026-11-20')]).toEqual(['审批通过', '管理员未设置可补卡功能'])
+})
+
+test('the office counts for itself how long a car is away', async () => {
+  await office().ask('13800000005', () =>
+    applicationApi.submit({
+      applicationType: 25,
+      auditUser: [{ id: id(boss) }],
+      params: paramsOf(fieldsOf(kindOf(25)!), {
+        reason: '-',
+        startDate: '2026-11-23 09:00:00',
+        endDate: '2026-11-23 18:00:00',
+        userCarDuration: '0.1',
+        userCarDestination: '-',
+        carType: '1',
+      }),
+    }),
+  )
+  const [{ params }] = (await office().ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 }))).data
+    .records
+  expect(params.find(({ code }) => code === 'userCarDuration')!.value).toBe('9')
+})
+
+describe('a day as it should have been', () => {
+  const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-10-30T07:00:00')
+
+  /** Two who do the same as others, without their mistakes. */
+  const [works, asWorks, stays, asStays, ruleless] = [
+    '13800000003',
+    '13900000015',
+    '13800000004',
+    '13900000016',
+    '13900000014',
+  ]
+  const recall = async (who: string, application: number) =>
+    (await office().ask(who, () => applicationApi.applicationRevoke(application, {}))).msg
+  /** Agreed to; the id of the application. */
+  const agree = async (who: string, type: number, values: object) => {
+    expect(await apply(who, type, { leaveType: '1', ...values })).toBe('审批通过')
+    const { data } = await office().ask(who, () => applicationApi.myApplication({ pageSize: 1 }))
+    return Number(data.records[0].id)
+  }
+
+  /** Without what names the person. */
+  const plain = (lines: Record<string, string>[]) =>
+    lines.map(({ 姓名: _, 部门: __, 手机号: ___, 工号: ____, ...line }) => line)
+  const between = (first: string, last = first) => ({ startDate: `${first} 09:00:00`, endDate: `${last} 18:00:00` })
+  const elsewhere = { lat: 31.3, lon: 121.3, address: '别处' }
+  const members = (...mobiles: string[]) => mobiles.map(member)
+
+  test('agreed leave, overtime and re-clocks are taken back: the days read as if they had never been', async () => {
+    const rule = clockRule('办公', members(works, asWorks, stays, asStays), {}, { ALLOW_SPULLY_CLOCK_IN: '1' })
+    await office().ask(boss, () => attendanceApi.addRule(rule))
+    // Nobody misses anything on their first day under a rule.
+    await at('2026-11-02T07:00:00')
+    const [monday, friday] = ['2026-11-02', '2026-11-06']
+    for (const who of [works, stays, ruleless]) {
+      const quota = { userId: id(who), year: 2026, leaveType: 0, isLimit: 1, leaveUnit: 1, duration: 5, seen: '' }
+      await office().ask(boss, () => personnelProfileApi.setLeaveMemberList({ members: [quota] }))
+    }
+    const taken = new Map<string, number>()
+    for (const who of [works, stays, ruleless]) taken.set(who, await agree(who, leave, between(monday, friday)))
+    const saturday = { startDate: '2026-11-07 09:00:00', endDate: '2026-11-07 19:00:00' }
+    const extra = await agree(stays, overtime, saturday)
+    for (let day = monday; day <= friday; day = dayAfter(day))
+      for (const time of ['08:55', '18:05']) {
+        await at(`${day}T${time}:00`)
+        for (const who of [works, asWorks]) await punch(who)
+      }
+    await at('2026-11-09T10:00:00')
+    // Nobody came at all, and a re-clock says they had.
+    const again = { repairType: '1', clockAgainDate: `${friday} 09:00:00` }
+    expect(plain(await sheet(works, monday, friday))).not.toEqual(plain(await sheet(asWorks, monday, friday)))
+    expect((await sheet(stays, '2026-11-07'))[0]?.['加班（小时）']).toBe('9')
+    // Of days gone by HR decides.
+    expect(await recall(boss, extra)).toBe('撤回成功')
+
+    for (const [who, as] of [
+      [works, asWorks],
+      [stays, asStays],
+    ]) {
+      expect(await recall(boss, taken.get(who)!)).toBe('撤回成功')
+      expect(plain(await sheet(who, monday, '2026-11-08'))).toEqual(plain(await sheet(as, monday, '2026-11-08')))
+    }
+    const mended = await agree(stays, reclock, again)
+    expect(plain(await sheet(stays, friday))).not.toEqual(plain(await sheet(asStays, friday)))
+    expect(await recall(boss, mended)).toBe('撤回成功')
+    expect(plain(await sheet(stays, friday))).toEqual(plain(await sheet(asStays, friday)))
+
+    expect(await recall(ruleless, taken.get(ruleless)!), 'whoever took it').not.toBe('撤回成功')
+    const { records } = (await office().ask(works, () => noticeApi.querynoticelist({ typeCode: 'APPROVAL' }))).data
+    expect(records[0].name).toContain('驳回')
+  })
+
+  test('who is away may clock elsewhere; a missing punch is mended by an application within the rule', async () => {
+    await at('2026-11-11T20:00:00')
+    const worker = '13800000002'
+    await office().ask(boss, () =>
+      attendanceApi.addRule(
+        clockRule(
+          '可补卡',
+          [member(worker)],
+          {},
+          {
+            ALLOW_SPULLY_CLOCK_IN: '1',
+            ALLOW_SPULLY_CLOCK_IN_FREQUENCY_MONTH_LIMIT: '2',
+            OUT_CIRCLE_AREA_CLOCK_RESULT: '3',
+          },
+        ),
+      ),
+    )
+    await at('2026-11-12T09:30:00')
+    expect(await office().ask(worker, () => attendanceApi.clockIn(elsewhere))).toMatchObject({ msg: '未到打卡范围' })
+    await at('2026-11-12T18:05:00')
+    await office().ask(worker, () => attendanceApi.clockIn(inside))
+    await at('2026-11-13T10:00:00')
+    const { id } = office().account(boss)
+    const moment = String(new Date('2026-11-12T09:35:00+08:00').getTime())
+    const mend = (side: string) => ({
+      applicationType: 51,
+      params: [
+        ['repairType', side],
+        ['clockAgainDate', moment],
+        ['reason', '忘记打卡'],
+      ].map(([code, value]) => ({ code, value, name: '' })),
+      auditUser: [{ id }],
+    })
+    expect(await office().ask(worker, () => applicationApi.submit(mend('0')))).toMatchObject({
+      msg: '该异常类型不支持补卡',
+    })
+    expect(await office().ask(worker, () => applicationApi.submit(mend('1')))).toMatchObject({ code: 0 })
+    expect(await office().ask(worker, () => applicationApi.submit(mend('1'))), 'the same again').toMatchObject({
+      msg: '补卡申请审批中，请勿重复提交',
+    })
+    const [day] = (
+      await office().ask(worker, () =>
+        attendanceApi.getAttendanceRecordMe({ startDate: '2026-11-12', endDate: '2026-11-12' }),
+      )
+    ).data.records
+    expect(day, 'still missing, but filed').toMatchObject({
+      attendanceDetails: [{ clockInResult: 6, applicationVos: [] }],
+      applicationVos: [{ name: '补卡', status: 0 }],
+    })
+    const [waiting] = (await office().ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 10 }))).data
+      .records
+    // Long after the deadline it may still pass.
+    await at('2027-02-01T10:00:00')
+    expect(await office().ask(boss, () => applicationApi.auditPass({ applicationId: waiting.id }))).toMatchObject({
+      code: 0,
+    })
+    const { data } = await office().ask(worker, () =>
+      attendanceApi.getAttendanceRecordMe({ startDate: '2026-11-12', endDate: '2026-11-12' }),
+    )
+    expect(data.records[0].attendanceDetails[0]).toMatchObject({ clockInTime: '2026-11-12 09:35:00', clockInResult: 3 })
+  })
 })

@@ -4,7 +4,96 @@ import type { Id } from '~/model/api/service'
 import { clockRule, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
-const { office, boss, at, id, member, punch, day, said } = clockingOffice('2026-11-23T08:00:00')
+const { office, boss, at, id, member, organizationId, punch, apply, day, said } = clockingOffice('2026-11-08T10:00:00')
+const department = (name: string) =>
+  office().office.staff.departments.first({ organizationId: organizationId(), name })!.id
+
+test('newcomers of a shift team are planned before they come, or on the day itself', async () => {
+  const [first, second] = ['13900000014', '13900000015']
+  const team = department('舞台技术组')
+  const { staff } = office().office
+  for (const mobile of [first, second])
+    staff.memberships.change(staff.membership(id(mobile), organizationId())!.id, { departmentId: department('票务组') })
+  const {
+    data: { id: ruleId },
+  } = await office().ask(boss, () =>
+    attendanceApi.addRule(
+      clockRule('三班', [{ objectType: 3, objectId: team }], {
+        clockType: 3,
+        selfChooseShift: 1,
+        clockShifts: Object.values(shifts),
+      }),
+    ),
+  )
+  const [morning, , midnight] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  await at('2026-11-09T10:00:00')
+  const newDepartment = [{ name: '舞台技术组', id: team }]
+  for (const mobile of [first, second])
+    expect(
+      await apply(mobile, 43, { newDepartment, newDirectSuperior: [], TransferType: '1', transferDate: '2026-11-11' }),
+    ).toBe('审批通过')
+  const grid = async () =>
+    (
+      await office().ask(boss, () =>
+        attendanceApi.getShiftSchedule({ ruleId, startDate: '2026-11-01', endDate: '2026-11-30' }),
+      )
+    ).data
+  expect((await grid()).coming!.map(({ userId }) => userId)).toEqual([first, second].map(id))
+  const plan = (mobile: string, shiftDate: string, shiftId: Id) =>
+    office().ask(boss, () =>
+      attendanceApi.saveShiftSchedule({
+        ruleId,
+        startDate: '2026-11-12 00:00:00',
+        endDate: '2026-12-31 23:59:59',
+        userClockShiftSchedules: [
+          { userId: id(mobile), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] },
+        ],
+      }),
+    )
+  await office().ask(boss, () =>
+    attendanceApi.saveShiftSchedule({
+      ruleId,
+      startDate: '2026-11-10 00:00:00',
+      endDate: '2026-12-31 23:59:59',
+      userClockShiftSchedules: [
+        {
+          userId: id(first),
+          days: ['2026-11-11'],
+          clockShiftSchedules: [{ shiftDate: '2026-11-11', shiftId: morning.id }],
+        },
+      ],
+    }),
+  )
+
+  await at('2026-11-11T07:50:00')
+  expect(await punch(first)).toBe('打卡成功')
+  expect(await punch(second), 'who comes all the same').toBe('打卡成功')
+  const isOpen = async (mobile: string) =>
+    (await grid()).userClockShiftChedules.find(({ userId }) => userId === id(mobile))!.isOpenToday
+  expect([await isOpen(first), await isOpen(second)]).toEqual([true, true])
+  await plan(second, '2026-11-11', morning.id)
+  expect(await punch(second)).toBe('打卡成功')
+  await at('2026-11-11T16:05:00')
+  for (const mobile of [first, second]) await punch(mobile)
+
+  // Whoever chooses for themselves does it in the evening, when the shift of midnight opens.
+  await at('2026-11-11T22:50:00')
+  const choose = async (shiftDate: string, { id: shiftId }: { id: Id }) =>
+    (await office().ask(second, () => attendanceApi.chooseShiftMe({ ruleId, shiftDate, shiftId }))).msg
+  expect(await choose('2026-11-12', midnight)).toBe('只能选择今日的班次')
+  await at('2026-11-11T23:45:00')
+  expect((await office().ask(second, () => attendanceApi.getCommuting())).data[0].nextShift).toEqual({
+    date: '2026-11-12',
+  })
+  expect(await choose('2026-11-11', midnight)).toBe('选择成功')
+  expect(await punch(second)).toBe('打卡成功')
+  await at('2026-11-13T00:00:10')
+  expect([await day(first, '2026-11-11'), await day(second, '2026-11-11'), await day(second, '2026-11-12')]).toEqual([
+    '1/1',
+    '1/1',
+    '1/6',
+  ])
+})
 
 test('who comes on a day that nobody has planned may clock, and is judged once somebody has', async () => {
   const [early, late, absent] = ['13900000011', '13900000012', '13900000013']

@@ -1,16 +1,18 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { applicationApi, attendanceApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
-import { paramsOf } from '~/model/rules/templateFields'
 import { queryText } from '~/model/rules/queryText'
+import { paramsOf } from '~/model/rules/templateFields'
 import { openStore } from '~/server/core/data/database'
 import { kind } from '~/server/core/data/records'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
+import { clockRule } from '~/tests/clocking'
+import { clockingOffice } from '~/tests/clockingOffice'
 import { openTestOffice } from '~/tests/office'
 import { linesOf } from '~/tests/sheet'
-import { openDayBook, steps } from './storedDays'
 import { sumsOf } from './daySums'
+import { openDayBook, steps } from './storedDays'
 
 const boss = '13800000001'
 const inside = { lat: 31.2345, lon: 121.4823, address: '海澜大剧院' }
@@ -721,4 +723,26 @@ test('an absence that no company has counted comes back with an update; one that
   expect(openDayBook(store).touchedOf(7)).toEqual([{ from: '2026-11-04', to: '2026-11-04' }])
   expect(logged.mock.lastCall?.[0]).toContain('1 days of 1 people')
   logged.mockRestore()
+})
+
+describe('who never came', () => {
+  const { office, boss, at, member } = clockingOffice('2026-11-02T07:00:00')
+  const staff = '13800000003'
+
+  beforeAll(async () => {
+    await office().ask(boss, () => attendanceApi.addRule(clockRule('上班', [member(staff)])))
+  })
+
+  test('days of those who never came are settled by the clock, once their window has closed', async () => {
+    await at('2026-11-04T00:01:00')
+    await office().office.scheduledJobs.tick()
+    const { data } = await office().ask(staff, () =>
+      attendanceApi.getAttendanceRecordMe({ startDate: '2026-11-03 00:00:00', endDate: '2026-11-03 23:59:59' }),
+    )
+    expect(data.records).toMatchObject([{ isNormal: 0, detail: [{ result: 5, duration: 540 }] }])
+    const row = office()
+      .office.store.query('SELECT state, absent, absentMinutes FROM day WHERE userId = ? AND date = ?')
+      .get(office().account(staff).id, '2026-11-03')
+    expect(row).toEqual({ state: 0, absent: 1, absentMinutes: 540 })
+  })
 })

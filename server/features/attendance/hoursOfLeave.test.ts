@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
 import { clockRule, shifts } from '~/tests/clocking'
@@ -120,4 +120,65 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
     [sparedToo]: taken[sparedToo] - 8,
   }
   for (const [who, hours] of Object.entries(mended)) expect(await payroll(who), office().account(who).name).toBe(hours)
+})
+
+describe('without set hours', () => {
+  const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-11-23T12:00:00')
+
+  test('leave of free hours takes a day’s work of workdays, on the day on which it begins', async () => {
+    const worker = '13800000004'
+    const rule = clockRule('自由', [member(worker)], {
+      clockType: 4,
+      clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '05:00' }],
+    })
+    const overtimes = rule.overtimes.map(it => ({ ...it, calculationType: 2 }))
+    expect(await office().ask(boss, () => attendanceApi.addRule({ ...rule, overtimes }))).toMatchObject({ code: 0 })
+    expect(
+      await apply(worker, 11, {
+        startDate: '2026-12-02 00:00:00',
+        endDate: '2026-12-03 00:00:00',
+        leaveType: '3',
+        duration: '24',
+      }),
+    ).toBe('审批通过')
+    expect(
+      await apply(worker, 11, {
+        startDate: '2026-12-06 09:00:00',
+        endDate: '2026-12-06 17:00:00',
+        leaveType: '3',
+        duration: '8',
+      }),
+    ).toBe('审批通过')
+    expect(
+      (
+        await office().ask(boss, () =>
+          attendanceApi.getAttendance({ userIds: id(worker), startDate: '2026-12-06', endDate: '2026-12-06' }),
+        )
+      ).data,
+    ).toMatchObject([{ duration: 0 }])
+    expect(
+      await apply(worker, 13, {
+        startDate: '2026-12-05 09:00:00',
+        endDate: '2026-12-05 15:00:00',
+        duration: '6',
+        location: '海澜大剧院',
+        description: '装台',
+      }),
+    ).toBe('审批通过')
+    await at('2026-12-06T18:00:00')
+    expect(await punch(worker)).toBe('打卡成功')
+    await at('2026-12-08T12:00:00')
+    const columns = ['日期', '旷工（分钟）', '假勤', '请假（小时）']
+    expect(
+      (await sheet(worker, '2026-12-01', '2026-12-06')).map(line => columns.map(name => line[name] ?? '')),
+    ).toEqual([
+      ['2026-12-01', '480', '', ''],
+      ['2026-12-02', '', '病假 8小时', '8'],
+      ['2026-12-03', '480', '', ''],
+      ['2026-12-04', '480', '', ''],
+      // Days off.
+      ['2026-12-05', '', '外出', ''],
+      ['2026-12-06', '', '', ''],
+    ])
+  })
 })

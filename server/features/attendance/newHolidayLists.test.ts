@@ -140,36 +140,3 @@ test('past days follow the list of the last start, in both directions', async ()
   const totals = await need(home, 'GET', `statistics/commuting/total/me?startDate=${saturday}&endDate=${saturday}`)
   expect(totals).toMatchObject({ abnormal: 1, absenteeism: 1 })
 })
-
-test('nobody suffers for a punch that a closed office kept them from', async () => {
-  const closeUntil = async (time: string) => {
-    await close()
-    vi.setSystemTime(new Date(`${time}+08:00`))
-    await open()
-    await at(time)
-  }
-  const days = async (who: string, ...dates: number[]) =>
-    (await Promise.all(dates.map(date => dayOf(who, `2031-03-${date}`)))).join(' ')
-  await at('2031-03-18T08:55:00')
-  await need(there, 'POST', 'clock/in', inside)
-  await at('2031-03-18T10:00:00')
-  await closeUntil('2031-03-20T09:20:00')
-  await at('2031-03-20T09:25:00')
-  await need(there, 'POST', 'clock/in', inside)
-  await at('2031-03-20T12:00:00')
-  await closeUntil('2031-03-20T14:00:00')
-  await at('2031-03-22T00:10:00')
-  expect(await days(there, 18, 19, 20, 21)).toBe('1/7 7/7 1/6 6/6')
-  expect(await days(home, 18, 19, 20, 21)).toBe('6/7 7/7 7/6 6/6')
-  await at('2031-03-24T08:55:00')
-  await need(there, 'POST', 'clock/in', inside)
-  await at('2031-03-24T18:05:00')
-  await closeUntil('2031-03-24T20:00:00')
-  await at('2031-03-25T00:10:00')
-  expect(await days(there, 24), 'who went a little later').toBe('1/7')
-  const { records } = await need(boss, 'GET', 'message/notice/list?typeCode=NOTICE')
-  expect(records.map(({ name }: { name: string }) => name).filter((name: string) => name.includes('停机'))).toEqual([
-    '办公系统在3月24日18:05至3月24日20:00停机，期间未能打卡的按无需打卡处理',
-    '办公系统在3月18日10:00至3月20日09:20停机，期间未能打卡的按无需打卡处理',
-  ])
-})
