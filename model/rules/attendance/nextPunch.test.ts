@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { type Case, moment, monday, office } from './testDays'
+
+test('the clock offers the side that comes next', () => {
+  const side = (it: Case, at: string) => {
+    const place = office(it).place(moment(it.date ?? monday, at))
+    return place ? `${place.side ? '上班' : '下班'} ${new Date(place.due).toTimeString().slice(0, 5)}` : ''
+  }
+  for (const [it, at, offered] of [
+    [{ shift: 'C', punches: ['08:55'] }, '12:31', '下班 12:30'],
+    [{ shift: 'A', punches: ['08:55'] }, '+00:20', '下班 18:00'],
+    // They work another shift than planned: that was no end.
+    [{ shift: 'T', punches: ['15:50'] }, '+00:20', '下班 16:00'],
+    [{ shift: 'A', punches: ['08:55', '18:02'] }, '+00:20', ''],
+    [{ shift: 'B', punches: ['11:55'] }, '+00:20', '下班 18:00'],
+    [{ shift: 'B', punches: ['08:55', '12:02'] }, '+00:20', ''],
+    [{ shift: 'C', punches: ['08:55', '12:33'] }, '13:49', '上班 14:00'],
+    [{ shift: 'A', punches: ['08:50', '16:30'] }, '18:00', '下班 18:00'],
+    [{ shift: 'B', punches: ['08:55'] }, '13:10', '上班 13:00'],
+    [{ shift: 'N', punches: ['21:50'] }, '23:30', ''],
+    [{ shift: 'N', punches: ['21:50'] }, '+05:30', '下班 06:00'],
+    [{ shift: 'N', punches: ['21:50', '+06:03'] }, '+09:00', ''],
+    [{ shift: 'N', next: 'T', punches: ['21:55'] }, '+07:39', '下班 06:00'],
+    [{ shift: 'N', next: 'T', punches: ['21:55', '+07:40'] }, '+07:41', '上班 08:00'],
+    [{ shift: 'E', punches: ['09:20'] }, '18:00', '下班 18:20'],
+    [{ shift: 'F', punches: ['10:20'] }, '+01:00', '下班 04:59'],
+    [{ shift: 'A', date: '2026-10-01' }, '09:00', ''],
+    [{ shift: 'R' }, '08:50', '上班 09:00'],
+    [{ shift: 'R', punches: ['08:50', '18:06'] }, '18:20', '下班 18:00'],
+  ] as [Case, string, string][])
+    expect(side(it, at), `${it.shift} ${at}`).toBe(offered)
+})
