@@ -1,47 +1,14 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
-import { getFormattedDate, nowText } from '~/model/rules/dates'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { nowText } from '~/model/rules/dates'
 import { passed } from '~/model/rules/decisionStates'
 import { noDepartment } from '~/model/rules/departmentTree'
-import { openTestOffice } from '~/tests/office'
+import { staffOffice } from '~/tests/staffOffice'
 import { kind } from '../../core/data/records'
 import type { Filed } from '../../core/decisions/applicationEffects'
-import type { Membership } from '../../core/people/membership'
 
-const boss = '13800000001'
-let office: Awaited<ReturnType<typeof openTestOffice>>
-let home: number
-let sister: number
-beforeAll(async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
-  office = await openTestOffice()
-  const { staff } = office.office
-  home = staff.organizationsOf(id(boss))[0].id
-  sister = staff.organizations.add({ name: '姊妹公司', parentId: null }).id
-})
-afterAll(async () => {
-  await office.close()
-  vi.useRealTimers()
-})
-const id = (mobile: string) => office.account(mobile).id
-const day = (from: number) => dayAfter(getFormattedDate(), from)
-const wait = async (days: number) => {
-  vi.setSystemTime(Date.now() + days * 86_400_000)
-  await office.office.scheduledJobs.tick()
-}
-
-let numbers = 13_600_000_000
-const person = (name: string, places: number[], place: Partial<Membership> = {}) => {
-  const account = office.office.staff.addAccount({ mobile: String(++numbers), name, isRealName: 1 })
-  for (const organizationId of places)
-    office.office.staff.memberships.add({
-      ...{ userId: account.id, organizationId, departmentId: null, roles: [], employeeType: 1, status: 1 },
-      ...{ joined: Date.now() - 300 * 86_400_000, firstDay: day(-300), ...place },
-    })
-  return account
-}
-const place = (mobile: string) => office.office.staff.membership(id(mobile), home)
+const [boss, tech] = ['13800000001', '13800000003']
+const { office, idOf, home, sister, day, wait, file, pass, person, place } = staffOffice()
 
 const days = {
   [entry]: 'joinDate',
@@ -51,40 +18,40 @@ const days = {
 }
 /** An application to which the boss has agreed. */
 const agree = (userId: number, type: keyof typeof days, from: number, values: Record<string, string> = {}) => {
-  const { store, applicationEffects } = office.office
+  const { store, applicationEffects } = office().office
   const params = { [days[type]]: String(Date.parse(day(from))), ...values }
-  const step = { id: 1, userId: id(boss), organizationId: home, result: passed }
+  const step = { id: 1, userId: idOf(boss), organizationId: home(), result: passed }
   const paper = {
-    ...{ applicationType: type, userId, organizationId: home, createTime: nowText(), attachments: [] },
+    ...{ applicationType: type, userId, organizationId: home(), createTime: nowText(), attachments: [] },
     ...{ status: passed, steps: [step], turn: [], acted: [], copied: [] },
     params: Object.entries(params).map(([code, value]) => ({ code, value, name: '' })),
   } as unknown as Filed
   return store.atomic(() => {
     applicationEffects.check(paper)
     const filed = kind<Filed>(store, 'application').add(paper)
-    applicationEffects.apply(filed, id(boss))
+    applicationEffects.apply(filed, idOf(boss))
     return filed
   })
 }
 const enter = (mobile: string, employeeName: string, from = 0, filer = boss) =>
-  agree(id(filer), entry, from, { mobile, employeeName, employeeType: '1', department: noDepartment })
+  agree(idOf(filer), entry, from, { mobile, employeeName, employeeType: '1', department: noDepartment })
 /** Whether it can be taken back; then it is. */
 const recall = (paper: ReturnType<typeof agree>, by = boss) => {
-  const undo = office.office.applicationEffects.recall(paper, id(by))
-  if (undo) office.office.atomic(undo)
+  const undo = office().office.applicationEffects.recall(paper, idOf(by))
+  if (undo) office().office.atomic(undo)
   return !!undo
 }
 
 const asksToJoin = async (mobile: string) =>
-  (await office.as(mobile)('POST', `organization/join?organizationId=${home}`)).msg as string
+  (await office().as(mobile)('POST', `organization/join?organizationId=${home()}`)).msg as string
 const waiting = async () =>
-  (await office.as(boss)('GET', 'organization/join/list?status=0')).data.records.map(
+  (await office().as(boss)('GET', 'organization/join/list?status=0')).data.records.map(
     (it: { userName: string }) => it.userName,
   )
 
 test('who works elsewhere and has said yes comes on their day, unless the entry is taken back; who leaves again is decided on anew', async () => {
-  const { staff } = office.office
-  const [comes, comesNot] = ['叶秋', '叶冬'].map(name => person(name, [sister]))
+  const { staff } = office().office
+  const [comes, comesNot] = ['叶秋', '叶冬'].map(name => person(name, [sister()]))
   const papers = [comes, comesNot].map(({ mobile, name }) => enter(mobile, name, 3))
   for (const { mobile } of [comes, comes, comesNot]) expect(await asksToJoin(mobile)).toContain(`您将于${day(3)}加入`)
   await wait(1)
@@ -103,12 +70,12 @@ test('who works elsewhere and has said yes comes on their day, unless the entry 
 })
 
 test('whoever files entries puts out nobody who is at work, also where nobody clocks', async () => {
-  const [filer, hr] = [person('填单的', [home]), person('人事', [home], { roles: ['ROLE_HUMAN_MANAGER'] })]
+  const [filer, hr] = [person('填单的', [home()]), person('人事', [home()], { roles: ['ROLE_HUMAN_MANAGER'] })]
   const [works, ghost] = [person('不打卡', []), person('没来过', [])]
   const papers = [works, ghost].map(({ mobile, name }) => enter(mobile, name, 0, filer.mobile))
   await wait(30)
-  await office.as(works.mobile)('GET', 'employee/list')
-  const mayRecall = (by: string) => papers.map(paper => office.office.applicationEffects.mayRecall(paper, id(by)))
+  await office().as(works.mobile)('GET', 'employee/list')
+  const mayRecall = (by: string) => papers.map(paper => office().office.applicationEffects.mayRecall(paper, idOf(by)))
   expect([mayRecall(filer.mobile), mayRecall(hr.mobile)]).toEqual([
     [false, true],
     [true, true],
@@ -133,9 +100,9 @@ test('a second entry takes nothing back that was agreed since the first', async 
 })
 
 test('a transfer that is taken back leads into no department that is gone by then', () => {
-  const { departments } = office.office.staff
-  const { id: gone } = departments.add({ name: '甲组', organizationId: home, parentId: home })
-  const { mobile, id: userId } = person('调动的', [home], { departmentId: gone, heads: [gone], position: '主管' })
+  const { departments } = office().office.staff
+  const { id: gone } = departments.add({ name: '甲组', organizationId: home(), parentId: home() })
+  const { mobile, id: userId } = person('调动的', [home()], { departmentId: gone, heads: [gone], position: '主管' })
   const paper = agree(userId, transfer, 0, { newDepartment: noDepartment, position: '副手' })
   departments.remove(gone)
   expect(recall(paper, mobile)).toBe(true)
@@ -143,22 +110,54 @@ test('a transfer that is taken back leads into no department that is gone by the
 })
 
 test('a manager whose last day is over lets nobody in from another company of theirs', async () => {
-  const chief = person('前经理', [home, sister], { roles: ['ROLE_ORGANIZATION_MANAGER'] })
+  const chief = person('前经理', [home(), sister()], { roles: ['ROLE_ORGANIZATION_MANAGER'] })
   const newcomer = person('新来的', [])
   await asksToJoin(newcomer.mobile)
-  const [{ organizationUserId }] = (await office.as(boss)('GET', 'organization/join/list?status=0')).data.records
+  const [{ organizationUserId }] = (await office().as(boss)('GET', 'organization/join/list?status=0')).data.records
   agree(chief.id, departure, -1)
   const pass = async (who: string) =>
-    (await office.as(who)('PUT', `organization/join/${organizationUserId}/audit:pass`)).msg
+    (await office().as(who)('PUT', `organization/join/${organizationUserId}/audit:pass`)).msg
   expect([await pass(chief.mobile), await pass(boss)]).toEqual(['权限不足', '同意成功'])
 })
 
 test('what is taken back undoes nothing that others have changed since', () => {
-  const { departments, memberships } = office.office.staff
-  const { id: departmentId } = departments.add({ name: '乙组', organizationId: home, parentId: home })
-  const { mobile, id: userId } = person('转正的', [home], { status: 0, position: '学员' })
+  const { departments, memberships } = office().office.staff
+  const { id: departmentId } = departments.add({ name: '乙组', organizationId: home(), parentId: home() })
+  const { mobile, id: userId } = person('转正的', [home()], { status: 0, position: '学员' })
   const paper = agree(userId, regular, 0)
   memberships.change(place(mobile)!.id, { departmentId, heads: [departmentId], position: '组长' })
   expect(recall(paper, mobile)).toBe(true)
   expect(place(mobile)).toMatchObject({ status: 0, departmentId, heads: [departmentId], position: '组长' })
+})
+
+test('of two people or departments of one name the chosen one counts; without a choice the managers are told', async () => {
+  const { staff } = office().office
+  const organizationId = staff.organizationsOf(idOf(tech))[0].id
+  const [one, two] = staff.people(organizationId).filter(({ userId }) => ![boss, tech].map(idOf).includes(userId))
+  for (const { userId } of [one, two]) staff.accounts.change(userId, { name: '王五' })
+  const [left, right] = ['甲', '乙'].map(
+    () => staff.departments.add({ name: '后勤', organizationId, parentId: organizationId }).id,
+  )
+  const own = () => staff.membership(idOf(tech), organizationId)!
+  const move = (department: object, superior: object) =>
+    pass(tech, 43, {
+      newDepartment: [{ name: '后勤', ...department }],
+      newDirectSuperior: [{ name: '王五', ...superior }],
+      transferDate: day(-1),
+      position: '-',
+    })
+  await move({ id: right }, { id: two.userId })
+  expect(own()).toMatchObject({ departmentId: right, superiorId: two.userId })
+  await move({ id: left }, {})
+  expect(own()).toMatchObject({ departmentId: left })
+  expect(own().superiorId).toBeUndefined()
+  const [told] = (await office().as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  expect(told.name).toContain('未找到直属上级“王五”')
+  const forged = await file(tech, 43, {
+    newDepartment: [{ name: '后勤', id: left }],
+    newDirectSuperior: [{ name: '王五', id: idOf(boss) }],
+    transferDate: day(-1),
+    position: '-',
+  })
+  expect(forged.msg).toBe('所选人员或部门已变更，请重新选择')
 })

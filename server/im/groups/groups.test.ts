@@ -1,13 +1,41 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openTestOffice } from '~/tests/office'
+import { expect, test } from 'vitest'
+import { staffOffice } from '~/tests/staffOffice'
 
-let office: Awaited<ReturnType<typeof openTestOffice>>
-beforeAll(async () => void (office = await openTestOffice()))
-afterAll(() => office.close())
+const { office, home, sister, person, place } = staffOffice()
+
+test('groups of a company go on without those who have left it; those of several keep them', () => {
+  const { staff, im, store } = office().office
+  const [chief, worker, here, there] = [[home(), sister()], [home(), sister()], [home()], [sister()]].map(
+    (places, at) => person(`群友${at}`, places),
+  )
+  const groups: Record<string, ReturnType<typeof person>[]> = {
+    'of one company, made by a boss of both': [chief, worker, here],
+    joint: [here, worker, there],
+    'own, joint': [worker, here, there],
+    'with somebody who stays near': [chief, worker],
+    own: [worker, here],
+    'of the other company': [there, worker],
+  }
+  store.atomic(() => {
+    for (const [name, members] of Object.entries(groups)) {
+      im.groupStore.enter(
+        name,
+        members.map(({ imId }) => imId),
+        '',
+      )
+      im.groupStore.save({ target: name, name, owner: members[0].imId } as never)
+    }
+  })
+  const isIn = () => Object.keys(groups).filter(name => im.groupStore.members(name).has(worker.imId))
+  staff.endPlace(place(worker.mobile)!)
+  expect(isIn()).toEqual(['joint', 'own, joint', 'with somebody who stays near', 'of the other company'])
+  staff.endPlace(place(worker.mobile, sister())!)
+  expect(isIn()).toEqual([])
+})
 
 test('who leaves one of their companies leaves groups in which nobody works with them any more; who was asked in again stays', () => {
-  const { staff, im, store } = office.office
-  const { id: _, ...place } = staff.memberships.first({ userId: office.account('13800000003').id })!
+  const { staff, im, store } = office().office
+  const { id: _, ...place } = staff.memberships.first({ userId: office().account('13800000003').id })!
   const [home, sister, other, third] = ['甲', '乙', '丙', '丁'].map(
     name => staff.organizations.add({ name, parentId: null }).id,
   )

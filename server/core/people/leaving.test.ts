@@ -5,9 +5,9 @@ import { ended, pending } from '~/model/rules/decisionStates'
 import type { Field, FieldKind, Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
-import type { Filed } from '../../core/decisions/applicationEffects'
-import { kind } from '../../core/data/records'
-import { lockAccounts } from '../login/accountsLockedBySettings'
+import { lockAccounts } from '../../features/login/accountsLockedBySettings'
+import { kind } from '../data/records'
+import type { Filed } from '../decisions/applicationEffects'
 
 const [boss, colleague, leaver, unlucky, stranger] = [
   '13800000001',

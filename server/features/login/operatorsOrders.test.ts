@@ -3,10 +3,52 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { departure } from '~/model/rules/applicationTypes'
-import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { openTestOffice } from '~/tests/office'
+import { staffOffice } from '~/tests/staffOffice'
 import { kind } from '../../core/data/records'
+
+const tech = '13800000003'
+const { office, idOf, home, nameOf, wait, pass, leaves, entryOf, person, companyOf, ownerOf, start } = staffOffice()
+
+test('what the operator writes down: each line once, and what can’t be is told', async () => {
+  const { staff } = office().office
+  const away = person('不来的', [home()])
+  const { mobile } = away
+  expect(start([], [{ from: mobile }])).toContain(`write ${mobile}@<company> in LOCKED_ACCOUNTS`)
+  expect(ownerOf(mobile)).toBe(away.id)
+  expect(start([mobile], [{ from: mobile }])).toContain('works here')
+  expect([ownerOf(mobile), staff.isActive(away.id), companyOf(mobile)]).toEqual([away.id, false, [nameOf(home())]])
+
+  // Managers have renamed it since.
+  const founded = nameOf(home())
+  kind(office().office.store, 'founded company').add({ name: founded, organizationId: home() })
+  staff.organizations.change(home(), { name: '新名字' })
+  const lines = [`${mobile}@${founded}`]
+  start(lines, [{ from: mobile }])
+  expect([staff.worksHere(away.id), ownerOf(mobile)]).toEqual([false, undefined])
+  staff.organizations.change(home(), { name: founded })
+
+  await pass(tech, 41, entryOf(mobile, '新来的'))
+  expect([idOf(mobile) === away.id, start(lines, [{ from: mobile }])], 'they still stand there').toEqual([false, ''])
+  expect(companyOf(mobile)).toEqual([founded])
+  start()
+  expect(start(lines)).toContain('新来的')
+  expect(companyOf(mobile)).toEqual([])
+  await pass(tech, 41, entryOf(mobile, '新来的'))
+  expect(companyOf(mobile), 'an entry brings them back').toEqual([founded])
+})
+
+test('a line is cleared after an agreed departure: they stay gone', async () => {
+  const leaver = person('先锁后离', [home()])
+  await leaves(leaver.mobile, 5)
+  start([`${leaver.mobile}@${nameOf(home())}`])
+  await wait(7)
+  start()
+  await wait(1)
+  expect([companyOf(leaver.mobile), office().office.staff.left.count({ userId: leaver.id })]).toEqual([[], 1])
+})
 
 test('places that an earlier version had closed stay so as long as their line stands, or until a departure ends them', async () => {
   const told = vi.spyOn(console, 'log').mockImplementation(() => {})
