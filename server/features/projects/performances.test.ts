@@ -1,8 +1,29 @@
 import { expect, test } from 'vitest'
+import { pmDailyRecordApi } from '~/model/api'
 import { openStore } from '../../core/data/database'
 import { kind } from '../../core/data/records'
 import type { Log } from './dailyLogs'
 import { openPerformances, performanceAnalysis } from './performances'
+import { projectsOffice } from './testProjects'
+
+const tech = '13800000003'
+const { office } = projectsOffice()
+
+test('the analysis counts what people typed', async () => {
+  const text = (
+    await office().ask(tech, () =>
+      pmDailyRecordApi.getPerformAnalysis({ startDate: '2000-01-01 00:00:00', endDate: '2099-12-31 23:59:59' }),
+    )
+  ).data as string
+  expect(text).toContain('共有2项演出、2场，座位合计1640个，观众1354人次，平均上座率82.6%')
+  expect(
+    (
+      await office().ask(tech, () =>
+        pmDailyRecordApi.getPerformAnalysis({ startDate: '2000-01-01', endDate: '2000-01-02' }),
+      )
+    ).data,
+  ).toBe('')
+})
 
 test('performances of earlier versions are found by their day, but for those of refused logs', () => {
   const store = openStore(':memory:')

@@ -1,0 +1,48 @@
+import { Readable } from 'node:stream'
+import { expect, test } from 'vitest'
+import { pmArchivesApi } from '~/model/api'
+import { projectsOffice } from './testProjects'
+
+const [boss, clerk, tech, both, sister] = ['13800000001', '13800000002', '13800000003', '13800000005', '13900000022']
+const { office, idOf, pass, formOf, running, change } = projectsOffice()
+
+test('readers of an archive stay its readers, whoever answers for it and wherever they work', async () => {
+  const home = (mobile: string) => office().office.staff.organizationsOf(idOf(mobile))[0].id
+  const reader = (mobile: string) => ({ copyRecipientId: idOf(mobile), copyRecipientOrganizationId: home(mobile) })
+  const bodyOf = async (who: string, pmProjectId: number, ...readers: string[]) => {
+    const { id } = await office().office.files.receive(Readable.from([Buffer.from('%PDF-1.4')]), {
+      fileName: '图纸.pdf',
+      bizCode: '',
+      bizId: '',
+      organizationId: home(who),
+      userId: idOf(who),
+    })
+    return {
+      pmProjectId,
+      projectId: 1,
+      projectCopyRecipients: readers.map(reader),
+      arichivesDetais: [{ annexId: id, annexName: '图纸.pdf', pmDoucmentType: 3 }],
+    }
+  }
+  const [guest, stranger] = ['13900000023', '13900000024']
+  const id = await running(both, formOf('联展', [boss], { 1: both, 4: sister }))
+  // By somebody of the sister company, for a reader of the project's own.
+  const first = await bodyOf(sister, id, clerk)
+  expect((await office().ask(sister, () => pmArchivesApi.addArchives(first))).msg).toBe('提交成功')
+  await pass(boss, pmArchivesApi.getArchivesList, pmArchivesApi.archivesPass)
+  const [{ id: archive }] = (await office().ask(boss, () => pmArchivesApi.getArchivesList({ pmProjectName: '联展' })))
+    .data.records
+  const add = async (who: string, ...readers: string[]) => {
+    const body = await bodyOf(who, id, ...readers)
+    const { msg } = await office().ask(who, () => pmArchivesApi.ChangeArchives(archive, body))
+    return msg === '提交成功' ? pass(boss, pmArchivesApi.getArchivesChangeList, pmArchivesApi.archivesChangePass) : msg
+  }
+  const open = () => office().ask(guest, () => pmArchivesApi.getArchivesListDetail(archive))
+  expect((await open()).msg).toBe('档案不存在')
+  expect(await add(both, clerk, guest)).toBe('审批通过')
+  expect((await open()).data).toMatchObject({ attachmentCount: 2 })
+  // The next one knows nobody there.
+  await change(both, boss, id, formOf('联展', [boss], { 1: tech }))
+  expect(await add(tech, clerk, guest)).toBe('审批通过')
+  expect(await add(tech, clerk, stranger)).toBe('第2位抄送人已不在组织机构中，请重新选择')
+})
