@@ -1,0 +1,61 @@
+import { expect, test, vi } from 'vitest'
+import { applicationApi, meetingApi, noticeApi } from '~/model/api'
+import { formatDate, readMoment } from '~/model/rules/dates'
+import { bookingOffice, boss, brand, head, tech } from './testBookings'
+
+const { office, room, apply, decide, mine } = bookingOffice()
+
+test('who is approved first has the room; the next may begin when they end', async () => {
+  for (const [who, time] of [
+    [tech, '09:00-10:30'],
+    [brand, '10:00-11:00'],
+    [head, '10:30-11:00'],
+  ])
+    expect((await apply(who, time)).msg, 'a pending one holds nothing').toBe('提交成功')
+  expect((await decide(tech)).code).toBe(0)
+  expect((await decide(brand)).msg).toBe('该时段已被周子昂预定，请重新选择')
+  expect((await decide(head)).code).toBe(0)
+  expect([await mine(tech), await mine(brand), await mine(head)].map(({ length }) => length)).toEqual([1, 0, 1])
+  expect((await apply(brand, '09:30-10:00')).msg, 'nor can it be filed any more').toContain('周子昂')
+  expect((await decide(brand, 'reject')).code, 'the refused approval left it open').toBe(0)
+})
+
+test('a room is asked for as it is', async () => {
+  await office().ask(boss, () =>
+    meetingApi.createmeet({ name: '小间', containNumber: 3, position: '一层', deviceType: '4' }),
+  )
+  const { id: small } = await room('小间')
+  await office().ask(boss, () => meetingApi.disablemeet(small))
+  for (const [more, place, msg] of [
+    [{ scheduleDate: '2020-01-01' }, undefined, '预定时间已过，请重新选择'],
+    [{ pepoleCount: '7' }, undefined, '参会人数超限'],
+    [{ meetingRoom: '一号会议室' }, undefined, '会议室信息已变更，请重新选择'],
+    [{ scheduleTime: '12:10-13:00' }, undefined, '预定时间填写有误'],
+    [{}, '小间', '小间已停用，请重新选择'],
+  ] as const)
+    expect((await apply(brand, '12:00-13:00', more, place)).msg).toBe(msg)
+})
+
+test('what nobody decided until its time was over is taken back', async () => {
+  const tomorrow = formatDate(new Date(Date.now() + 86_400_000))
+  expect((await apply(brand, '23:00-23:30', { scheduleDate: tomorrow })).code).toBe(0)
+  const state = async () =>
+    (await office().ask(brand, () => applicationApi.myApplication({ applicationType: 21 }))).data.records[0]
+      .status as number
+  vi.useFakeTimers({ toFake: ['Date'] })
+  try {
+    for (const [time, status] of [
+      ['23:29:00', 0],
+      ['23:30:00', 4],
+    ] as const) {
+      vi.setSystemTime(readMoment(`${tomorrow} ${time}`))
+      await office().office.scheduledJobs.tick()
+      expect(await state()).toBe(status)
+    }
+  } finally {
+    vi.useRealTimers()
+  }
+  expect(
+    (await office().ask(brand, () => noticeApi.querynoticelist({ typeCode: 'APPROVAL' }))).data.records[0].name,
+  ).toBe('您的会议室预定未能及时审批，已自动撤销')
+})
