@@ -1,10 +1,11 @@
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { generateVAPIDKeys } from 'web-push'
 import { alarmText } from '~/model/rules/devices'
 import { openTestOffice } from '~/tests/office'
 import { openPushService } from '~/tests/push'
 import { openAlarms } from './alarms'
 import { type Device, openDevices } from './storedDevices'
+import { boss, deviceOffice } from './testDevices'
 
 const service = await openPushService()
 const { office, account, close } = await openTestOffice({ push: service.settings(generateVAPIDKeys()) })
@@ -249,4 +250,21 @@ test('a fire wakes a closed phone, and stays there beside the bulletin that foll
   expect(bulletin).toMatchObject({ notice: { text: expect.stringContaining('周五停水'), quiet: true } })
   expect(fire.notice.tag).not.toBe(bulletin.notice.tag)
   expect(fire.headers.topic).not.toBe(bulletin.headers.topic)
+})
+
+describe('who hears of them', () => {
+  const { office, broker, add, says } = deviceOffice()
+
+  test('alarms reach the company’s managers when nobody looks after its devices any more', async () => {
+    const { staff, notices } = office().office
+    const place = staff.membership(office().account(boss).id, staff.organizationsOf(office().account(boss).id)[0].id)!
+    await add('顶层烟感', 2)
+    await says('顶层烟感', 2, { loop: 1 })
+    staff.memberships.change(place.id, { roles: place.roles.filter(role => role !== 'ROLE_OPERATION_MANAGER') })
+    broker().say('say/顶层烟感', { alarm: { address: '顶层', command: '火警' } })
+    await expect
+      .poll(() => notices.page(office().account(boss).id, undefined, 'NOTICE', {}).records[0].name)
+      .toMatch('顶层烟感')
+    staff.memberships.change(place.id, { roles: place.roles })
+  })
 })

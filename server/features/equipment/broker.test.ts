@@ -1,7 +1,9 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { deviceApi } from '~/model/api'
 import { openBroker } from '~/tests/broker'
 import { overBroker } from './broker'
 import type { Said, StoredDevice } from './storedDevices'
+import { boss, deviceOffice } from './testDevices'
 
 const device = (name: string, more: Partial<StoredDevice> = {}) =>
   ({
@@ -74,4 +76,29 @@ test('who looks after devices learns that nothing has been heard for a minute', 
   vi.advanceTimersByTime(3_600_000)
   expect(missed).toEqual([['door']])
   adapter.close()
+})
+
+describe('an office behind a broker', () => {
+  const { office, broker, row, add, says } = deviceOffice()
+
+  test('commands never wait for a broker, old messages are no news, and odd ones harm nobody', async () => {
+    const id = await add('侧门', 7)
+    await says('侧门', 7, { accessStatus: 0 })
+    const open = () => office().ask(boss, () => deviceApi.deviceoperate({ deviceId: id, type: 6 }))
+    broker().leave()
+    await expect.poll(async () => (await open()).msg).toBe('设备网关未连接，请稍后再试')
+    const before = broker().heard.length
+    await broker().comeBack()
+    await expect.poll(async () => (await open()).code, { interval: 200 }).toBe(0)
+    await expect.poll(() => broker().heard.slice(before)).toEqual([['hear/侧门', { accessStatus: 1 }]])
+
+    broker().say('say/旧门', { accessStatus: 1 }, { retain: true })
+    await add('旧门', 7)
+    const odd = { toString: 1 }
+    await add('烟感', 2)
+    for (const said of [{ number: odd }, { alarm: { address: odd } }, { alarm: null }, [], 'x'])
+      broker().say('say/烟感', said as object)
+    await says('烟感', 2, { loop: 2 })
+    expect((await row('旧门', 7)).status).toBe(0)
+  })
 })
