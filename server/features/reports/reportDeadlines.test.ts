@@ -1,0 +1,46 @@
+import { beforeAll, expect, test } from 'vitest'
+import { noticeApi, reportApi } from '~/model/api'
+import { boss, reportOffice, tech } from './testReports'
+
+const { office, at, idOf, templateOf, members, writeFor } = reportOffice('2026-11-02T08:00')
+beforeAll(async () => {
+  await members(8, [idOf(tech)])
+  at('2026-11-13T09:00')
+})
+
+test('a late report needs leave; a reminder names its period', async () => {
+  const { id } = await templateOf(8)
+  const period = new Date('2026-11-12T00:00:00+08:00').getTime()
+  const remind = () =>
+    office().ask(boss, () => reportApi.remindReport({ reportTemplateId: id, remindUserIds: [idOf(tech)], period }))
+  expect((await remind()).msg).toBe('提醒成功')
+  const [notice] = (await office().ask(tech, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records
+  expect([notice.name, JSON.parse(notice.paramsJSON)]).toEqual([
+    '请填写销售业绩（2026-11-12）',
+    expect.objectContaining({ reportTemplateId: id, period }),
+  ])
+  const everybody = office()
+    .office.staff.people((await office().ask(boss, () => reportApi.getTemplate(id))).data.organizationId!)
+    .map(({ userId }) => userId)
+  await members(8, everybody, { allowRepairResult: '0' })
+  expect([(await remind()).msg, (await writeFor(tech, 8, '2026-11-12')).msg, (await writeFor(tech, 8)).msg]).toEqual([
+    '已超过汇报截止时间',
+    '已超过汇报截止时间',
+    '提交成功',
+  ])
+  const now = await office().ask(boss, () =>
+    reportApi.remindReport({ reportTemplateId: id, remindUserIds: [idOf(tech)] }),
+  )
+  expect(now.msg, 'written since the page was opened').toBe('暂无需要提醒的人员')
+})
+
+test('on its first day people write of the last week, but not of yesterday where days have just become weeks', async () => {
+  const { id } = await templateOf(1)
+  const first = async () =>
+    (await office().ask(tech, () => reportApi.getTemplate(id))).data.periods!.find(({ isFirst }) => isFirst)?.reportDate
+  at('2026-11-25T10:00')
+  await members(1, [idOf(tech)], { repeatInterval: '2', reportEndCurrent: '0', reportEndWeek: '0' })
+  expect(await first()).toBeUndefined()
+  at('2026-11-30T10:00')
+  expect(await first()).toBe('2026-11-23至2026-11-29')
+})

@@ -1,0 +1,52 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { kind } from '~/server/core/data/records'
+import { boss, brand, reportOffice, tech } from './testReports'
+
+const { office, at, idOf, templateOf, write } = reportOffice()
+beforeAll(() => write(tech, 1, { doneWork: '装台', nextPlan: '彩排' }))
+
+test('rules: members, one report a period, a reminder and a summary, each once', async () => {
+  const template = await templateOf(1)
+  const value: Record<string, string> = { allowMutilpeSubmission: '0', reminderWrite: '1', reportEndTime: '18:00' }
+  const reportTemplateRules = [
+    ...template.templateRules.map(rule => ({ ...rule, value: value[rule.code] ?? rule.value })),
+    { code: 'reminderTime', value: '17:00', name: '提醒时间' },
+  ]
+  const rules = { reportTemplateRules, members: [{ objectId: idOf(tech) }, { objectId: idOf(brand) }] }
+  expect((await office().as(tech)('PUT', `report/template/${template.id}/rule`, rules)).code).toBe(403)
+  expect((await office().as(boss)('PUT', `report/template/${template.id}/rule`, rules)).msg).toBe('修改成功')
+  expect((await write(tech, 1, { doneWork: '又', nextPlan: '一份' })).msg).toBe('本周期已提交汇报')
+  expect((await write(boss, 1, { doneWork: '我', nextPlan: '也' })).msg).toBe('您无需填写该汇报')
+
+  const notices = async (who: string, type: number) =>
+    (await office().as(who)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data.records.filter(
+      ({ approvalType }: { approvalType: number }) => approvalType === type,
+    )
+  const { scheduledJobs, store } = office().office
+  await scheduledJobs.tick()
+  // Another one that can't be read keeps nobody from hearing of theirs.
+  const templates = kind<object>(store, 'report template', ['organizationId reportType'])
+  const broken = templates.add({ organizationId: -1, reportType: 1 })
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  for (const time of ['17:00:10', '17:01:10', '18:00:10', '18:01:10']) {
+    at(`2026-11-02T${time}`)
+    await scheduledJobs.tick()
+  }
+  expect(logged).toHaveBeenCalled()
+  logged.mockRestore()
+  templates.remove(broken.id)
+  expect([(await notices(brand, 38)).length, (await notices(tech, 38)).length]).toEqual([1, 0])
+  expect((await notices(boss, 64)).map(({ name }: { name: string }) => name)).toEqual([
+    '日报（2026-11-02）：已提交1人，未提交1人',
+  ])
+})
+
+test('a day on which nobody wrote is told, too, but of no kind that is seldom written', async () => {
+  at('2026-11-03T23:59:10')
+  await office().office.scheduledJobs.tick()
+  const { records } = (await office().as(boss)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data
+  const names = records
+    .map(({ name }: { name: string }) => name)
+    .filter((name: string) => name.includes('（2026-11-03）'))
+  expect(names).toEqual(['日报（2026-11-03）：已提交0人，未提交2人'])
+})

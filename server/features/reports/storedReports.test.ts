@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import { applicationApi, reportApi } from '~/model/api'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { paramsOf } from '~/model/rules/templateFields'
+import { boss, head, reportOffice, tech } from './testReports'
+
+const { office, at, idOf, templateOf, members, write, cycles } = reportOffice()
+type Template = { id: number; reportType: number; templateRules: { code: string; value: string; name: string }[] }
+
+test('who heads a department follows its people, and nobody else', async () => {
+  const { staff } = office().office
+  const own = staff.people(staff.organizationsOf(idOf(head))[0].id).find(({ account }) => account.name === '唐一鸣')!
+    .account.mobile
+  const ids = await Promise.all(
+    [own, tech].map(
+      async who =>
+        (await write(who, 4, { content: '见附件' }, { recipientUsers: [{ id: idOf(boss) }] })).data.id as number,
+    ),
+  )
+  expect(await Promise.all(ids.map(async id => (await office().as(head)('GET', `report/${id}/detail?`)).code))).toEqual(
+    [0, 403],
+  )
+  const counted = async (who: string) =>
+    (await office().as(who)('GET', 'statistics/report/type/total')).data.find(
+      (it: { reportTemplateVo: Template }) => it.reportTemplateVo.reportType === 4,
+    )?.haveReport
+  expect([await counted(head), await counted(tech)]).toEqual([1, undefined])
+  const { roles } = (await office().as(head)('POST', 'common/token/refresh')).data
+  expect(roles).toContain('ROLE_DEPARTMENT_MANAGER')
+})
+
+test('nobody owes a report of a period that they are on leave for', async () => {
+  // A Monday.
+  at('2026-11-16T08:00')
+  office().office.staff.accounts.change(idOf(head), { name: '林晓雯' })
+  await members(1, [idOf(tech), idOf(head)], { reportEndCurrent: '0', reportEndTime: '23:59' })
+  await members(2, [idOf(tech)])
+  for (const [who, startDate, endDate] of [
+    [tech, '2026-11-16 09:00:00', '2026-11-18 18:00:00'],
+    [head, '2026-11-17 14:00:00', '2026-11-17 18:00:00'],
+    [tech, '2026-12-07 00:00:00', '2026-12-11 23:59:00'],
+  ]) {
+    const values = { leaveType: '1', startDate, endDate, duration: '4', reason: '休息' }
+    const params = paramsOf(fieldsOf(kindOf(11)!), values)
+    await office().ask(who, () =>
+      applicationApi.submit({ applicationType: 11, params, auditUser: [{ id: idOf(boss) }] }),
+    )
+    const [{ id }] = (await office().ask(who, () => applicationApi.myApplication())).data.records
+    expect(
+      (await office().ask(boss, () => applicationApi.auditPass({ applicationId: id, auditOpinion: '' }))).code,
+    ).toBe(0)
+  }
+  at('2026-11-20T12:00')
+  const missing = async (type: number) => (await cycles(type, '2026-11-16', '2026-11-19')).map(([, , names]) => names)
+  const [one, other] = [head, tech].map(who => office().account(who).name)
+  expect(await missing(1)).toEqual([one, one, one, `${one},${other}`])
+  expect(await missing(2), 'two days of the week were worked').toEqual([other])
+
+  const { id } = await templateOf(2)
+  const begunFor = async () =>
+    (await office().ask(tech, () => reportApi.getTemplate(id))).data.periods!.find(({ isFirst }) => isFirst)?.period
+  at('2026-12-07T08:00')
+  expect(await begunFor()).toBe(new Date('2026-11-30T00:00:00+08:00').getTime())
+  at('2026-12-14T08:00')
+  expect(await begunFor(), 'back from a week of leave').toBeUndefined()
+})
