@@ -4,7 +4,11 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { hugePng } from '~/tests/pictures'
+import { uploadOffice } from '~/tests/uploading'
 import { copyOf } from './thumbnails'
+
+const colleague = '13800000002'
+const { office, send } = uploadOffice()
 
 test('photos get small, drawings are never drawn here, whatever they call themselves', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'small-'))
@@ -87,4 +91,24 @@ test('in a chat a photo is as light as its bubble, and what moves goes on moving
     [900, 900, 2],
   ])
   rmSync(folder, { recursive: true })
+})
+
+test('no picture arrives that unpacks to more than a phone can hold, whatever it is called; pages get copies of large ones', async () => {
+  const upload = (side: number, name: string, path?: string) => {
+    const form = new FormData()
+    form.append('file', new Blob([hugePng(side)]), name)
+    return send(colleague, form, path)
+  }
+  for (const name of ['图.png', '图.txt']) expect((await upload(8000, name)).msg).toBe('图片尺寸过大，请压缩后上传')
+  const sides = async ({ data }: { data: { url: string } }) =>
+    Promise.all(
+      ['', '?screen=1', '?page=1', '?chat=1', '?small=1'].map(async copy => {
+        const reply = await fetch(`${office().address}${data.url}${copy}`, { headers: office().pass(colleague) })
+        return (await sharp(await reply.arrayBuffer()).metadata()).width
+      }),
+    )
+  expect([await sides(await upload(3000, '图.txt')), await sides(await upload(1900, '图.png'))]).toEqual([
+    [3000, 2000, 1080, 720, 320],
+    [1900, 1900, 1080, 720, 320],
+  ])
 })

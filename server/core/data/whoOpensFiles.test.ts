@@ -1,6 +1,74 @@
-import { expect, test } from 'vitest'
-import { kind } from '~/server/core/data/records'
+import { writeFileSync } from 'node:fs'
+import { beforeAll, expect, test } from 'vitest'
+import { drawnAsJpeg } from '~/server/core/data/thumbnails'
 import { openTestOffice } from '~/tests/office'
+import { formOf, uploadOffice } from '~/tests/uploading'
+import { kind } from './records'
+
+const [manager, colleague, stranger] = ['13800000001', '13800000002', '13800000009']
+const { office, send } = uploadOffice()
+beforeAll(async () => {
+  const { url } = (await send(colleague, formOf(3))).data
+  await office().as(colleague)('PUT', 'user/avatar', { avarter: url })
+})
+
+test('files of forms are for colleagues, portraits for everybody', async () => {
+  const opens = async (url: string, mobile?: string) =>
+    (await fetch(office().address + url, { headers: mobile ? office().pass(mobile) : {} })).ok
+  const contract = (await send(colleague, formOf(3, '合同.pdf'))).data.url
+  const card = (await send(stranger, formOf(3))).data.url
+  expect([await opens(contract), await opens(contract, manager), await opens(contract, stranger)]).toEqual([
+    false,
+    true,
+    false,
+  ])
+  expect([await opens(card, stranger), await opens(office().account(colleague).avatar)]).toEqual([true, true])
+  const portrait = office().office.files.attachments.first({ key: office().account(colleague).avatar.split('/')[2] })!
+  writeFileSync(
+    office().office.files.path(portrait),
+    await drawnAsJpeg('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'),
+  )
+  const tile = (url: string) =>
+    fetch(
+      `${office().address}/people/avatar/group?request=${encodeURIComponent(JSON.stringify({ members: [{ avatarUrl: url }] }))}`,
+    ).then(reply => reply.text())
+  expect([
+    (await tile(card)).includes('base64'),
+    (await tile(office().account(colleague).avatar)).includes('base64'),
+  ]).toEqual([false, true])
+})
+
+test('who has left one of two companies opens its files no more, but their own, and those that the other one shows', async () => {
+  const leaver = '13800000005'
+  const { staff, store } = office().office
+  const [left, stays] = staff.organizationsOf(office().account(leaver).id).map(({ id }) => id)
+  const upload = async (who: string) => (await send(who, formOf(10, undefined, { organizationId: String(left) }))).data
+  const files = [await upload(manager), await upload(manager), await upload(leaver)]
+  const urls = files.map(({ url }) => url)
+  // Somebody of the first company has a part in the work of the other one.
+  kind<{ organizationId: number; attachments: object[] }>(store, 'material').add({
+    organizationId: stays,
+    attachments: [files[1]],
+  })
+  const opened = async () =>
+    Promise.all(urls.map(async url => (await fetch(office().address + url, { headers: office().pass(leaver) })).ok))
+  expect(await opened()).toEqual([true, true, true])
+  staff.memberships.remove(staff.membership(office().account(leaver).id, left)!.id)
+  expect(await opened()).toEqual([false, true, true])
+  // An address gives no right, wherever it is written.
+  const { imId } = office().account(leaver)
+  const { code } = await office().as(leaver)('POST', 'custom/own/add', {
+    organizationId: stays,
+    name: '客户',
+    phone: '13900001111',
+    comment: `${office().address}${urls[0]}`,
+  })
+  office().office.atomic(() =>
+    office().office.im.send(imId, { type: 0, target: imId, line: 0 }, { type: 1, searchableContent: urls[0] }),
+  )
+  staff.accounts.change(office().account(leaver).id, { name: urls[0] })
+  expect([code, await opened(), (await fetch(office().address + urls[0])).ok]).toEqual([0, [false, true, true], false])
+})
 
 const table = `
                    sender  reader  manager  colleague  sister  leaver  partner  stranger  nobody
