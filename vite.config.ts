@@ -110,7 +110,7 @@ const morning = () => {
   return `Etc/GMT${ahead > 0 ? '-' : '+'}${Math.abs(ahead)}`
 }
 /** These change clocks or modules, or mostly wait; the other tests of the office load it once. */
-const alone = ['files/uploads', 'login/login', 'equipment/{broker,cameras}'].map(
+const alone = ['files/uploads', 'login/smsCodes', 'equipment/{broker,cameras}'].map(
   name => `server/features/${name}.test.ts`,
 )
 

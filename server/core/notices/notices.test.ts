@@ -1,8 +1,20 @@
-import { expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { NoticeRecord } from '~/model/records/notices'
 import { timestampToDateTimeString } from '~/model/rules/dates'
+import { openTestOffice } from '~/tests/office'
 import { openStore } from '../data/database'
 import { openResumableWork } from '../jobs/resumableWork'
 import { openNotices } from './notices'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+const [manager, staff, both] = ['13800000001', '13800000003', '13800000005']
+const listed = async (mobile: string, more = ''): Promise<(NoticeRecord & { params: Record<string, unknown> })[]> => {
+  const { data } = await office.as(mobile)('GET', `message/notice/list?typeCode=NOTICE${more}`)
+  return data.records.map((notice: NoticeRecord) => ({ ...notice, params: JSON.parse(notice.paramsJSON) }))
+}
 
 test('a reminder to thousands reaches each of them once, whatever happens in between, and goes with its subject', async () => {
   const store = openStore(':memory:')
@@ -67,4 +79,113 @@ test('what was sent before an update is counted after it', () => {
     .exec(`DROP INDEX notice_counted; ALTER TABLE notice DROP COLUMN counts; CREATE INDEX notice_waiting ON notice(waits);
                   DELETE FROM step WHERE name = 'notices that count'`)
   expect(counted()).toEqual([2, undefined])
+})
+
+test('what was listed counts as read, what belongs to another organization waits and stays', async () => {
+  const me = office.as(both)
+  const { id } = office.account(both)
+  const [here, there] = office.office.staff.organizationsOf(id).map(it => it.id)
+  const send = (organizationId: number | null, name: string) =>
+    office.office.notices.send([id], { typeCode: 'NOTICE', name, asks: false, organizationId })
+  const unread = async (organizationId: number) =>
+    (await me('GET', `message/notice/unread/count?organizationId=${organizationId}`)).data
+  await listed(both)
+  send(here, '这里')
+  send(there, '那里')
+  send(null, '给您')
+  expect([await unread(here), await unread(there)]).toEqual([
+    { unreadCount: 2, message: '给您' },
+    { unreadCount: 2, message: '给您' },
+  ])
+
+  expect((await listed(both, `&organizationId=${here}`)).map(({ name }) => name).slice(0, 2)).toEqual(['给您', '这里'])
+  expect([await unread(here), await unread(there)]).toEqual([
+    { unreadCount: 0, message: '' },
+    { unreadCount: 1, message: '那里' },
+  ])
+
+  // The edition for projects asks by a type of its own, and has the same portal.
+  office.office.notices.send([id], { typeCode: 'BULLETIN', name: '放假安排', asks: false, organizationId: here })
+  const ofProjects = (await me('GET', `message/notice/unread/count?type=1&organizationId=${here}`)).data
+  expect([ofProjects, await unread(here)]).toEqual([
+    { unreadCount: 1, message: '放假安排', here: 1 },
+    { unreadCount: 1, message: '放假安排', here: 1 },
+  ])
+
+  const category = async (organizationId: number) =>
+    (await me('GET', `message/type/list?type=0,1&pageSize=-1&organizationId=${organizationId}`)).data.records.find(
+      (it: { code: string }) => it.code === 'NOTICE',
+    )
+  const row = await category(here)
+  const path = `message/notice/batch/message/${row.id}`
+  expect((await office.as(staff)('DELETE', path)).code).not.toBe(0)
+  // Another window has gone on to the second company; this one still shows the first.
+  const elsewhere = office.office.sessions.open({
+    userId: id,
+    organizationId: there,
+    deviceToken: null,
+    clientId: null,
+  })
+  const headers = { authorization: `Bearer ${elsewhere}` }
+  expect((await office.app.inject({ method: 'DELETE', url: `/api/v1/${path}`, headers })).json().code).toBe(0)
+  expect(await category(here)).toBeUndefined()
+  expect(await category(there)).toMatchObject({ messageName: '那里', messageNumber: 1 })
+})
+
+test('what asks for something, answers a paper or is a bulletin is counted everywhere until it was listed or done', async () => {
+  const me = office.as(both)
+  const { id } = office.account(both)
+  const { notices, staff } = office.office
+  const [here, there] = staff.organizationsOf(id).map(it => it.id)
+  const send = (linkId: number, more = {}) =>
+    notices.send([id], {
+      typeCode: 'NOTICE',
+      name: `第${linkId}件`,
+      asks: true,
+      organizationId: there,
+      linkId,
+      ...more,
+    })
+  for (let at = 1; at <= 14; at++) send(at)
+  send(15, { asks: false })
+  send(16, { until: Date.now() - 1 })
+  send(17, { asks: false, isAnswer: true, typeCode: 'APPROVAL' })
+  send(18, { asks: false, typeCode: 'BULLETIN' })
+  const look = (pageNumber = 1) =>
+    me('GET', `message/notice/list?typeCode=NOTICE&organizationId=${there}&pageNumber=${pageNumber}&pageSize=10`)
+  const counts = async () => {
+    const unread = async (place: number) =>
+      (await me('GET', `message/notice/unread/count?organizationId=${place}`)).data as Record<string, number>
+    const own = (await me('GET', 'organization/own/list')).data.find((it: { id: number }) => it.id === there)
+    const [now, later] = [await unread(there), await unread(here)]
+    return [now.unreadCount, now.here, later.elsewhere, own.waits]
+  }
+  expect(await counts()).toEqual([19, 16, 16, 16])
+  await look()
+  expect(await counts(), 'ten were listed').toEqual([8, 8, 8, 8])
+  notices.settle(1)
+  notices.settle(2, [id + 1])
+  expect(await counts()).toEqual([7, 7, 7, 7])
+  await look(2)
+  expect(await counts()).toEqual([2, 2, 2, 2])
+})
+
+test('a reminder takes the place of the last one of the same company', async () => {
+  const { id } = office.account(manager)
+  const remind = (name: string, approvalType = 31, organizationId = 1) =>
+    office.office.notices.send([id], { typeCode: 'CLOCKED', name, asks: true, approvalType, organizationId }, true)
+  remind('上班打卡')
+  remind('写日报', 38)
+  remind('别的公司上班打卡', 31, 2)
+  remind('下班打卡')
+  const { data } = await office.as(manager)('GET', 'message/notice/list?typeCode=CLOCKED')
+  expect(data.records.map(({ name }: NoticeRecord) => name)).toEqual([
+    // They don't work there.
+    '海澜文化集团：下班打卡',
+    '别的公司上班打卡',
+    '海澜文化集团：写日报',
+  ])
+  expect(
+    office.office.store.query('SELECT count(*) n FROM notice_text WHERE id NOT IN (SELECT text FROM notice)').get(),
+  ).toEqual({ n: 0 })
 })

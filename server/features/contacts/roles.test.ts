@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { isNext } from '../../core/decisions/whoDecides'
+import type { NoticeRecord } from '~/model/records/notices'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'
+import { isNext } from '../../core/decisions/whoDecides'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
@@ -122,4 +123,23 @@ test('the managers hear which functions somebody was the last to hold', async ()
   people.memberships.remove(people.membership(leaver, organizationId)!.id)
   const told = notices.page(chief, undefined, 'NOTICE', {}).records.map(({ name }) => name)
   expect(told).toContain('周子昂已离职，汇报管理员暂无人员，请在职能分配中指定')
+})
+const listed = async (mobile: string, more = ''): Promise<(NoticeRecord & { params: Record<string, unknown> })[]> => {
+  const { data } = await office.as(mobile)('GET', `message/notice/list?typeCode=NOTICE${more}`)
+  return data.records.map((notice: NoticeRecord) => ({ ...notice, params: JSON.parse(notice.paramsJSON) }))
+}
+
+test('what nobody in a company looks after reaches whoever leads it from above, wherever they are at work', async () => {
+  const { staff } = office.office
+  const [leader, above] = [office.account(manager), office.account('13900000001')]
+  const place = staff.organizationsOf(leader.id)[0].id
+  expect(staff.membership(above.id, place)).toBeUndefined()
+  const told = async () =>
+    (await listed('13900000001', `&organizationId=${staff.organizationsOf(above.id)[0].id}`)).map(
+      ({ name, organizationId }) => [name, organizationId],
+    )
+  staff.memberships.remove(staff.membership(leader.id, place)!.id)
+  staff.changed(leader.id)
+  expect(staff.inCharge(place, 'ROLE_PERSONNEL_MANAGER')).toContain(above.id)
+  expect(await told()).toContainEqual([expect.stringMatching(`：${leader.name}已离职，.+暂无人员`), null])
 })

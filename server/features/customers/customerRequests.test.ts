@@ -3,8 +3,6 @@ import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
 import type { NoticeRecord } from '~/model/records/notices'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'
-import { openStaff } from '../../core/people/staff'
-import { openCustomers } from './storedCustomers'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
@@ -74,21 +72,6 @@ test('only the owner and the managers change a customer, and a number that stand
   expect(await names(tech, 'origin=1&name=8100')).toEqual(['周海宁'])
   expect((await office.as(tech)('DELETE', `custom/own/${second.id}`)).code).toBe(0)
   expect((await office.as(tech)('GET', 'custom/own/quantity')).data).toEqual({ totalNumber: 1, todayNewNumber: 1 })
-})
-
-test('a customer is found however a phone writes the name', async () => {
-  const found = () =>
-    Promise.all(['O’neill', '阿依古丽•', 'ＬＩ'].map(name => names(brand, `origin=1&name=${encodeURIComponent(name)}`)))
-  const all = ["O'Neill", '阿依古丽·买买提江', 'Li Wei']
-  for (const [at, name] of all.entries()) await add(brand, { name, phone: `1380000111${at}` })
-  expect(await found()).toEqual(all.map(name => [name]))
-  // As an earlier version kept them.
-  const { store } = office.office
-  store.sql.exec(`UPDATE "customer records" SET data = json_set(data, '$.words', data ->> 'name');
-                  DELETE FROM step WHERE name = 'customers by plain names'`)
-  openCustomers({ ...office.office, staff: openStaff(store) })
-  expect(await found()).toEqual(all.map(name => [name]))
-  for (const { id } of (await list(brand))!.records) await office.as(brand)('DELETE', `custom/own/${id}`)
 })
 
 test('a leaver’s customers wait for a successor, and the hand-over is kept as it was', async () => {

@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { partyCourseApi } from '~/model/api'
-import { nowText, spokenTime, readMoment, timestampToDateTimeString } from '~/model/rules/dates'
+import { nowText, readMoment, spokenTime, timestampToDateTimeString } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
