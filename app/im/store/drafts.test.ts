@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest'
+import { Conversation } from '~/model/im'
+import qln from '../client'
+import { DraftUtil, openDraft } from './drafts'
+import { devices, openPhone } from './testPhone'
+
+// Pages need a browser.
+vi.mock('~/app/frame/pages', () => ({ relaunch: vi.fn(), switchTab: vi.fn() }))
+openPhone()
+
+test('a draft that came from another device outlives a chat that stood open here', () => {
+  const chat = new Conversation(0, devices.account('13800000004').imId, 0)
+  const kept = () => DraftUtil.getConversationDraftEx(qln.getConversationInfo(chat)).text
+  const here = openDraft(chat)
+  const elsewhere = (text: string) => DraftUtil.setConversationDraft(chat, text)
+  elsewhere('路上写的')
+  here.leave('', null)
+  here.sent()
+  expect(kept()).toBe('路上写的')
+
+  const next = openDraft(chat)
+  expect(next.text).toBe('路上写的')
+  next.leave('路上写的，接着写', null)
+  expect(kept()).toBe('路上写的，接着写')
+  next.sent()
+  expect(kept()).toBe('')
+  // Sent there, it isn't a draft again because it still stands here.
+  next.leave('下一句', null)
+  elsewhere('')
+  next.leave('下一句', null)
+  expect(kept()).toBe('')
+})
+
+test('a draft that a reload interrupted comes back once', () => {
+  const chat = new Conversation(0, devices.account('13800000005').imId, 0)
+  const tab = new Map<string, string>()
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => tab.get(key) ?? null,
+    setItem: (key: string, text: string) => tab.set(key, text),
+    removeItem: (key: string) => tab.delete(key),
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  try {
+    openDraft(chat).leave('三点彩排', null)
+    // The reload ends all timers, and the phone's records know nothing of it.
+    vi.clearAllTimers()
+    qln.setConversationDraft(chat, '')
+    expect(openDraft(chat).text).toBe('三点彩排')
+    vi.advanceTimersByTime(1000)
+    // Sent from another device.
+    qln.setConversationDraft(chat, '')
+    expect(openDraft(chat).text).toBe('')
+  } finally {
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+  }
+})
