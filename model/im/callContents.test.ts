@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { again, names, readAsMe, record } from '~/tests/messageContents'
 import { Conversation, Message } from '.'
 import * as calls from './callContents'
-import { again, names, readAsMe, record } from './testMessages'
 
 readAsMe()
 

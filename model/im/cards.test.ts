@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { again, message, names } from '~/tests/messageContents'
 import { CompositeMessageContent } from '.'
-import { again, message, names } from './testMessages'
 
 test('a long chat record travels cut, and gives the whole list for a file', () => {
   const record = new CompositeMessageContent()

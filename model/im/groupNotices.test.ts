@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { again, names, readAsMe } from '~/tests/messageContents'
 import * as groups from './groupNotices'
-import { again, names, readAsMe } from './testMessages'
 
 readAsMe()
 

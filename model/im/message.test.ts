@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { names, readAsMe } from '~/tests/messageContents'
 import { Config, MessageStatus, readMessage, UnknownMessageContent } from '.'
-import { names, readAsMe } from './testMessages'
 
 readAsMe()
 

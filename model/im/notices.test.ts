@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { again, message, names } from '~/tests/messageContents'
 import { MarkUnreadMessageContent, RecallMessageNotification } from '.'
-import { again, message, names } from './testMessages'
 
 test('a recall notice gives the text back, line breaks too', () => {
   const notice = new RecallMessageNotification('x', 5n)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { again, names, readAsMe, record } from '~/tests/messageContents'
 import { Message, MessageConfig, MessageContents, type MessagePayload, readMessage, UnknownMessageContent } from '.'
 import { pack } from './long'
-import { again, names, readAsMe, record } from './testMessages'
 
 readAsMe()
 

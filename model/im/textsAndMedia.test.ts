@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { again } from '~/tests/messageContents'
 import { b64_to_utf8, FileMessageContent, QuoteInfo, TextMessageContent } from '.'
-import { again } from './testMessages'
 
 test('a quote keeps all digits of its uid', () => {
   const text = new TextMessageContent('好', 1, ['b'])

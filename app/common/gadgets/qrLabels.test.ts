@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
+import { paper } from '~/tests/labelPaper'
 import { makeQrCode } from './makeQrCode'
 import { drawLabel } from './qrLabels'
-import { paper } from './testPaper'
 
 it('has the code and its caption where the cutter expects them', async () => {
   const { pen, texts, dark } = paper()

@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest'
+import { paper } from '~/tests/labelPaper'
 import { makeQrCode } from './makeQrCode'
 import { drawLabel, labelSize } from './qrLabels'
 import { readQrCode } from './readQrCode'
-import { paper } from './testPaper'
 
 vi.mock('zxing-wasm/reader/zxing_reader.wasm?url', async () => {
   const { readFileSync } = await import('node:fs')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { Config, NullUserInfo, type UserInfo } from '~/model/im'
-import { answers, calls, qln, useClients } from './testClient'
+import { answers, calls, qln, useClients } from '~/tests/imClient'
 
 useClients()
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { EventType } from '~/model/im'
-import { answers, callbacksOf, conv, entry, events, named, qln, u2, useClients } from './testClient'
+import { answers, callbacksOf, conv, entry, events, named, qln, u2, useClients } from '~/tests/imClient'
 
 useClients()
 

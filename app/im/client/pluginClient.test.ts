@@ -22,7 +22,7 @@ import {
   u2,
   useClients,
   wire,
-} from './testClient'
+} from '~/tests/imClient'
 
 useClients()
 

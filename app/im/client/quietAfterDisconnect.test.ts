@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { EventType } from '~/model/im'
-import { answers, callbacksOf, events, named, qln, tell, useClients } from './testClient'
+import { answers, callbacksOf, events, named, qln, tell, useClients } from '~/tests/imClient'
 
 useClients()
 

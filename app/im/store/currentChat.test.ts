@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { Conversation } from '~/model/im'
 import { breakAll, messages, network, send, single, words } from '~/tests/devices'
+import { devices, mine, mobile, openPhone, phone } from '~/tests/storePhone'
 import qln from '../client'
 import store from '.'
-import { devices, mine, mobile, openPhone, phone } from './testPhone'
 
 // Pages need a browser.
 vi.mock('~/app/frame/pages', () => ({ relaunch: vi.fn(), switchTab: vi.fn() }))

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { Conversation } from '~/model/im'
+import { devices, openPhone } from '~/tests/storePhone'
 import qln from '../client'
 import { DraftUtil, openDraft } from './drafts'
-import { devices, openPhone } from './testPhone'
 
 // Pages need a browser.
 vi.mock('~/app/frame/pages', () => ({ relaunch: vi.fn(), switchTab: vi.fn() }))

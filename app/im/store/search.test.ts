@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { Conversation } from '~/model/im'
+import { devices, mine, openPhone } from '~/tests/storePhone'
 import store from '.'
-import { devices, mine, openPhone } from './testPhone'
 
 // Pages need a browser.
 vi.mock('~/app/frame/pages', () => ({ relaunch: vi.fn(), switchTab: vi.fn() }))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { calendar, interval, late, monday, office, shift, week, wide } from '~/tests/judgedDays'
 import { timeText } from '../dayMinutes'
 import { dutyOf } from './requiredWork'
-import { calendar, interval, late, monday, office, shift, week, wide } from './testDays'
 
 test('a window that was set the wrong way round keeps nobody out, and is never tomorrow’s', () => {
   const { rule } = office({ shift: 'A' })

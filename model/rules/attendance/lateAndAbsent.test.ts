@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { SpecialDate } from '~/model/records/attendance'
+import { type Case, moment, monday, office } from '~/tests/judgedDays'
 import { dayAfter, momentAt } from '../dayMinutes'
 import type { Day } from './lateAndAbsent'
-import { type Case, moment, monday, office } from './testDays'
 
 const labels: Record<number, string> = { 2: '迟到', 3: '早退', 4: '缺卡', 5: '旷工', 6: '其他' }
 const said = (day: Day | undefined) =>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { moment, monday, type Name, office } from '~/tests/judgedDays'
 import { dayAfter } from '../dayMinutes'
 import { workBetween } from './leaveHours'
-import { moment, monday, type Name, office } from './testDays'
 
 test('hours of leave are those that the days ask', () => {
   const hours = (name: Name, from: string, to: string) => {

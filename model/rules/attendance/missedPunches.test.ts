@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import { moment, monday, office } from '~/tests/judgedDays'
 import { momentAt } from '../dayMinutes'
 import { reclockRefusal } from './missedPunches'
 import { ruleFor } from './ruleOfPerson'
-import { moment, monday, office } from './testDays'
 
 test('whose rule counts, and when a day can still be mended', () => {
   const rule = (id: number, members: [number, number][], more = {}) => ({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Case, moment, monday, office } from './testDays'
+import { type Case, moment, monday, office } from '~/tests/judgedDays'
 
 test('the clock offers the side that comes next', () => {
   const side = (it: Case, at: string) => {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Duty, OvertimeRule } from '~/model/records/attendance'
+import { calendar, type Case, monday, office, overtime } from '~/tests/judgedDays'
 import { dayAfter, momentAt } from '../dayMinutes'
 import { beginningOf, overtimeOf } from './overtime'
-import { calendar, type Case, monday, office, overtime } from './testDays'
 
 test('overtime belongs to the day of its shift, without its own hours, each minute once', () => {
   const saturday = '2026-11-07'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { shares } from '~/server/core/requests/accountLimits'
-import { formOf, uploadOffice } from '~/tests/uploading'
+import { formOf, uploadOffice } from '~/tests/uploadOffice'
 import { kind } from './records'
 
 const stranger = '13800000009'

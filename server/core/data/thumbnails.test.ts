@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { hugePng } from '~/tests/pictures'
-import { uploadOffice } from '~/tests/uploading'
+import { uploadOffice } from '~/tests/uploadOffice'
 import { copyOf } from './thumbnails'
 
 const colleague = '13800000002'

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { beforeAll, expect, test } from 'vitest'
 import { drawnAsJpeg } from '~/server/core/data/thumbnails'
 import { openTestOffice } from '~/tests/office'
-import { formOf, uploadOffice } from '~/tests/uploading'
+import { formOf, uploadOffice } from '~/tests/uploadOffice'
 import { kind } from './records'
 
 const [manager, colleague, stranger] = ['13800000001', '13800000002', '13800000009']

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applicationOffice, boss, planner, sister, tech } from './testApplications'
+import { applicationOffice, boss, planner, sister, tech } from '~/tests/applicationOffice'
 
 const { office, id, submit } = applicationOffice()
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { applicationApi } from '~/model/api'
+import { applicationOffice, brand, head, planner, trip } from '~/tests/applicationOffice'
 import { kind } from '../../core/data/records'
 import type { Filed } from '../../core/decisions/applicationEffects'
-import { applicationOffice, brand, head, planner, trip } from './testApplications'
 
 const { office, id, submit, list } = applicationOffice()
 

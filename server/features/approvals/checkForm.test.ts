@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { applicationApi } from '~/model/api'
 import { applications, fieldsOf } from '~/model/rules/applicationForms'
-import { applicationOffice, boss, brand, head, planner, trip } from './testApplications'
+import { applicationOffice, boss, brand, head, planner, trip } from '~/tests/applicationOffice'
 
 const { office, id, body, submit } = applicationOffice()
 

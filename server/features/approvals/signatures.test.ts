@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { applicationApi } from '~/model/api'
+import { applicationOffice, boss, brand, head, tech } from '~/tests/applicationOffice'
 import { lockAccounts } from '../login/accountsLockedBySettings'
-import { applicationOffice, boss, brand, head, tech } from './testApplications'
 
 const { office, submit, waiting, decide } = applicationOffice()
 

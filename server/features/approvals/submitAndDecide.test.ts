@@ -3,7 +3,7 @@ import { applicationApi, noticeApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
 import type { NoticeRecord } from '~/model/records/notices'
 import { refuse } from '~/server/core/refusal'
-import { applicationOffice, boss, brand, head, planner, tech, trip } from './testApplications'
+import { applicationOffice, boss, brand, head, planner, tech, trip } from '~/tests/applicationOffice'
 
 const { office, id, submit, list, waiting, decide } = applicationOffice()
 

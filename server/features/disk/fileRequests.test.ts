@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { cloudDiskApi } from '~/model/api'
-import { diskOffice, member, other, owner, stranger } from './testSpaces'
+import { diskOffice, member, other, owner, stranger } from '~/tests/diskOffice'
 
 const { office, idOf, upload, opens, spaceOf, inFolder, put } = diskOffice()
 

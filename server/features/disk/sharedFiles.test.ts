@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { cloudDiskApi } from '~/model/api'
-import { diskOffice, member, other, owner } from './testSpaces'
+import { diskOffice, member, other, owner } from '~/tests/diskOffice'
 
 const { office, idOf, opens, spaceOf, put } = diskOffice()
 

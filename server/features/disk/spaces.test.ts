@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { cloudDiskApi } from '~/model/api'
 import type { CloudDiskMember } from '~/model/records/disk'
-import { diskOffice, member, owner, stranger } from './testSpaces'
+import { diskOffice, member, owner, stranger } from '~/tests/diskOffice'
 
 const { office, idOf, opens, spaceOf, inFolder, put } = diskOffice()
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { cloudDiskApi, noticeApi } from '~/model/api'
-import { diskOffice, member, other } from './testSpaces'
+import { diskOffice, member, other } from '~/tests/diskOffice'
 
 const { office, idOf, opens, spaceOf, inFolder, put } = diskOffice()
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { deviceApi } from '~/model/api'
 import { formatDate } from '~/model/rules/dates'
-import { boss, deviceOffice, form, sister, tech } from './testDevices'
+import { boss, deviceOffice, form, sister, tech } from '~/tests/deviceOffice'
 
 const { office, row, add, says } = deviceOffice()
 

@@ -1,11 +1,11 @@
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { generateVAPIDKeys } from 'web-push'
 import { alarmText } from '~/model/rules/devices'
+import { boss, deviceOffice } from '~/tests/deviceOffice'
 import { openTestOffice } from '~/tests/office'
 import { openPushService } from '~/tests/push'
 import { openAlarms } from './alarms'
 import { type Device, openDevices } from './storedDevices'
-import { boss, deviceOffice } from './testDevices'
 
 const service = await openPushService()
 const { office, account, close } = await openTestOffice({ push: service.settings(generateVAPIDKeys()) })

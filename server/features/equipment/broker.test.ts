@@ -1,9 +1,9 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { deviceApi } from '~/model/api'
 import { openBroker } from '~/tests/broker'
+import { boss, deviceOffice } from '~/tests/deviceOffice'
 import { overBroker } from './broker'
 import type { Said, StoredDevice } from './storedDevices'
-import { boss, deviceOffice } from './testDevices'
 
 const device = (name: string, more: Partial<StoredDevice> = {}) =>
   ({

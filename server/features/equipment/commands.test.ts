@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { deviceApi } from '~/model/api'
-import { boss, deviceOffice, sister, tech } from './testDevices'
+import { boss, deviceOffice, sister, tech } from '~/tests/deviceOffice'
 
 const { office, broker, row, add, says } = deviceOffice()
 

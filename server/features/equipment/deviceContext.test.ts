@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { deviceApi } from '~/model/api'
-import { boss, deviceOffice, tech } from './testDevices'
+import { boss, deviceOffice, tech } from '~/tests/deviceOffice'
 
 const { office, rows, row, add, says } = deviceOffice()
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { formOf, uploadOffice } from '~/tests/uploading'
+import { formOf, uploadOffice } from '~/tests/uploadOffice'
 
 const [manager, colleague] = ['13800000001', '13800000002']
 const { office, send, isThere } = uploadOffice()

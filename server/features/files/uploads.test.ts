@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { formOf, uploadOffice } from '~/tests/uploading'
+import { formOf, uploadOffice } from '~/tests/uploadOffice'
 
 /** A disk that is full after so many bytes. */
 const disk = vi.hoisted(() => ({ room: Infinity }))

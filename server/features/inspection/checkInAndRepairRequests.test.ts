@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { inspectionApi } from '~/model/api'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
+import { boss, brand, head, items, patrolOffice, sister, tech, today } from '~/tests/patrolOffice'
 import { kind } from '../../core/data/records'
-import { boss, brand, head, items, patrolOffice, sister, tech, today } from './testPatrols'
 
 const { office, id, picture, prepare, check, report, listed, toldOf } = patrolOffice()
 

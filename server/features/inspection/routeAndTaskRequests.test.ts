@@ -3,7 +3,7 @@ import { inspectionApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
 import type { InspectionPoint } from '~/model/records/inspection'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { boss, brand, head, patrolOffice, sister, stops, tech, today } from './testPatrols'
+import { boss, brand, head, patrolOffice, sister, stops, tech, today } from '~/tests/patrolOffice'
 
 const { office, id, picture, prepare, check, listed } = patrolOffice()
 

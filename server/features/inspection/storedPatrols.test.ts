@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { inspectionApi } from '~/model/api'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { boss, brand, head, items, patrolOffice, stops, tech, today } from './testPatrols'
+import { boss, brand, head, items, patrolOffice, stops, tech, today } from '~/tests/patrolOffice'
 
 const { office, id, picture, prepare, check, report, listed, toldOf } = patrolOffice()
 

@@ -1,10 +1,10 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { meetingApi, noticeApi } from '~/model/api'
 import type { BookingDetail } from '~/model/records/meetings'
+import { bookingOffice, boss, brand, day, head, other, tech } from '~/tests/bookingOffice'
 import { kind } from '../../core/data/records'
 import { codes } from '../../core/refusal'
 import type { Booking } from './storedBookings'
-import { bookingOffice, boss, brand, day, head, other, tech } from './testBookings'
 
 const { office, id, apply, decide, mine } = bookingOffice()
 const detail = async (who: string, booking: number) =>

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { applicationApi, meetingApi, noticeApi } from '~/model/api'
 import { formatDate, readMoment } from '~/model/rules/dates'
-import { bookingOffice, boss, brand, head, tech } from './testBookings'
+import { bookingOffice, boss, brand, head, tech } from '~/tests/bookingOffice'
 
 const { office, room, apply, decide, mine } = bookingOffice()
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { meetingApi } from '~/model/api'
+import { bookingOffice, boss, brand, day, head, tech } from '~/tests/bookingOffice'
 import { openLine } from '~/tests/line'
-import { bookingOffice, boss, brand, day, head, tech } from './testBookings'
 
 const { office, id } = bookingOffice()
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { applicationApi, meetingApi, noticeApi } from '~/model/api'
-import { bookingOffice, boss, brand, other, tech } from './testBookings'
+import { bookingOffice, boss, brand, other, tech } from '~/tests/bookingOffice'
 
 const { office, id, room, apply, decide, mine } = bookingOffice()
 

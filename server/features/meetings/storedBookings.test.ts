@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { applicationApi, meetingApi, noticeApi } from '~/model/api'
 import type { BookingDetail } from '~/model/records/meetings'
-import { bookingOffice, boss, brand, day, head, tech } from './testBookings'
+import { bookingOffice, boss, brand, day, head, tech } from '~/tests/bookingOffice'
 
 const { office, id, room, apply, decide, mine } = bookingOffice()
 

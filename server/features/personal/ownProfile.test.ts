@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formOf, uploadOffice } from '~/tests/uploading'
+import { formOf, uploadOffice } from '~/tests/uploadOffice'
 
 const colleague = '13800000002'
 const { office, send } = uploadOffice()

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import { expect, test } from 'vitest'
 import { pmArchivesApi } from '~/model/api'
-import { projectsOffice } from './testProjects'
+import { projectsOffice } from '~/tests/projectsOffice'
 
 const [boss, clerk, tech, both, sister] = ['13800000001', '13800000002', '13800000003', '13800000005', '13900000022']
 const { office, idOf, pass, formOf, running, change } = projectsOffice()

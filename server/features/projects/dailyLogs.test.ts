@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { noticeApi, pmDailyRecordApi } from '~/model/api'
-import { decide, projectsOffice } from './testProjects'
+import { decide, projectsOffice } from '~/tests/projectsOffice'
 
 const [boss, tech] = ['13800000001', '13800000003']
 const { office, concert } = projectsOffice()

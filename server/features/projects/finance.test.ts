@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { pmContractApi, pmFinancialApi, pmProgressApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
-import { day, decide, fourStages, projectsOffice } from './testProjects'
+import { day, decide, fourStages, projectsOffice } from '~/tests/projectsOffice'
 
 const [boss, tech] = ['13800000001', '13800000003']
 const { office, pass, formOf, concert, progressOf, running, change } = projectsOffice()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { pmMemberApi, pmProjectApi } from '~/model/api'
-import { decide, ms, projectsOffice } from './testProjects'
+import { decide, ms, projectsOffice } from '~/tests/projectsOffice'
 
 const [boss, tech] = ['13800000001', '13800000003']
 const { office } = projectsOffice()

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { pmDailyRecordApi } from '~/model/api'
+import { projectsOffice } from '~/tests/projectsOffice'
 import { openStore } from '../../core/data/database'
 import { kind } from '../../core/data/records'
 import type { Log } from './dailyLogs'
 import { openPerformances, performanceAnalysis } from './performances'
-import { projectsOffice } from './testProjects'
 
 const tech = '13800000003'
 const { office } = projectsOffice()

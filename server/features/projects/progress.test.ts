@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { pmFinancialApi, pmProgressApi, pmProjectApi } from '~/model/api'
 import type { Envelope, Id } from '~/model/api/service'
-import { day, decide, fourStages, ms, projectsOffice, stage } from './testProjects'
+import { day, decide, fourStages, ms, projectsOffice, stage } from '~/tests/projectsOffice'
 
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 const { office, pass, formOf, concert, progressOf, running } = projectsOffice()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { pmFinancialApi, pmProgressApi } from '~/model/api'
-import { fourStages, projectsOffice, stage } from './testProjects'
+import { fourStages, projectsOffice, stage } from '~/tests/projectsOffice'
 
 const [boss, tech] = ['13800000001', '13800000003']
 const { office, pass, formOf, progressOf, running } = projectsOffice()

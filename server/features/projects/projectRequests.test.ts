@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { pmDailyRecordApi, pmProgressApi, pmProjectApi } from '~/model/api'
-import { decide, ms, projectsOffice } from './testProjects'
+import { decide, ms, projectsOffice } from '~/tests/projectsOffice'
 
 const [boss, tech, brand, outsider] = ['13800000001', '13800000003', '13800000004', '13800000009']
 const { office, concert } = projectsOffice()

@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { pmMemberApi, pmProjectApi, pmRiskApi } from '~/model/api'
 import type { Envelope, Id } from '~/model/api/service'
-import { decide, decisionOn, projectsOffice } from './testProjects'
+import { decide, decisionOn, projectsOffice } from '~/tests/projectsOffice'
 
 const [boss, clerk, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
 const { office, idOf, pass, formOf, running, change, leave } = projectsOffice()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { pmContractApi, pmRiskApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
-import { projectsOffice } from './testProjects'
+import { projectsOffice } from '~/tests/projectsOffice'
 
 const boss = '13800000001'
 const { office, concert } = projectsOffice()

@@ -9,9 +9,9 @@ import {
   pmProjectApi,
   pmRiskApi,
 } from '~/model/api'
+import { type Agree, decisionOn, fourStages, type List, projectsOffice } from '~/tests/projectsOffice'
 import type { Category } from '../../core/notices/notices'
 import { codes } from '../../core/refusal'
-import { type Agree, decisionOn, fourStages, type List, projectsOffice } from './testProjects'
 
 /** `both` works for two companies, `sister` for the second one alone. */
 const [boss, clerk, tech, brand, both, sister] = [

@@ -1,7 +1,7 @@
 import { unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { reportApi } from '~/model/api'
-import { boss, head, reportOffice, tech } from './testReports'
+import { boss, head, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, idOf, templateOf } = reportOffice('2026-11-13T09:00')
 

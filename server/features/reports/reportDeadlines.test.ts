@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { noticeApi, reportApi } from '~/model/api'
-import { boss, reportOffice, tech } from './testReports'
+import { boss, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, members, writeFor } = reportOffice('2026-11-02T08:00')
 beforeAll(async () => {

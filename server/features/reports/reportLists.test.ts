@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { kind } from '~/server/core/data/records'
+import { boss, brand, reportOffice, tech } from '~/tests/reportOffice'
 import type { Report } from './storedReports'
-import { boss, brand, reportOffice, tech } from './testReports'
 
 const { office, idOf, templateOf, write } = reportOffice()
 

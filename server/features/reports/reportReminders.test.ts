@@ -1,6 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { kind } from '~/server/core/data/records'
-import { boss, brand, reportOffice, tech } from './testReports'
+import { boss, brand, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, write } = reportOffice()
 beforeAll(() => write(tech, 1, { doneWork: '装台', nextPlan: '彩排' }))

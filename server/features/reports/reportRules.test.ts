@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { reportApi } from '~/model/api'
-import { boss, reportOffice, tech } from './testReports'
+import { boss, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, idOf, templateOf, write } = reportOffice()
 

@@ -1,6 +1,6 @@
 import { unzipSync } from 'fflate'
 import { beforeAll, expect, test } from 'vitest'
-import { boss, brand, reportOffice, tech } from './testReports'
+import { boss, brand, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, members, write } = reportOffice()
 beforeAll(async () => {

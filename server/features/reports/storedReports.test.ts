@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { applicationApi, reportApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
-import { boss, head, reportOffice, tech } from './testReports'
+import { boss, head, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, members, write, cycles } = reportOffice()
 type Template = { id: number; reportType: number; templateRules: { code: string; value: string; name: string }[] }

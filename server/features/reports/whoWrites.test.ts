@@ -1,7 +1,7 @@
 import { unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { reportApi } from '~/model/api'
-import { boss, brand, head, reportOffice, tech } from './testReports'
+import { boss, brand, head, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, members, writeFor, totals, cycles } = reportOffice('2026-11-02T08:00')
 

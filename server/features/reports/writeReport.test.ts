@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { dataCenterApi, reportApi } from '~/model/api'
-import { boss, brand, head, reportOffice, tech } from './testReports'
+import { boss, brand, head, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, write } = reportOffice()
 

@@ -4,7 +4,7 @@ import type { ApplicationRecord } from '~/model/records/applications'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
-import { openTestOffice } from '~/tests/office'
+import { openTestOffice } from './office'
 
 export const [boss, head, tech, brand, planner, sister] = [
   '13800000001',

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect } from 'vitest'
 import { pmProgressApi, pmProjectApi } from '~/model/api'
 import type { Envelope, Id, Page } from '~/model/api/service'
 import type { PmProgress, PmStage } from '~/model/records/projects'
-import { openTestOffice } from '~/tests/office'
+import { openTestOffice } from './office'
 
 export const day = (text: string) => Date.parse(text)
 export const ms = (day: string, offset = 0) => Date.parse(day.slice(0, 10)) + offset * 86_400_000

@@ -1,8 +1,9 @@
+import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, vi } from 'vitest'
+import { QlnManager } from '~/app/im/client'
+import { usePlugin } from '~/app/im/client/operations'
+import type { MessagingPlugin } from '~/app/im/client/pluginInterface'
 import { Config, Conversation, EventType, type MessageContent } from '~/model/im'
-import { QlnManager } from '.'
-import { usePlugin } from './operations'
-import type { MessagingPlugin } from './pluginInterface'
 
 type Callbacks = ((...values: unknown[]) => void)[]
 

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll } from 'vitest'
 import { cloudDiskApi } from '~/model/api'
 import { diskTypes, spaceTypes } from '~/model/rules/diskTypes'
-import { openTestOffice } from '~/tests/office'
+import { openTestOffice } from './office'
 
 export const [owner, member, other, stranger] = ['13800000002', '13800000003', '13800000004', '13900000022']
 

@@ -9,7 +9,7 @@ import {
   NullGroupInfo,
   TextMessageContent,
   UserInfo,
-} from '.'
+} from '~/model/im'
 
 const user = (uid: string) => Object.assign(new UserInfo(), { uid, displayName: `名${uid}` })
 export const names: Names = {

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, vi } from 'vitest'
 import { reportApi } from '~/model/api'
 import { formatDate } from '~/model/rules/dates'
-import { openTestOffice } from '~/tests/office'
+import { openTestOffice } from './office'
 
 export const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
 

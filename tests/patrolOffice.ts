@@ -1,10 +1,10 @@
 import { afterAll, afterEach, beforeAll, vi } from 'vitest'
 import { inspectionApi, noticeApi } from '~/model/api'
 import type { InspectionPoint } from '~/model/records/inspection'
-import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { units } from '~/model/rules/patrolCodes'
-import { openTestOffice } from '~/tests/office'
+import { openTestOffice } from './office'
 
 export const [boss, head, tech, brand, sister] = [
   '13800000001',

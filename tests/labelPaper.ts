@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import { labelSize } from './qrLabels'
+import { labelSize } from '~/app/common/gadgets/qrLabels'
 
 // What the reader asks of a browser.
 class Pixels {

@@ -1,10 +1,11 @@
 import { afterAll, beforeAll } from 'vitest'
-import { openDevices } from '~/tests/devices'
+// Its database has to be there before the files look for one.
+import { openDevices } from './devices'
+import qln from '~/app/im/client'
+import { usePlugin } from '~/app/im/client/operations'
+import type { MessagingPlugin } from '~/app/im/plugin'
+import store from '~/app/im/store'
 import { Config } from '~/model/im'
-import qln from '../client'
-import { usePlugin } from '../client/operations'
-import type { MessagingPlugin } from '../plugin'
-import store from '.'
 
 export let devices: Awaited<ReturnType<typeof openDevices>>
 export let mine: MessagingPlugin

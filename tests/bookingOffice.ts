@@ -4,7 +4,7 @@ import type { BookingDetail, MeetingRoom } from '~/model/records/meetings'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { paramsOf } from '~/model/rules/templateFields'
-import { openTestOffice } from '~/tests/office'
+import { openTestOffice } from './office'
 
 export const [boss, head, tech, brand, other] = [
   '13800000001',

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect } from 'vitest'
 import { deviceApi } from '~/model/api'
 import { byTopics } from '~/model/rules/devices'
-import { openBroker } from '~/tests/broker'
-import { openTestOffice } from '~/tests/office'
+import { openBroker } from './broker'
+import { openTestOffice } from './office'
 
 export const [boss, tech, sister] = ['13800000001', '13800000003', '13900000022']
 export const form = (name: string, deviceType: number, more: object = {}) => ({

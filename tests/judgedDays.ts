@@ -7,10 +7,10 @@ import type {
   OvertimeRule,
   SpecialDate,
 } from '~/model/records/attendance'
-import { dayAfter, minutesOf, momentAt } from '../dayMinutes'
-import { type Day, type Excuse, judge, type Punch } from './lateAndAbsent'
-import { clockAt } from './nextPunch'
-import { dutyOf } from './requiredWork'
+import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
+import { clockAt } from '~/model/rules/attendance/nextPunch'
+import { dutyOf } from '~/model/rules/attendance/requiredWork'
+import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 
 export const interval = (
   id: number,
