@@ -36,7 +36,7 @@ export const applicationOffice = () => {
     vi.useRealTimers()
   })
   const id = (mobile: string) => office.account(mobile).id
-  const body = (type: number, values: Values, ...[chain, more]: [chain: string[], more?: object]) => ({
+  const body = (type: number, values: Values, chain: string[], more: object = {}) => ({
     applicationType: type,
     params: paramsOf(fieldsOf(kindOf(type)!), values),
     auditUser: chain.map(mobile => ({ id: id(mobile) })),

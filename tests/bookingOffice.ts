@@ -14,7 +14,6 @@ export const [boss, head, tech, brand, other] = [
   '13900000022',
 ]
 export const day = '2031-03-05'
-const usual = '剧本讨论室'
 
 /** An office with the demo's rooms, for which people ask. */
 export const bookingOffice = () => {
@@ -32,7 +31,7 @@ export const bookingOffice = () => {
     office: () => office,
     id,
     room,
-    async apply(who: string, time: string, more: object = {}, place = usual) {
+    async apply(who: string, time: string, more: object = {}, place = '剧本讨论室') {
       const { id: meetingRoomId, name } = await room(place)
       const params = paramsOf(fieldsOf(kindOf(meetingRoom)!), {
         meetingRoom: name,

@@ -44,7 +44,7 @@ export const diskOffice = () => {
       return space.id as number
     },
     inFolder,
-    async put(who: string, cloudDiskId: number, name: string, ...[parentId = -1, isDir = 0]: number[]) {
+    async put(who: string, cloudDiskId: number, name: string, parentId = -1, isDir = 0) {
       const file = isDir ? { name } : await upload(who, name)
       await office.ask(who, () => cloudDiskApi.addSpaceFile({ cloudDiskId, files: [{ ...file, parentId, isDir }] }))
       return (await inFolder(who, cloudDiskId, parentId)).find(entry => entry.name === name)!

@@ -46,7 +46,7 @@ export const reportOffice = (opens = '2026-11-02T09:00:00') => {
       const body = { reportTemplateRules, members: ids.map(objectId => ({ objectId })) }
       expect((await office.ask(boss, () => reportApi.putReportRule(id, body))).msg).toBe('修改成功')
     },
-    write: async (who: string, type: number, ...[values, more]: [values: Record<string, string>, more?: object]) =>
+    write: async (who: string, type: number, values: Record<string, string>, more: object = {}) =>
       office.as(who)('POST', 'report/submit', {
         reportTemplateId: (await templateOf(type)).id,
         recipientUsers: [{ id: idOf(head) }],
