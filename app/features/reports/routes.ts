@@ -16,7 +16,7 @@ interface Queries {
   '/subpkgApprove/pages/report/reportWrite': { id: Id; title: string; period?: number; corrects?: Id }
   '/subpkgApprove/pages/report/reportDetail': Report
   '/subpkgApprove/pages/report/reportRule': { id: Id }
-  '/subpkgApprove/pages/report/reportWay': ForPage & { templateRules: ReportRule[] }
+  '/subpkgApprove/pages/report/reportWay': ForPage & { id?: Id; templateRules: ReportRule[] }
   '/subpkgApprove/pages/report/statisticsList': { id: Id; type: string; isNext: string; data: ReportTemplate }
   '/subpkgApprove/pages/report/statisticsDetail': { id: Id; detail: ReportCycleStat }
   '/subpkgApprove/pages/report/repetition': { id: Id; detail: ReportCycleStat }
