@@ -50,11 +50,14 @@ export const onlyRead = () => {
     const answer = await office.answers(path, method, how)
     if (answer) return answer
     office.waiting++
-    const told = await ask(to, how).finally(() => office.waiting--)
-    if (!office.changed || !told.headers.get('content-type')?.includes('json')) return told
-    return Response.json(
-      JSON.parse(await told.text(), (_, value) => (typeof value === 'string' ? office.changed!(value) : value)),
-    )
+    try {
+      const told = await ask(to, how)
+      if (!office.changed || !told.headers.get('content-type')?.includes('json')) return told
+      const changed = (_: string, value: unknown) => (typeof value === 'string' ? office.changed!(value) : value)
+      return Response.json(JSON.parse(await told.text(), changed))
+    } finally {
+      office.waiting--
+    }
   }
   window.WebSocket = class extends EventTarget {
     close() {}

@@ -9,6 +9,8 @@ export interface Reading {
   typed: string[]
   /** What was chosen for the next press alone. */
   chosen: string[]
+  /** The names of its components. */
+  parts: string[]
 }
 export interface Made extends Reading {
   /** What its button would have the office write. */
@@ -22,10 +24,10 @@ export interface Maker {
   /** Only looks at it. */
   visit(path: string, query: object): Promise<Reading>
   read(): Promise<Reading>
-  /** Writes into one text of the page alone; answers what stood there, or undefined where there is none. */
-  write(text: string): Promise<string | undefined>
-  /** The same as `visit` once colleagues have changed all names and words that the office tells, but for what says this. */
-  visitChanged(path: string, query: object, but: string): Promise<Reading>
+  /** Changes one thing on the page: a text, or else whatever there is. */
+  write(text: string): Promise<Reading>
+  /** Colleagues have changed all names, words and days that the office tells, but for what says this; without it, nothing. */
+  change(but?: string[]): Promise<void>
   /** Nobody looks at this window, and then somebody does again. */
   hide(): Promise<void>
   /** Presses the button of the page, and comes back to it. */
@@ -94,23 +96,45 @@ export const equip = () => {
     button?.click()
     await rest()
   }
-  const mark = '[role=switch], [role=checkbox], [role=radio], [aria-pressed]'
+  const marks = '[role=switch], [role=checkbox], [role=radio], [aria-pressed]'
+  const rows = 'button.row:has(.none), .person-add, .picked-people'
+  /** Days to plan, and the first shift for them. */
+  const [days, shift] = ['.schedule-rows [aria-label]:not(.still)', '.schedule-tiles button:not(.erase)']
   const ofTop = (what: string) =>
     [...top().querySelectorAll<HTMLElement>(what)].filter(it => !it.closest('[role=search]'))
+
+  /** As Vue holds it, also in a built app. */
+  interface Drawn {
+    type?: { __name?: string }
+    el?: Node | null
+    component?: { subTree?: Drawn } | null
+    suspense?: { activeBranch?: Drawn } | null
+    children?: unknown
+  }
+  const partsOf = (drawn: Drawn | null | undefined, page: HTMLElement): string[] => {
+    if (!drawn || typeof drawn !== 'object') return []
+    const name = drawn.type?.__name
+    const children = Array.isArray(drawn.children) ? (drawn.children as Drawn[]) : []
+    return [
+      ...(name && page.contains(drawn.component?.subTree?.el ?? null) ? [name] : []),
+      ...[drawn.component?.subTree, drawn.suspense?.activeBranch, ...children].flatMap(it => partsOf(it, page)),
+    ]
+  }
 
   const read = async (): Promise<Reading> => {
     await rest()
     const page = top()
     const fields = [...page.querySelectorAll<HTMLInputElement>('input, textarea')].map(field => field.value)
-    const marks = [...page.querySelectorAll<HTMLElement>(`${mark}, .row-value, .person-tile, .picked-people`)]
+    const others = [...page.querySelectorAll<HTMLElement>(`${marks}, .row-value, .person-tile, .picked-people`)]
     const say = (it: HTMLElement) =>
       [(it.ariaLabel || it.innerText).trim(), it.ariaChecked ?? it.ariaPressed].filter(Boolean).join(': ')
     const isTyped = (it: HTMLElement) => it.role === 'switch' || !!it.closest('.record-form')
     return {
       page: history.state.page,
       path: history.state.path,
-      typed: [...fields, ...marks.filter(isTyped).map(say)],
-      chosen: marks.filter(it => !isTyped(it)).map(say),
+      typed: [...fields, ...ofTop('.fresh').map(day => day.innerText), ...others.filter(isTyped).map(say)],
+      chosen: others.filter(it => !isTyped(it)).map(say),
+      parts: partsOf((document.querySelector('#app') as unknown as { _vnode: Drawn })._vnode, page),
     }
   }
   const type = (field: HTMLElement, text: string) => {
@@ -153,11 +177,11 @@ export const equip = () => {
     const isHere = () => history.state.page === page
     const fields = fieldsHere()
     for (const field of fields) type(field, text)
-    const marks = ofTop(mark).slice(0, 3)
-    for (const mark of marks) if (isHere()) await press(mark)
-    const rows = ofTop('button.row:has(.none), .person-add, .picked-people')
-    for (const row of rows) if (isHere() && row.isConnected) await choose(row)
-    return fields.length + marks.length + rows.length > 0
+    const marked = ofTop(marks).slice(0, 3)
+    for (const mark of marked) if (isHere()) await press(mark)
+    const empty = ofTop(rows)
+    for (const row of empty) if (isHere() && row.isConnected) await choose(row)
+    return fields.length + marked.length + empty.length > 0
   }
   const send = async () => {
     const { at } = history.state
@@ -174,7 +198,9 @@ export const equip = () => {
     isReady = true
     const { at, launch } = history.state
     const page = Math.floor(Math.random() * 1e9)
-    history.pushState({ at: at + 1, launch, page, path, query: JSON.stringify(query) }, '', path)
+    const { changed = text => text } = office
+    const handed = JSON.stringify(query, (_, value) => (typeof value === 'string' ? changed(value) : value))
+    history.pushState({ at: at + 1, launch, page, path, query: handed }, '', path)
     history.back()
     await until(() => history.state.at === at)
     await sleep(0)
@@ -187,21 +213,27 @@ export const equip = () => {
     read,
     send,
     async write(text) {
-      const field = fieldsHere().find(({ inputMode }) => !inputMode || inputMode === 'text')
-      if (!field) return
-      const before = field.value
-      type(field, text)
+      const fields = fieldsHere()
+      const field = fields.find(({ inputMode }) => !inputMode || inputMode === 'text') ?? fields[0]
+      const [mark] = ofTop(marks)
+      const [row] = ofTop(rows)
+      const day = ofTop(days).at(-1)
+      if (field) type(field, text)
+      else if (mark) await press(mark)
+      else if (row) await choose(row)
+      else if (day) for (const it of [day, ofTop(shift)[0]]) await press(it)
       // Until it lies in the tab.
       await sleep(400)
-      return before
+      return read()
     },
-    async visitChanged(path, query, but) {
-      const change = (said: string) => (said === but || !/^[\u4e00-\u9fff]+$/.test(said) ? said : `${said}改`)
-      const changed = JSON.stringify(query, (_, value) => (typeof value === 'string' ? change(value) : value))
-      office.changed = change
-      const reading = await visit(path, JSON.parse(changed))
-      office.changed = undefined
-      return reading
+    change(but) {
+      const today = new Date().toLocaleDateString('sv')
+      const otherDay = (date: string, month: string, day: string) =>
+        date === today ? date : month + String((Number(day) % 28) + 1).padStart(2, '0')
+      const changed = (text: string) =>
+        /^[\u4e00-\u9fff]+$/.test(text) ? `${text}改` : text.replace(/^(\d{4}-\d\d-)(\d\d)/, otherDay)
+      office.changed = but && (text => (but.includes(text) ? text : changed(text)))
+      return Promise.resolve()
     },
     async hide() {
       for (const visibilityState of ['hidden', 'visible']) {

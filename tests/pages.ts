@@ -1,20 +1,26 @@
+import { codes } from '~/app/features/projects/pagePurposes'
 import type { Envelope } from '~/model/api/service'
+import { applications } from '~/model/rules/applicationForms'
 import { formatDate } from '~/model/rules/dates'
+import { unanswered } from '~/model/rules/meetingStates'
 
 type Row = Record<string, unknown> & { id: number }
 type Query = Record<string, unknown>
+type Opening = () => Promise<Query>
 interface Asks {
   get(path: string, query?: Query): Promise<Envelope<unknown>>
   organization: number
   /** Opens them for the second record of each kind, where there is one. */
   isOther?: boolean
+  /** Opens them in every way, each of which shows another form. */
+  isEachForm?: boolean
 }
 
 /**
  * What each page of the app is opened with, made of the office's own records as the pages before it hand them on.
  * A path without an opening isn't tried, and says why.
  */
-export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
+export const openingsOf = ({ get, organization, isOther = false, isEachForm = false }: Asks) => {
   const known = new Map<string, Promise<unknown>>()
   const data = (path: string, query?: Query) => {
     const key = `${path} ${JSON.stringify(query)}`
@@ -98,11 +104,30 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
     id: (await template()).id,
     detail: await one('statistics/report/type/list', { templateId: (await template()).id }),
   })
-  const leave = { name: '请假', applicationType: 11, jobCategory: 1 }
+  const newApplication = ({ name, type, category }: (typeof applications)[number]) =>
+    having({ item: { name, applicationType: type, jobCategory: category } })
+  const application = (query?: Query) => async () => {
+    const {
+      id,
+      applicationId = id,
+      auditProcess,
+      jobCategory,
+      applicationType,
+    } = await one('application/audit/list/me', query)
+    return {
+      applicationId,
+      auditId: (auditProcess as Row | undefined)?.id,
+      jobCategory,
+      applicationType,
+      isApprover: 1,
+      OrganizingId: organization,
+      projectId: 1,
+    }
+  }
 
   const tab = 'is a tab, where the app begins'
 
-  const packages: Record<string, Record<string, string | (() => Promise<Query>)>> = {
+  const packages: Record<string, Record<string, string | Opening | Opening[]>> = {
     '/pages/': {
       'login/login': 'logs in',
       'login/blank': 'leads on at once',
@@ -148,11 +173,11 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       'inspection/index': bare,
       'inspection/ordinary/index': having({ name: '巡检' }),
       'inspection/pointManagement/index': bare,
-      'inspection/pointManagement/addpoint': whole('py/points/admin', { isput: 1 }),
+      'inspection/pointManagement/addpoint': [whole('py/points/admin', { isput: 1 }), bare],
       'inspection/lineManagement/index': bare,
-      'inspection/lineManagement/addline': whole('py/routes/admin', { isput: 1 }),
+      'inspection/lineManagement/addline': [whole('py/routes/admin', { isput: 1 }), bare],
       'inspection/inspectionTask/index': bare,
-      'inspection/inspectionTask/addtask': whole('py/inspect-tasks/admin', { isput: 1 }),
+      'inspection/inspectionTask/addtask': [whole('py/inspect-tasks/admin', { isput: 1 }), bare],
       'inspection/inspectionRecord/index': bare,
       'inspection/malfunctionrRepair/index': bare,
       'inspection/malfunctionrRepair/malfunctionDetail': whole('py/inspect-faults'),
@@ -202,25 +227,26 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       'Partybuilding/curriculumSystem/index': bare,
       'Partybuilding/curriculumSystem/detail': bare,
       'Partybuilding/establishCourse/index': having({ type: 1 }),
-      'Partybuilding/establishCourse/addEstablishCourse': whole(
-        'py/courses/admin/courses',
-        { type: 1, isput: 1 },
-        party,
-      ),
+      'Partybuilding/establishCourse/addEstablishCourse': [
+        whole('py/courses/admin/courses', { type: 1, isput: 1 }, party),
+        having({ type: 1 }),
+      ],
       'Partybuilding/establishCourse/addChapter': id('py/courses/admin/courses', { type: 1 }, party),
       'Partybuilding/establishTraining/index': having({ type: 1 }),
       'Partybuilding/establishTraining/statistics': async () => ({ data: await training() }),
-      'Partybuilding/establishTraining/addestablishTraining': async () => ({
-        modelType: 1,
-        isput: 1,
-        data: await training(),
-      }),
+      'Partybuilding/establishTraining/addestablishTraining': [
+        async () => ({
+          modelType: 1,
+          isput: 1,
+          data: await training(),
+        }),
+        having({ modelType: 1 }),
+      ],
       'Partybuilding/learningResources/index': having({ type: 1 }),
-      'Partybuilding/learningResources/addlearningResources': whole(
-        'py/resources/admin',
-        { ...party, isput: 1 },
-        party,
-      ),
+      'Partybuilding/learningResources/addlearningResources': [
+        whole('py/resources/admin', { ...party, isput: 1 }, party),
+        having(party),
+      ],
       'Partybuilding/fileStorage/mySpace': async () => ({
         data: await one('cloud/disk/list/me', { ...disk, spaceType: 1, partyBuildingType: -1 }),
         navList: levels('我的空间'),
@@ -256,7 +282,7 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       'statisticsExl/index': having({ type: 1 }),
       'monthlyReport/monthlyReport': having({ type: 1, timeStr: month, clockType: 1 }),
       'monthlyReport/myReport': bare,
-      'applyFor/applyFor': having({ item: leave }),
+      'applyFor/applyFor': applications.map(newApplication),
       'applyFor/contacts': having({ type: 1 }),
       'clockRule/clockRule': bare,
       'clockRule/setclockRule': async () => ({ type: 'put', id: (await fixed()).id }),
@@ -323,14 +349,17 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
     '/subpkgProject/pages/': {
       'projectManagement/projectManagement': bare,
       'projectManagement/projectEstablish': bare,
-      'projectManagement/projectAllDetail': id('pm/project/list', { type: 2, isApprove: 1 }),
+      'projectManagement/projectAllDetail': [
+        id('pm/project/list', { type: 2, isApprove: 1 }),
+        id('pm/project/list', { type: 2, isApprove: codes.project.change }),
+      ],
       'projectManagement/projectChangeDetail': 'the demo has changed no project',
       'selectPeople/selectPeople': having({ type: 1 }),
       'selectPeople/seleceOrganization': having({ type: 1 }),
       'selectPeople/selectAll': having({ type: 1, newType: 1 }),
       'schedule/schedule': bare,
-      'schedule/scheduleFillIn': id('pm/progress/list', { type: 2 }),
-      'schedule/scheduleReport': id('pm/progress/report/list', { isAuditUser: 1, type: 2 }),
+      'schedule/scheduleFillIn': [id('pm/progress/list', { type: 2 }), having({ type: codes.baseline.new })],
+      'schedule/scheduleReport': [id('pm/progress/report/list', { isAuditUser: 1, type: 2 }), bare],
       'schedule/scheduleComparison': async () => ({
         newdata: await plan(),
         olddata: versionOf(await plan()),
@@ -338,11 +367,15 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       }),
       'schedule/scheduleChangeDetail': 'the demo has changed no plan',
       'personnelManagement/personnelManagement': bare,
-      'personnelManagement/personnelDeclare': id('pm/member/list', { type: 2 }),
+      'personnelManagement/personnelDeclare': [id('pm/member/list', { type: 2 }), having({ type: codes.members.new })],
       'personnelManagement/personnelDeclareDetail': 'the demo has changed no group',
       'archivesManagement/archivesManagement': bare,
       'archivesManagement/download': bare,
-      'archivesManagement/detail': id('pm/archives/list', { type: 3 }),
+      'archivesManagement/detail': [
+        id('pm/archives/list', { type: 3 }),
+        bare,
+        id('pm/archives/list', { type: codes.archive.change }),
+      ],
       'archivesManagement/detailChange': 'the demo has changed no archive',
       'archivesManagement/fileList': async () => {
         const { id, pmProjectId, projectName } = await one('pm/archives/list')
@@ -359,17 +392,25 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
     },
     '/subpkgProject2/pages/': {
       'ContractManagement/ContractManagement': bare,
-      'ContractManagement/ContractApprove': id('pm/contract/list', { type: 2, isApprove: 1 }),
+      'ContractManagement/ContractApprove': [
+        id('pm/contract/list', { type: 2, isApprove: 1 }),
+        having({ type: 4, isApprove: codes.contract.new }),
+        id('pm/contract/list', { type: 2, isApprove: codes.contract.change }),
+      ],
       'ContractManagement/ContractHistory': 'the demo has changed no contract',
       'ContractManagement/HistoricalEdition': versions('pm/contract'),
       'FinanceManagement/FinanceManagement': bare,
-      'FinanceManagement/FinanceApprove': id('pm/financial/list', { type: 2 }),
+      'FinanceManagement/FinanceApprove': [
+        id('pm/financial/list', { type: 2 }),
+        having({ type: codes.plan.new }),
+        id('pm/financial/list', { type: codes.plan.change }),
+      ],
       'FinanceManagement/FinanceReport': having({ type: 1 }),
       'FinanceManagement/FinanceChange': 'the demo has changed no budget',
       'FinanceManagement/HistoricalEdition': versions('pm/financial'),
       'LogManagement/LogManagement': bare,
       'LogManagement/analysis': bare,
-      'LogManagement/LogApprove': id('pm/daily/record/list', { type: 2 }),
+      'LogManagement/LogApprove': [id('pm/daily/record/list', { type: 2 }), having({ type: codes.log.new })],
       'LogManagement/performanceDetail': having({ type: 1, id: -1 }),
       'LogManagement/performanceList': async () => ({
         id: (await one('pm/daily/record/list')).id,
@@ -377,31 +418,17 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       }),
       'LogManagement/performanceProjectList': async () => ({ id: (await one('pm/daily/record/list')).pmProjectId }),
       'RiskManagement/RiskManagement': bare,
-      'RiskManagement/RiskApprove': id('pm/risk/list', { type: 2 }),
-      'RiskManagement/RiskChange': id('pm/risk/assign/list', { type: 2 }),
+      'RiskManagement/RiskApprove': [id('pm/risk/list', { type: 2 }), having({ type: codes.risk.new })],
+      'RiskManagement/RiskChange': [
+        id('pm/risk/assign/list', { type: 2 }),
+        id('pm/risk/assign/list', { type: codes.assignment.change }),
+      ],
       'RiskManagement/RiskHistory': async () => ({ id: (await one('pm/risk/assign/list')).riskId }),
       'ProgramManagement/ProgramManagement': bare,
     },
     '/subpkgApprove/pages/': {
       'exaMine/exaMine': bare,
-      'exaMine/exaMineDetail': async () => {
-        const {
-          id,
-          applicationId = id,
-          auditProcess,
-          jobCategory,
-          applicationType,
-        } = await one('application/audit/list/me')
-        return {
-          applicationId,
-          auditId: (auditProcess as Row | undefined)?.id,
-          jobCategory,
-          applicationType,
-          isApprover: 1,
-          OrganizingId: organization,
-          projectId: 1,
-        }
-      },
+      'exaMine/exaMineDetail': [application(), application({ result: '0,3' })],
       'writeOff/index': bare,
       'writeOff/administratorIndex': bare,
       'writeOff/addMaterials': bare,
@@ -416,7 +443,10 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       'selectPeople/selectAll': having({ type: 1, newType: 1 }),
       'report/report': bare,
       'report/reportRule': async () => ({ id: (await template()).id }),
-      'report/reportWay': async () => ({ templateRules: (await template()).templateRules ?? [] }),
+      'report/reportWay': async () => ({
+        id: (await template()).id,
+        templateRules: (await template()).templateRules ?? [],
+      }),
       'report/reportWrite': async () => ({ id: (await template()).id, title: (await template()).name }),
       'report/reportDetail': async () => {
         const [{ id: reportId, organizationId, projectId, reportTemplateId }] = (await one('report/list/me'))
@@ -438,7 +468,7 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       'boardroom/managermeet': bare,
       'boardroom/myschedule': bare,
       'boardroom/openvideo': having({ url: JSON.stringify(picture) }),
-      'boardroom/creatmeet': whole('meeting/room', { isput: true }, undefined, 'itemmeet'),
+      'boardroom/creatmeet': [whole('meeting/room', { isput: true }, undefined, 'itemmeet'), bare],
       'boardroom/meetdetail': async () => ({
         id: (await one('meeting/room')).id,
         name: (await one('meeting/room')).name,
@@ -460,7 +490,7 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       'boardroom/peopledetail': id('meeting/room/schedule/list', { typeCode: 'ITINERARY' }),
       'customerContact/customerContact': bare,
       'customerContact/myclient': bare,
-      'customerContact/addclient': whole('custom/own/list', {}, undefined, 'custom'),
+      'customerContact/addclient': [whole('custom/own/list', {}, undefined, 'custom'), bare],
       'resignInheritance/resignInheritance': bare,
       'resignInheritance/ClientAssignment': having({ allocatenum: 0, OrganizingId: organization }),
       'resignInheritance/SelectOrganize': bare,
@@ -473,7 +503,15 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       'datacenter/moreData': having({ organizeid: organization, startTime: `${month}-01`, endTime: today }),
       'invitmeet/invitmeetList': bare,
       'invitmeet/invitedAll': bare,
-      'invitmeet/invitmeet': id('meeting/invitation/join', { isDetail: 1, type: 1 }),
+      'invitmeet/invitmeet': [
+        id('meeting/invitation/join', { isDetail: 1, type: 1 }),
+        async () => ({
+          isDetail: 1,
+          type: 1,
+          id: (await one('meeting/invitation/join', {}, row => row.invitationUserStatus === unanswered)).id,
+        }),
+        bare,
+      ],
       'RoleAllocation/RoleAllocation': bare,
     },
     '/subpkg/pages/': {
@@ -508,12 +546,15 @@ export const openingsOf = ({ get, organization, isOther = false }: Asks) => {
       'manage/manage': bare,
       'adminset/adminset': bare,
       'adminset/list': bare,
-      'adminset/addinstitutional': whole('organization/own/list', { type: 'put' }),
+      'adminset/addinstitutional': [whole('organization/own/list', { type: 'put' }), having({ type: 'add' })],
     },
   }
-  return new Map(
-    Object.entries(packages).flatMap(([root, pages]) =>
-      Object.entries(pages).map(([name, opening]) => [root + name, opening] as const),
+  return Object.entries(packages).flatMap(([root, pages]) =>
+    Object.entries(pages).flatMap(([name, openings]) =>
+      [openings]
+        .flat()
+        .slice(0, isEachForm ? undefined : 1)
+        .map((opening): [string, string | Opening] => [root + name, opening]),
     ),
   )
 }

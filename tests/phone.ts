@@ -359,13 +359,13 @@ export const askAs = async (page: Page, method: string, path: string, body?: obj
   )
 
 /** What each page is opened with by whoever has this phone. */
-export const openingsFor = async (page: Page, isOther = false) => {
+export const openingsFor = async (page: Page, how: { isOther?: boolean; isEachForm?: boolean } = {}) => {
   const organization = await stored(page, 'OrganizingId')
   const get = (path: string, query = {}) => {
     const asked = { projectId: '1', organizationId: organization, pageNumber: '1', page: '1', pageSize: '10', ...query }
     return askAs(page, 'GET', `${path}?${new URLSearchParams(asked)}`)
   }
-  return openingsOf({ get, organization, isOther })
+  return openingsOf({ get, organization, ...how })
 }
 
 /** All pages take minutes: `npm run pages`. Otherwise every so many of them tell, or those whose path `PAGES` names. */

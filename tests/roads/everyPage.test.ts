@@ -452,7 +452,7 @@ test('each page reads the same in another time zone, says why it lacks something
   }
   const theirs = joined ?? (await joinSecond(await stateOf(newcomer)))
   joined = theirs
-  const openings = openingsOf({ get, organization })
+  const openings = new Map(openingsOf({ get, organization }))
   expect(Object.keys(routes).filter(path => !openings.has(path))).toEqual([])
   const waiting = someOf(openings, 3)
 

@@ -1,3 +1,5 @@
+import { basename } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { askByFetch, onlyRead } from '../askByFetch'
@@ -7,6 +9,9 @@ import { openingsFor, phones, someOf } from '../phone'
 const { as } = phones()
 const home = '/pages/my/my'
 const count = 4
+
+/** Settings of an attendance rule change what lies in its editor, which stays open below. */
+const isSetting = ({ path, query }: Opening) => path.startsWith('/subpkg2/pages/clock/') && 'id' in query
 
 const windowOf = async (page: Page) => {
   const start = async () => {
@@ -23,30 +28,34 @@ const windowOf = async (page: Page) => {
         [name, given] as [string, unknown[]],
       ) as ReturnType<Maker[Name]>
   const [back, visit, make] = [ask('back'), ask('visit'), ask('make')]
+  /** What it is opened with, now that the editor that it may want is open. */
+  const above = async (opening: Opening) => {
+    const { path, query } = opening
+    if (!isSetting(opening)) return query
+    const editor = { type: 'put', id: (query as { id: number }).id, path }
+    return { ...query, workOf: (await visit('/subpkg1/pages/clockRule/setclockRule', editor)).page }
+  }
   return {
     page,
     visit,
+    back,
     read: ask('read'),
     send: ask('send'),
     write: ask('write'),
-    visitChanged: ask('visitChanged'),
+    change: ask('change'),
     hide: ask('hide'),
     sendElsewhere: ask('sendElsewhere'),
-    back,
-    /** Settings of an attendance rule change what lies in its editor, which stays open below. */
-    async make({ path, query }: Opening, text: string) {
-      const { id } = query as { id?: number }
-      const isSetting = path.startsWith('/subpkg2/pages/clock/') && !!id
-      const editor = isSetting && (await visit('/subpkg1/pages/clockRule/setclockRule', { type: 'put', id, path }))
-      const whole = editor ? { ...query, workOf: editor.page } : query
-      const made = await make(path, whole, text)
-      if (!made && editor) await back()
-      return made && { ...made, query: whole, isSetting }
+    open: async (opening: Opening) => visit(opening.path, await above(opening)),
+    async make(opening: Opening, text: string) {
+      const query = await above(opening)
+      const made = await make(opening.path, query, text)
+      if (!made && isSetting(opening)) await back()
+      return made && { ...made, query }
     },
-    /** Closes what was made, with its editor. */
-    async close({ isSetting }: { isSetting: boolean }) {
+    /** Closes what was opened, with its editor. */
+    async close(opening: Opening) {
       const below = await back()
-      return isSetting ? back() : below
+      return isSetting(opening) ? back() : below
     },
   }
 }
@@ -61,7 +70,7 @@ const openAll = async () => {
   const first = await as('13800000001')
   const context = first.context()
   const all = async (isOther: boolean) => {
-    const pages = someOf(await openingsFor(first, isOther), 8).map(async ([path, opening]) =>
+    const pages = someOf(await openingsFor(first, { isOther, isEachForm: true }), 12).map(async ([path, opening]) =>
       typeof opening === 'string' ? [] : [{ path, query: await opening() }],
     )
     return (await Promise.all(pages)).flat()
@@ -77,12 +86,12 @@ const openAll = async () => {
     Promise.all(windows.map((window, at) => work(window, share(ones, at), share(others, at + 1), at)))
 }
 
+const without = (all: string[], others: string[]) => {
+  const left = [...others]
+  return all.filter(it => !left.includes(it) || !left.splice(left.indexOf(it), 1))
+}
 /** What stood there and doesn't any more, and what stands in its place. */
 const changed = (before: string[], now: string[]) => {
-  const without = (all: string[], others: string[]) => {
-    const left = [...others]
-    return all.filter(it => !left.includes(it) || !left.splice(left.indexOf(it), 1))
-  }
   const gone = without(before, now)
   return gone.length
     ? [`${without(now, before).slice(0, 4).join(' | ') || 'nothing'} instead of ${gone.slice(0, 4).join(' | ')}`]
@@ -172,31 +181,63 @@ test('what is typed is there after a reload, and when its page is opened again; 
   expect(wrong.flat()).toEqual([])
 }, 1_800_000)
 
+/** All that keep what is typed in them beyond their page. */
+const forms = Object.entries(
+  import.meta.glob<string>('~/app/**/*.vue', { query: '?raw', import: 'default', eager: true }),
+).flatMap(([file, code]) =>
+  /\buse(Form|KeptText|EditedRule|Plan)\(|\bdraftOf\(/.test(code) && !/\bdraft: (false|'reload')/.test(code)
+    ? basename(file, '.vue')
+    : [],
+)
+/** Forms that none of these pages can try. */
+const untried: Record<string, string> = {
+  ForwardPage: 'shows what the chat hands on',
+  RealNameDetail: 'the demo has nobody to verify',
+  RuleEditorPage: 'what is set on its pages lies in it',
+  SpecialDatesPage: 'the office has it at once',
+}
+
 test('what is typed waits for its next form, whatever stands open beside it, and whatever colleagues change meanwhile', async () => {
   const each = await openAll()
-  const text = '灯光'
+  const tried = new Set(Object.keys(untried))
   const wrong = await each(async (window, pages) => {
     const second = await windowOf(await window.page.context().newPage())
     const found: string[] = []
-    for (const { path, query } of pages) {
-      const empty = await window.visit(path, query)
-      await window.visit(path, query)
-      const before = await window.write(text)
+    for (const opening of pages) {
+      const empty = await window.open(opening)
+      const there = empty.parts.filter(part => forms.includes(part) && !(part in untried))
+      if (!there.length) {
+        await window.close(opening)
+        continue
+      }
+      const before = await window.open(opening)
+      const written = await window.write('灯光')
+      const [own, replaced] = [without(written.typed, before.typed), without(before.typed, written.typed)]
+      const has = ({ typed }: { typed: string[] }) => !without(own, without(typed, before.typed)).length
+      /** A busy phone takes longer to draw. */
+      const keeps = async () => has(await window.open(opening)) || has(await setTimeout(1000).then(window.read))
+      const say = (what: string) =>
+        found.push(`${opening.path} ${JSON.stringify(opening.query).slice(0, 80)} ${what}: ${own.join(' | ')}`)
       await window.hide()
-      const beside = await second.visit(path, query)
-      if (beside.typed.includes(text)) found.push(`${path} shows in a second window what the first still holds`)
-      await window.back()
-      if ((await window.back()).page === empty.page) found.push(`${path} stays open`)
+      const isAlone = !has(await second.open(opening))
+      await window.close(opening)
+      if ((await window.close(opening)).page === empty.page) say('stays open')
       await second.hide()
-      await second.back()
-      if (before === undefined || forgotten[path]) continue
-      if (!(await window.visit(path, query)).typed.includes(text)) found.push(`${path} has lost it to an empty one`)
-      await window.back()
-      const later = await window.visitChanged(path, query, before)
-      if (!later.typed.includes(text)) found.push(`${path} has lost it to other changes`)
-      await window.back()
+      await second.close(opening)
+      // What is settled can only be read.
+      if (!own.length) continue
+      for (const form of there) tried.add(form)
+      if (!isAlone) say('shows in a second window what the first still holds')
+      if (!(await keeps())) say('has lost it to an empty one')
+      await window.close(opening)
+      await window.change([...own, ...replaced])
+      if (!(await keeps())) say('has lost it to other changes')
+      await window.change()
+      await window.close(opening)
     }
     return found
   })
-  expect(wrong.flat()).toEqual([])
+  const isWhole = process.env.EVERY_PAGE && !process.env.PAGES
+  const left = isWhole ? forms.filter(form => !tried.has(form)) : []
+  expect([...wrong.flat(), ...left.map(form => `nobody has written into ${form}`)]).toEqual([])
 }, 1_800_000)
