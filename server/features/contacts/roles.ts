@@ -1,6 +1,7 @@
 import { roleManagerApi } from '~/model/api'
 import type { OrganizationId } from '~/model/records/ids'
 import { roleBodies } from '~/model/bodies/people'
+import { mergeChanges } from '~/model/rules/mergeChanges'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { functions } from '~/model/rules/staffRoles'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
@@ -84,10 +85,13 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
       run({ body: { code, userIds, seen }, here }) {
         const organizationId = here()
         const staff = people(organizationId)
-        // Whom another manager has named meanwhile stays.
-        const known = new Set(seen)
-        const others = seen ? staff.filter(({ userId, roles }) => roles.includes(code) && !known.has(userId)) : []
-        const holders = new Set([...userIds, ...others.map(({ userId }) => userId)])
+        const now = staff.flatMap(({ userId, roles }) => (roles.includes(code) ? userId : []))
+        // Whom another manager has named or taken out meanwhile stays so.
+        const { ids = now } = seen
+          ? mergeChanges({ ids: now }, { ids: userIds }, { ids: seen }).changes
+          : { ids: userIds }
+        if (!ids.length) refuse('分配对象不能为空!')
+        const holders = new Set<number>(ids)
         // Who leaves soon would leave the company without any.
         if (code === manager && staff.every(({ userId, lastDay }) => !holders.has(userId) || lastDay))
           refuse('所选人员即将离职，请再选择一人')
