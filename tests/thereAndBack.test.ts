@@ -2,9 +2,8 @@ import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { type Field } from '~/model/rules/formFields'
-import { type SectionName, sections } from '~/model/rules/personnelFileFields'
 import { nextId } from '~/server/core/data/records'
+import { fileSections } from './fileSections'
 import { openTestOffice } from './office'
 import { waysBack } from './waysBack'
 
@@ -39,21 +38,14 @@ const edits =
     return () => put({ ...row, opened: { ...row, ...change } })
   }
 /** A card, a school and the like of one's own file. */
-const own = (section: string, name: SectionName): [string, Slip] => {
-  const written = ({ kind, near }: Field) =>
-    kind === 'day' ? (near ? '2014-06-30' : '2010-09-01') : kind === 'phone' ? '13811112222' : '甲'
-  const { fields } = sections[name]
-  const [first] = fields
-  return [
-    `PUT api/v1/employee/${section}/{}`,
-    {
-      given: ask =>
-        ask(tech, `POST employee/${section}`, Object.fromEntries(fields.map(field => [field.key, written(field)]))),
-      slips: edits(tech, `employee/${section}/own`, { [first.key]: '误' }),
-      reads: [[tech, `employee/${section}/own`]],
-    },
-  ]
-}
+const ownFile = fileSections.map(({ path, entry }): [string, Slip] => [
+  `PUT api/v1/${path}/{}`,
+  {
+    given: ask => ask(tech, `POST ${path}`, entry),
+    slips: edits(tech, `${path}/own`, { [Object.keys(entry)[0]]: '误' }),
+    reads: [[tech, `${path}/own`]],
+  },
+])
 /** One field of one's own, and what it said before. */
 const field = (door: string, key: string, before: string, said: string): Slip => ({
   given: ask => ask(tech, door, { [key]: before }),
@@ -341,13 +333,7 @@ const slips: Record<string, Slip> = {
   },
   'POST api/v1/employee/change': field('POST employee/change', 'seatCode', 'B-12', '误'),
   'POST api/v1/employee/person/change': field('POST employee/person/change', 'email', 'a@example.com', 'b@example.com'),
-  ...Object.fromEntries([
-    own('bank/card', 'Idcard'),
-    own('educational/experience', 'education'),
-    own('work/experience', 'work'),
-    own('emergency/contact', 'emergencyContact'),
-    own('family/members', 'family'),
-  ]),
+  ...Object.fromEntries(ownFile),
 }
 
 /** Why there is nothing to compare. */

@@ -1,7 +1,14 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ZodObject } from 'zod'
+import type { LeaveQuota as Quota } from '~/model/records/staff'
+import { outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { getFormattedDate } from '~/model/rules/dates'
+import { quotaState } from '~/model/rules/personnelFileFields'
 import { served } from '~/server/core/requests/http'
+import { fileSections } from './fileSections'
 import { openTestOffice } from './office'
+import { waysBack } from './waysBack'
 
 const [boss, operator, colleague] = ['13800000001', '13800000007', '13800000004']
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -15,7 +22,7 @@ interface Form {
   /** Where its record is read. */
   reads: () => Promise<Row[]>
   /** What two forms of it change. */
-  changes: [one: object, other: object, both?: object]
+  changes: Changes | ((row: Row) => Changes)
   who?: string
   /** The demo has none: it is made first. */
   adds?: () => Promise<[path: string, body: object]>
@@ -23,7 +30,10 @@ interface Form {
   at?: (row: Row) => unknown[]
   /** What its page says beside what the office tells. */
   says?: (row: Row) => object
+  /** What its page sends, where that isn't the whole form with what it had opened. */
+  sends?: (change: Row, row: Row) => object
 }
+type Changes = [one: object, other: object, both?: object]
 
 const read = async (path: string, who = boss) => {
   const query = 'projectId=1&page=1&pageNumber=1&pageSize=50'
@@ -47,15 +57,47 @@ const partsOf = (clockType: number, path: string) => async () => {
   const parts = await list(`rule/clock/${path}/list?ruleId=${ruleId}&clockType=${clockType}`)()
   return parts.map(part => ({ ...part, ruleId }))
 }
+const [soon, later] = [2, 9].map(days => dayAfter(getFormattedDate(), days))
+const planned = `startDate=${soon} 00:00:00&endDate=${later} 23:59:59`
 const ofRule = ({ ruleId, id }: Row) => [ruleId, id]
 const ofParty = { partyBuildingType: 1 }
 const courses = list('py/courses/admin/courses?partyBuildingType=1')
 /** One's own file. */
-const entry = (path: string, made: object, ...changes: Form['changes']): Form => ({
-  reads: list(`employee/${path}/own`),
-  adds: () => Promise.resolve([`employee/${path}`, made]),
-  changes,
+const ownFile = fileSections.map(({ path, entry }): [string, Form] => {
+  const [first, second] = Object.keys(entry)
+  const reads = list(`${path}/own`)
+  return [
+    `PUT ${path}/{}`,
+    { reads, adds: () => Promise.resolve([path, entry]), changes: [{ [first]: '乙' }, { [second]: '丙' }] },
+  ]
 })
+/** Who is on a list: each form takes out somebody else. */
+const people = (
+  reads: () => Promise<{ id: number; people: number[] }>,
+  sends: (now: number[], before: number[], row: Row) => object,
+): Form => ({
+  reads: async () => [await reads()],
+  changes(row) {
+    const [one, other] = (row.people as number[]).slice(-2)
+    const without = (...gone: number[]) => ({ people: (row.people as number[]).filter(id => !gone.includes(id)) })
+    return [without(one), without(other), without(one, other)]
+  },
+  sends: (change, row) => sends(change.people as number[], row.people as number[], row),
+})
+const membersOf = (row: Row, key: string) => (row.members as Row[]).map(member => Number(member[key]))
+/** A list has no room beside it: its first entry says who was there. */
+const chosen = (now: number[], opened: number[]) => now.map((memberId, at) => ({ memberId, ...(at ? {} : { opened }) }))
+const space = async () =>
+  (await list('cloud/disk/list/member/me?diskType=1&spaceType=2&partyBuildingType=-1')()).find(
+    ({ isOwner }) => isOwner,
+  )!
+const meter = async () => {
+  const [{ basicDataJSON }] = await list('device/screen/list/detail?agreementType=1&deviceTypes=1')()
+  return (basicDataJSON as Row).deviceId as number
+}
+const role = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
+const withEach = <T>(entries: T[], changes: (Partial<T> | undefined)[]) =>
+  entries.map((entry, at) => ({ ...entry, ...changes[at] }))
 const pay = () => ({ userId: office.account(colleague).id })
 
 const forms: Record<string, Form> = {
@@ -101,18 +143,7 @@ const forms: Record<string, Form> = {
     changes: [{ title: '改期' }, { description: '带笔' }],
   },
   'PUT custom/own/{}': { reads: list('custom/own/list'), changes: [{ comment: '老客户' }, { belongCompany: '剧院' }] },
-  'PUT employee/bank/card/{}': entry(
-    'bank/card',
-    { openingBank: '工行', bankCardNumber: '6222020200112233445' },
-    { openingBank: '农行' },
-    { bankCardNumber: '6222020200112233446' },
-  ),
-  'PUT employee/family/members/{}': entry(
-    'family/members',
-    { memberName: '林', memberRelationships: '父亲', memberMobile: '13588001122', memberAddress: '东街' },
-    { memberName: '林森' },
-    { memberAddress: '西街' },
-  ),
+  ...Object.fromEntries(ownFile),
   'PUT person/wages/{}': {
     adds: () =>
       Promise.resolve(['person/wages', { ...pay(), basicSalary: '5000', payableSalary: '1', leftAmount: '1' }]),
@@ -145,56 +176,177 @@ const forms: Record<string, Form> = {
     changes: [{ name: '晚班' }, { endDate: '2030-01-01' }],
   },
   'PUT device/{}': {
-    async reads() {
-      const [{ basicDataJSON }] = await list('device/screen/list/detail?agreementType=1&deviceTypes=1')()
-      return [await read(`device/detail/${(basicDataJSON as Row).deviceId as number}`)]
-    },
+    reads: async () => [await read(`device/detail/${await meter()}`)],
     changes: [{ name: '新机' }, { manufacturer: '厂' }],
+  },
+  'POST device/rule': {
+    adds: async () => ['device/rule', { deviceId: await meter(), name: '限值', content: '{}' }],
+    async reads() {
+      const id = await meter()
+      const { ruleName: name, limits } = await read(`device/rule/${id}`)
+      return [{ id, name, ...limits }]
+    },
+    changes({ id: _, name: __, ...limits }) {
+      const [lower, upper] = Object.keys(limits)
+        .filter(key => key.startsWith(Object.keys(limits)[0].slice(0, 8)))
+        .sort()
+      return [{ [lower]: 1 }, { [upper]: 99 }]
+    },
+    sends(change, row) {
+      const say = ({ id: _, name, ...limits }: Row) => ({ name, content: JSON.stringify(limits) })
+      return { deviceId: row.id, ...say({ ...row, ...change }), opened: say(row) }
+    },
+  },
+  'POST leave/member': {
+    reads: async () => (await list('leave/member/list')()).map(row => ({ ...row, id: (row.employeeVo as Row).id })),
+    changes({ leaveMembers }) {
+      const [one, other] = [5, 3].map(duration => ({ isLimit: 1, duration }))
+      const said = (...changes: (object | undefined)[]) => ({ leaveMembers: withEach(leaveMembers as Row[], changes) })
+      return [said(one), said(undefined, other), said(one, other)]
+    },
+    sends: ({ leaveMembers }, { id: userId, year, leaveMembers: before }) => ({
+      members: (leaveMembers as Quota[]).map((quota, leaveType) => ({
+        ...quota,
+        ...{ userId, year, leaveType, seen: quotaState((before as Quota[])[leaveType]) },
+      })),
+    }),
+  },
+  'PUT rule/{}/overtime': {
+    async reads() {
+      const { id } = await rule(fixed)
+      return [{ id, overtimes: await read(`rule/overtime/${id}`) }]
+    },
+    changes({ overtimes }) {
+      const [one, other] = [{ allowOvertime: 0 }, { isDeductRestTime: 1 }]
+      const said = (...changes: (object | undefined)[]) => ({ overtimes: withEach(overtimes as Row[], changes) })
+      return [said(one), said(undefined, other), said(one, other)]
+    },
+  },
+  'PUT rule/clock/egress/{}': {
+    reads: async () => [await rule(outOfOffice)],
+    changes({ ruleCommutingParams }) {
+      const [one, other] = [{ value: '1' }, { value: '10:20' }]
+      const params = ruleCommutingParams as Row[]
+      const both = { ruleCommutingParams: withEach(params, [one, other]) }
+      return [
+        { ruleCommutingParams: [{ ...params[0], ...one }] },
+        { ruleCommutingParams: [{ ...params[1], ...other }] },
+        both,
+      ]
+    },
+    sends: (change, { clockType, ruleCommutingParams }) => ({
+      ...change,
+      clockType,
+      opened: {
+        ruleCommutingParams: (ruleCommutingParams as Row[]).filter(({ code }) =>
+          (change.ruleCommutingParams as Row[]).some(param => param.code === code),
+        ),
+      },
+    }),
+  },
+  'POST rule/clock/shift/schedule': {
+    async reads() {
+      const { id } = await rule(byShifts)
+      const { userClockShiftChedules } = await read(`rule/clock/shift/schedule/all?ruleId=${id}&${planned}`)
+      const [{ userId, clockShiftSchedules }] = userClockShiftChedules
+      const days = (clockShiftSchedules as Row[]).map(({ shiftDate, shiftId }) => [shiftDate, shiftId])
+      return [{ id, userId, days: Object.fromEntries(days) }]
+    },
+    changes({ days }) {
+      const [[one, shift], [other]] = Object.entries(days as Record<string, number>)
+      const rest = Object.values(days as Record<string, number>).find(id => id !== shift)
+      return [{ days: { [one]: rest } }, { days: { [other]: rest } }, { days: { [one]: rest, [other]: rest } }]
+    },
+    sends: ({ days }, { id: ruleId, userId, days: before }) => ({
+      ruleId,
+      ...Object.fromEntries(new URLSearchParams(planned)),
+      userClockShiftSchedules: [
+        {
+          userId,
+          days: Object.keys(days as object),
+          clockShiftSchedules: Object.entries({ ...(before as object), ...(days as object) }).map(
+            ([shiftDate, shiftId]) => ({ shiftDate, shiftId }),
+          ),
+        },
+      ],
+    }),
+  },
+  'PUT cloud/disk/{}/member': people(async () => {
+    const { id } = await space()
+    return { id, people: membersOf(await read(`cloud/disk/detail/${id}`), 'memberId') }
+  }, chosen),
+  'PUT cloud/disk/file/{}/member': people(async () => {
+    const [{ id }] = await list(`cloud/disk/file/list/member/me?cloudDiskId=${(await space()).id}&parentId=-1`)()
+    return { id, people: membersOf(await read(`cloud/disk/file/detail/${id}`), 'memberId') }
+  }, chosen),
+  'PUT form/template/{}/member': people(
+    async () => {
+      const { id } = (await list('form/template/list/me?partyBuildingType=1')()).find(({ isSetMember }) => isSetMember)!
+      return { id, people: (await list(`form/template/${id}/member`)()).map(({ userId }) => Number(userId)) }
+    },
+    (members, opened) => ({ members, opened: { members: opened } }),
+  ),
+  'PUT report/template/{}/rule': people(
+    async () => {
+      const template = await read(`report/template/${(await list('report/template/list')())[0].id}`)
+      return { ...template, people: membersOf(template, 'objectId') }
+    },
+    (now, known, { templateRules }) => ({
+      reportTemplateRules: templateRules,
+      members: now.map(objectId => ({ objectId, objectType: 4, memberType: 1 })),
+      known,
+      knownRules: templateRules,
+    }),
+  ),
+  'POST authorize/organize': {
+    ...people(
+      async () => ({ id: 0, people: (await list(`user/role?code=${role}`)()).map(({ id }) => id) }),
+      (userIds, seen) => ({ code: role, userIds, seen }),
+    ),
+    adds: () => {
+      const userIds = [boss, colleague, '13800000003'].map(mobile => office.account(mobile).id)
+      return Promise.resolve(['authorize/organize', { code: role, userIds }])
+    },
   },
 }
 
-/** Why two forms can't lose each other's changes there, or are tried elsewhere. */
+/** Why two forms can't lose each other's changes there. */
 const others: Record<string, string[]> = {
   'says one thing': [
-    'user/avatar',
-    'cloud/disk/{}',
-    'cloud/disk/file/{}',
-    'form/template/{}',
-    'form/template/{}/remind',
-    'report/{}/mark/read',
-    'real/idcard/audit:fail',
+    'PUT user/avatar',
+    'POST face/add',
+    'POST device/operate',
+    'POST employee/change',
+    'POST employee/person/change',
+    'PUT cloud/disk/{}',
+    'PUT cloud/disk/file/{}',
+    'PUT form/template/{}',
+    'PUT rule/clock/{}/holiday',
+    'POST rule/clock/shift/schedule/choose/me',
   ],
-  'is a list, whose entries are merged': [
-    'rule/{}/overtime',
-    'meeting/room/schedule/partake/user/{}',
-    'cloud/disk/{}/member',
-    'cloud/disk/file/{}/member',
-    'form/template/{}/member',
-    'report/template/{}/rule',
-  ],
-  'is carried out as another one': [
-    'rule/clock/egress/{}',
-    'employee/educational/experience/{}',
-    'employee/work/experience/{}',
-    'employee/emergency/contact/{}',
-  ],
-  'is verified as a whole': ['user/revise/person'],
+  'reads who is there just before it is sent': ['PUT meeting/room/schedule/partake/user/{}'],
+  'names the report that it corrects, and is refused once that has been': ['POST report/submit'],
+  'is verified as a whole': ['PUT user/revise/person'],
+  'only adds documents': ['POST pm/archives/{}/change'],
 }
-/** What it answers or ends stays so. */
-const isAnswer = (path: string) => /audit[:/]|meeting\/(pass|refuse)|revoke|urging/.test(path)
 
 test('each request that changes a record is tried here, or says why not', () => {
-  const asked = [...served()].flatMap(([door, { line, body }]) =>
-    line.method === 'PUT' && line.takes === 'body' && body ? door.replace('PUT api/v1/', '') : [],
+  const changing = [...waysBack].flatMap(([door, { way }]) =>
+    way === 'again' || door.endsWith('/change') ? door.replace('api/v1/', '') : [],
   )
-  const known = [...Object.keys(forms).map(door => door.replace('PUT ', '')), ...Object.values(others).flat()]
-  expect(asked.filter(path => !isAnswer(path) && !known.includes(path))).toEqual([])
+  /** Leaders decide on the first one before there is another, and that is refused where it was written over an older version. */
+  const isVersion = (door: string) => {
+    const { body } = served().get(door.replace(' ', ' api/v1/'))!
+    return body instanceof ZodObject && 'revision' in body.shape
+  }
+  const known = [...Object.keys(forms), ...Object.values(others).flat()]
+  expect(changing.filter(door => !known.includes(door) && !isVersion(door))).toEqual([])
 })
 
 test.each(Object.entries(forms))(
   '%s: what one person changes in two forms of a record both stands',
   async (door, form) => {
-    const { reads, adds, changes, who = boss, at = row => [row.id], says } = form
+    const { reads, adds, who = boss, at = row => [row.id], says, sends } = form
     const ask = office.as(who)
     const answers = async (...asked: Parameters<typeof ask>) => {
       const { code, msg } = await ask(...asked)
@@ -207,8 +359,10 @@ test.each(Object.entries(forms))(
     const keys = body instanceof ZodObject ? Object.keys(body.shape) : Object.keys(row)
     const opened = { ...Object.fromEntries(keys.map(key => [key, row[key]])), ...says?.(row) }
     const address = at(row).reduce<string>((path, id) => path.replace('{}', String(id)), path)
+    const changes = typeof form.changes === 'function' ? form.changes(row) : form.changes
     const [one, other, both = { ...one, ...other }] = changes
-    for (const change of [one, other]) await answers(method, address, { ...opened, ...change, opened })
+    for (const change of [one, other])
+      await answers(method, address, sends?.(change as Row, row) ?? { ...opened, ...change, opened })
     expect((await reads()).find(({ id }) => id === row.id)).toMatchObject(both)
   },
 )
