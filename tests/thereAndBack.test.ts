@@ -2,7 +2,10 @@ import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { byShifts, fixedHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { nextId } from '~/server/core/data/records'
+import { inside, interval } from './clocking'
 import { fileSections } from './fileSections'
 import { openTestOffice } from './office'
 import { waysBack } from './waysBack'
@@ -18,6 +21,10 @@ interface Slip {
   slips(ask: Ask): Promise<() => Promise<unknown>>
   /** What others do before it is seen. */
   meanwhile?(ask: Ask): Promise<unknown>
+  /** Who comes that day, and stays late: it is seen the next morning. */
+  works?: string
+  /** That day is a public holiday, and nobody comes. */
+  isHoliday?: boolean
   /** All that could tell of it. */
   reads: [who: string, path: string | ((ask: Ask) => Promise<string>)][]
 }
@@ -85,6 +92,79 @@ const limit = async (ask: Ask, temperatureUpperValue: number) =>
   })
 const questionnaire = async (ask: Ask) =>
   (await listOf(ask, boss, 'form/template/list/me?partyBuildingType=1')).find(({ isSetMember }) => isSetMember)!
+
+const idOf = (mobile: string) => offices[0].account(mobile).id
+/** The day on which somebody works. */
+let today = '2026-03-02'
+const thatDay = () => `startDate=${today} 00:00:00&endDate=${today} 23:59:59`
+const ruleOf = async (ask: Ask, clockType: number) =>
+  (await listOf(ask, boss, 'clock/rule/list')).find(rule => rule.clockType === clockType)!
+/** What is wrong with a clock rule while somebody works by it. */
+const ofRule = (
+  clockType: number,
+  slips: (ask: Ask, rule: Row) => Promise<() => Promise<unknown>>,
+  more: Partial<Slip> = {},
+): Slip => {
+  const works = clockType === byShifts ? tech : brand
+  return {
+    works,
+    async slips(ask) {
+      const rule = await ruleOf(ask, clockType)
+      const back = await slips(ask, rule)
+      return async () => {
+        await back()
+        // As the page offers it, where days have gone by.
+        const past = `clock/rule/${rule.id}/gone`
+        if ((await ask<{ days: number }>(boss, `GET ${past}`)).days) await ask(boss, `PUT ${past}`)
+      }
+    },
+    reads: [
+      [boss, 'clock/rule/list'],
+      ...['attendance/area/me', 'clock/record/list/me', 'statistics/overtime/total/me'].map(
+        (path): Slip['reads'][0] => [works, () => Promise.resolve(`${path}?${thatDay()}`)],
+      ),
+    ],
+    ...more,
+  }
+}
+/** Wrong is one of the several places, shifts and the like that it has. */
+const partOfRule = (
+  clockType: number,
+  list: string,
+  { door, change, ...more }: Partial<Slip> & { door: string; change: (part: Row) => object },
+) =>
+  ofRule(
+    clockType,
+    async (ask, rule) => {
+      const read = async () => ({ ...(await listOf(ask, boss, `${list}?ruleId=${rule.id}`))[0], ruleId: rule.id })
+      const right = await read()
+      const put = async (values: object) => {
+        const path = door.replace('{rule}', String(rule.id)).replace('{}', String(right.id))
+        await ask(boss, `PUT ${path}`, { ...values, opened: await read() })
+      }
+      await put({ ...right, ...change(right) })
+      return () => put(right)
+    },
+    more,
+  )
+/** HR plans a day of somebody; without a shift, nothing. */
+const plans = async (ask: Ask, date: string, shift?: '日场' | '夜场') => {
+  const { id: ruleId, clockShifts } = await ruleOf(ask, byShifts)
+  const shiftId = (clockShifts as Row[]).find(({ name }) => name === shift)?.id
+  await ask(boss, 'POST rule/clock/shift/schedule', {
+    ruleId,
+    startDate: `${date} 00:00:00`,
+    endDate: `${date} 23:59:59`,
+    userClockShiftSchedules: [
+      { userId: idOf(tech), days: [date], clockShiftSchedules: shiftId ? [{ shiftDate: date, shiftId }] : [] },
+    ],
+  })
+}
+const chooses = async (ask: Ask, shift: string) => {
+  const { id: ruleId, clockShifts } = await ruleOf(ask, byShifts)
+  const { id: shiftId } = (clockShifts as Row[]).find(({ name }) => name === shift)!
+  await ask(tech, 'POST rule/clock/shift/schedule/choose/me', { ruleId, shiftId, shiftDate: today })
+}
 
 const slips: Record<string, Slip> = {
   'PUT api/v1/material/{}': {
@@ -334,6 +414,92 @@ const slips: Record<string, Slip> = {
   'POST api/v1/employee/change': field('POST employee/change', 'seatCode', 'B-12', '误'),
   'POST api/v1/employee/person/change': field('POST employee/person/change', 'email', 'a@example.com', 'b@example.com'),
   ...Object.fromEntries(ownFile),
+  'PUT api/v1/clock/rule/{}': ofRule(fixedHours, async (ask, { id }) => {
+    const spare = (ruleWhiteList: object[]) => ask(boss, `PUT clock/rule/${id}`, { ruleWhiteList })
+    await spare([{ objectId: idOf(boss), objectType: 4, objectName: '-' }])
+    return () => spare([])
+  }),
+  'PUT api/v1/rule/clock/egress/{}': ofRule(
+    outOfOffice,
+    async (ask, { id, clockType, ruleCommutingParams }) => {
+      const param = (ruleCommutingParams as Row[]).find(({ code }) => code === 'CLOCK_MUST_PHOTO_GRAPH')
+      const put = (value: string) =>
+        ask(boss, `PUT rule/clock/egress/${id}`, { clockType, ruleCommutingParams: [{ ...param, value }] })
+      await put('1')
+      return () => put('0')
+    },
+    { meanwhile: ask => ask(brand, 'POST clock/in', { ...inside, clockType: outOfOffice }) },
+  ),
+  'PUT api/v1/rule/{}/clock/position/{}': partOfRule(fixedHours, 'rule/clock/position/list', {
+    door: 'rule/{rule}/clock/position/{}',
+    change: ({ lat }) => ({ lat: Number(lat) + 1 }),
+  }),
+  'PUT api/v1/rule/clock/shift/{}': partOfRule(fixedHours, 'rule/clock/shift/list', {
+    door: 'rule/clock/shift/{}',
+    change: ({ clockShiftTimeIntervals }) => {
+      const times = interval('12:00', '23:00', ['04:00', '22:59'], ['12:01', '23:59'])
+      return { clockShiftTimeIntervals: (clockShiftTimeIntervals as Row[]).map(it => ({ ...it, ...times })) }
+    },
+  }),
+  'PUT api/v1/rule/{}/clock/date/special/{}': partOfRule(fixedHours, 'rule/clock/date/special/list', {
+    door: 'rule/{rule}/clock/date/special/{}',
+    change: () => ({
+      specialDate: today,
+      isNeedClock: 1,
+      specialDateClockTimes: [{ clockInTime: '07:30', clockOutTime: '22:00' }],
+    }),
+  }),
+  'PUT api/v1/rule/{}/overtime': ofRule(fixedHours, async (ask, { id }) => {
+    const overtimes = await ask<Row[]>(boss, `GET rule/overtime/${id}`)
+    const put = (more: object) =>
+      ask(boss, `PUT rule/${id}/overtime`, { overtimes: overtimes.map(it => ({ ...it, ...more })) })
+    await put({ allowOvertime: 0 })
+    return () => put({})
+  }),
+  'PUT api/v1/rule/clock/shift/cycle/{}': partOfRule(byShifts, 'rule/clock/shift/cycle/list', {
+    given: ask => plans(ask, today, '日场'),
+    door: 'rule/clock/shift/cycle/{}',
+    change: ({ clockShiftCycleDays }) => ({ clockShiftCycleDays: (clockShiftCycleDays as Row[]).toReversed() }),
+  }),
+  'POST api/v1/rule/clock/shift/schedule': {
+    async given(ask) {
+      for (const date of [today, dayAfter(today, 2)]) await plans(ask, date, '日场')
+    },
+    async slips(ask) {
+      const date = dayAfter(today, 2)
+      await plans(ask, date, '夜场')
+      return () => plans(ask, date, '日场')
+    },
+    works: tech,
+    reads: ['rule/clock/shift/schedule/me', 'attendance/area/me'].map(path => [
+      tech,
+      () => Promise.resolve(`${path}?startDate=${today} 00:00:00&endDate=${dayAfter(today, 3)} 23:59:59`),
+    ]),
+  },
+  'POST api/v1/rule/clock/shift/schedule/choose/me': {
+    given: ask => plans(ask, today),
+    async slips(ask) {
+      await chooses(ask, '夜场')
+      return () => Promise.resolve()
+    },
+    // It can only be put right before they clock.
+    meanwhile: ask => chooses(ask, '日场'),
+    works: tech,
+    reads: ['rule/clock/shift/schedule/me', 'attendance/area/me'].map(path => [
+      tech,
+      () => Promise.resolve(`${path}?${thatDay()}`),
+    ]),
+  },
+  'PUT api/v1/rule/clock/{}/holiday': ofRule(
+    fixedHours,
+    async (ask, { id }) => {
+      const put = (isHolidayNoClock: number) =>
+        ask(boss, `PUT rule/clock/${id}/holiday?isHolidayNoClock=${isHolidayNoClock}`)
+      await put(0)
+      return () => put(1)
+    },
+    { isHoliday: true },
+  ),
 }
 
 /** Why there is nothing to compare. */
@@ -343,20 +509,6 @@ const others: Record<string, string> = {
   'PUT api/v1/user/avatar': 'only the last picture is kept',
   'PUT api/v1/user/revise/person': 'only the edition for projects has it',
   'POST api/v1/report/submit': 'a report that was corrected stays, and says so',
-  ...Object.fromEntries(
-    [
-      'POST api/v1/rule/clock/shift/schedule',
-      'POST api/v1/rule/clock/shift/schedule/choose/me',
-      'PUT api/v1/clock/rule/{}',
-      'PUT api/v1/rule/clock/egress/{}',
-      'PUT api/v1/rule/clock/shift/cycle/{}',
-      'PUT api/v1/rule/clock/shift/{}',
-      'PUT api/v1/rule/clock/{}/holiday',
-      'PUT api/v1/rule/{}/clock/date/special/{}',
-      'PUT api/v1/rule/{}/clock/position/{}',
-      'PUT api/v1/rule/{}/overtime',
-    ].map(door => [door, 'a day keeps the rule by which somebody has clocked']),
-  ),
 }
 
 type Office = Awaited<ReturnType<typeof openTestOffice>>
@@ -376,9 +528,9 @@ const openAt = (name: string, scenes = false) =>
     },
   })
 beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${today}T07:00:00+08:00`) })
   await (await openAt('first day', true)).close()
   for (const name of ['office', 'twin']) cpSync(join(place, 'first day'), join(place, name), { recursive: true })
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
   offices = [await openAt('office'), await openAt('twin')]
   // What is made from now on has an id that nothing else has.
   for (const { office } of offices) nextId(office.store, 1_000_000)
@@ -389,14 +541,17 @@ afterAll(async () => {
   rmSync(place, { recursive: true })
 })
 
-/** Ids, codes and turns of what is made in between are their own; and who was told of the slip has one more notice. */
+/** Ids, codes and turns of what is made in between are their own, what is empty may as well be missing, and who was told of the slip has one more notice. */
 const told = (value: unknown, key = ''): unknown =>
   Array.isArray(value)
     ? value.map(entry => told(entry))
     : value && typeof value === 'object'
       ? Object.fromEntries(
           Object.entries(value)
-            .filter(([name, entry]) => entry !== undefined && !/^(turn|revision|code|updateTime|waits)$/.test(name))
+            .filter(
+              ([name, entry]) =>
+                entry !== undefined && entry !== '' && !/^(turn|revision|code|updateTime|waits)$/.test(name),
+            )
             .map(([name, entry]) => [name, told(entry, name)]),
         )
       : /id$/i.test(key) && Number(value) > 1_000_000
@@ -408,36 +563,48 @@ test('every line that is undone by doing it again is tried here, or says why not
   expect([...Object.keys(slips), ...Object.keys(others)].sort()).toEqual(again.sort())
 })
 
+const at = async (date: string, time: string) => {
+  vi.setSystemTime(new Date(`${date}T${time}:00+08:00`))
+  for (const { office } of offices) await office.scheduledJobs.tick()
+}
+const isWeekend = (date: string) => [0, 6].includes(new Date(date).getUTCDay())
+
 test.each(Object.entries(slips))(
   '%s there and back is as if neither had been',
-  async (door, { given, slips, meanwhile, reads }) => {
-    const live = async (office: Office, isTwin: boolean) => {
-      const doors = new Set<string>()
-      const ask: Ask = async (who, asked, body) => {
-        const [method, path] = asked.split(' ')
-        doors.add(`${method} api/v1/${path.replace(/\?.*/, '').replaceAll(/\d+/g, '{}')}`)
-        const { code, msg, data } = await office.as(who)(method, path, body)
-        expect(code, `${asked}: ${msg}`).toBe(0)
-        return data
-      }
-      const read = async () => {
-        const found: unknown[] = []
-        for (const [who, path] of reads)
-          found.push(await ask(who, `GET ${typeof path === 'string' ? path : await path(ask)}`))
-        return told(found)
-      }
-      await given?.(ask)
-      const before = await read()
-      const back = isTwin ? undefined : await slips(ask)
-      if (back) {
-        expect([...doors]).toContain(door)
-        expect(await read(), 'it changes something').not.toEqual(before)
-      }
-      await meanwhile?.(ask)
-      await back?.()
-      return read()
+  async (door, { given, slips, meanwhile, works, isHoliday, reads }) => {
+    const doors = new Set<string>()
+    const [ask, twin] = offices.map((office): Ask => async (who, asked, body) => {
+      const [method, path] = asked.split(/ (.*)/)
+      doors.add(`${method} api/v1/${path.replace(/\?.*/, '').replaceAll(/\d+/g, '{}')}`)
+      const { code, msg, data } = await office.as(who)(method, path, body)
+      expect(code, `${asked}: ${msg}`).toBe(0)
+      return data
+    })
+    const both = async (does: Slip['given']) => {
+      for (const one of [ask, twin]) await does?.(one)
     }
-    const [now, twin] = [await live(offices[0], false), await live(offices[1], true)]
-    expect(now).toEqual(twin)
+    const read = async (ask: Ask) => {
+      const found: unknown[] = []
+      for (const [who, path] of reads)
+        found.push(await ask(who, `GET ${typeof path === 'string' ? path : await path(ask)}`))
+      return told(found)
+    }
+    if (works)
+      do today = isHoliday ? '2026-05-01' : dayAfter(today, 2)
+      while (isWeekend(today))
+    await both(given)
+    if (works) await at(today, '07:00')
+    const before = await read(ask)
+    const back = await slips(ask)
+    expect([...doors]).toContain(door)
+    expect(await read(ask), 'it changes something').not.toEqual(before)
+    await both(meanwhile)
+    for (const time of works && !isHoliday ? ['08:50', '20:40'] : []) {
+      await at(today, time)
+      await both(ask => ask(works!, 'POST clock/in', inside))
+    }
+    if (works) await at(dayAfter(today), '07:00')
+    await back()
+    expect(await read(ask)).toEqual(await read(twin))
   },
 )
