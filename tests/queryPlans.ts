@@ -14,7 +14,8 @@ const excused = {
   'empty but for some seconds': /FROM touched$/,
   'for the demo': /^UPDATE OR REPLACE (bound|rule_version) SET at = \?(, holdsFrom = \?)?$/,
   'everybody is wanted, and remembered': /"membership records" m JOIN|FROM (im_person|push)$|GROUP BY data ->> 'name'/,
-  'everybody is wanted': /^SELECT r.id(, r.data)? FROM "account records" r( ORDER BY r.id|$)/,
+  'everybody is wanted':
+    /^(SELECT json_group_array\(id\) ids FROM \()?SELECT r.id(, r.data)? FROM "account records" r( ORDER BY r.id|\)?$)/,
 }
 
 const faults: string[] = []

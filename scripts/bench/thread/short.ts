@@ -2,8 +2,8 @@ import Database from 'better-sqlite3'
 
 /** So many one account may file within ten days, each as short as it may be. */
 const many = 100_000
-/** What anybody files and others find in their lists. */
-const kinds = ['pm project', 'application', 'report']
+/** What anybody files and others find in their lists, and where it waits for them. */
+const kinds = { 'pm project': 'turn[]', application: 'turn[]', report: 'unread[]' }
 
 /** One employee has filed them all, and named the boss wherever somebody is to be named. */
 export const fileShortOnes = (file: string, company: number) => {
@@ -17,15 +17,16 @@ export const fileShortOnes = (file: string, company: number) => {
   sql.pragma('journal_mode = OFF')
   sql.pragma('synchronous = OFF')
   sql.exec('BEGIN')
-  for (const kind of kinds) {
+  for (const [kind, list] of Object.entries(kinds)) {
     const table = `"${kind} records"`
     const seed = sql
-      .prepare<[number], { id: number; data: string }>(
+      .prepare<[string, number], { id: number; data: string }>(
         `SELECT r.id, json_set(r.data, '$.userId', ${employee}) data FROM ${table} r
-         WHERE r.id IN (SELECT id FROM link WHERE value = ?) ORDER BY length(r.data) LIMIT 1`,
+         WHERE r.id IN (SELECT id FROM link WHERE list = (SELECT number FROM list WHERE name = ?) AND value = ?)
+         ORDER BY length(r.data) LIMIT 1`,
       )
-      .get(boss)
-    if (!seed) throw new Error(`no ${kind} names the boss`)
+      .get(`${kind}.${list}`, boss)
+    if (!seed) throw new Error(`no ${kind} waits for the boss`)
     const last = one('SELECT id FROM last_id WHERE id > ?', 0)
     sql.exec(
       `CREATE TEMP TABLE made AS WITH RECURSIVE n (id) AS (SELECT ${last + 1} UNION ALL SELECT id + 1 FROM n WHERE id < ${last + many}) SELECT id FROM n`,
@@ -35,7 +36,7 @@ export const fileShortOnes = (file: string, company: number) => {
       .prepare(`INSERT INTO link SELECT l.list, l.value, made.id FROM link l JOIN made WHERE l.id = ? ORDER BY 1, 2, 3`)
       .run(seed.id)
     // Each has told the boss, but no account files so many of all kinds.
-    if (kind === kinds[0])
+    if (kind === 'pm project')
       sql
         .prepare(
           `INSERT INTO notice (userId, id, text, category, organizationId, unread, waits, counts)
@@ -45,6 +46,13 @@ export const fileShortOnes = (file: string, company: number) => {
         .run(Date.now() + 30 * 86_400_000, boss)
     sql.exec(`UPDATE last_id SET id = id + ${many}; DROP TABLE made`)
   }
-  sql.exec('COMMIT')
+  // Every other project is a sister company's, in which the boss has a part for this one: the office finds out by itself.
+  const sister = one(`SELECT max(id) FROM "organization records" WHERE id <> ?`, company)
+  sql
+    .prepare(
+      `UPDATE "pm project records" SET data = json_set(data, '$.organizationId', ?) WHERE data ->> 'userId' = ? AND id % 2`,
+    )
+    .run(sister, employee)
+  sql.exec(`DELETE FROM list WHERE name = 'pm project.guests'; COMMIT`)
   sql.close()
 }

@@ -6,7 +6,9 @@ const short = (wanted: unknown): string =>
   typeof wanted === 'string' || (wanted && typeof wanted === 'object' && !Array.isArray(wanted))
     ? JSON.stringify(wanted)
     : Array.isArray(wanted)
-      ? `[${wanted.map(short).join()}]`
+      ? wanted.every(Number.isFinite)
+        ? JSON.stringify(wanted)
+        : `[${wanted.map(short).join()}]`
       : String(wanted)
 /** What a query asks for, short enough to be made each time. */
 export const shortOf = (where: object = {}) => {

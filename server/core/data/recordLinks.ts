@@ -5,13 +5,21 @@ import { filesIn, heldFiles, heldIn, shownFiles } from './whatShowsFiles'
 export const linked = (value: unknown) =>
   typeof value === 'string' && /^\d{1,15}$/.test(value) ? Number(value) : value
 
-const valuesIn = (list: unknown, inner: string[]): Set<unknown> => {
-  const entries = inner.reduce<unknown[]>(
-    (found, key) => found.flatMap(entry => (entry as Record<string, unknown> | null)?.[key]),
-    Array.isArray(list) ? list : [],
+type ValuesOf = (record: Record<string, unknown>) => unknown[]
+const valuesIn =
+  (field: string, inner: string[]): ValuesOf =>
+  ({ [field]: list }) =>
+    inner.reduce<unknown[]>(
+      (found, key) => found.flatMap(entry => (entry as Record<string, unknown> | null)?.[key]),
+      Array.isArray(list) ? list : [],
+    )
+const linkedOf = (valuesOf: ValuesOf, record: object | undefined) =>
+  new Set(
+    record &&
+      valuesOf(record as Record<string, unknown>)
+        .map(linked)
+        .filter(value => typeof value === 'number' || typeof value === 'string'),
   )
-  return new Set(entries.map(linked).filter(value => typeof value === 'number' || typeof value === 'string'))
-}
 
 interface Row {
   id: number
@@ -21,8 +29,8 @@ interface Row {
 /** They lead from what a kind's records have in their lists, and from the files that they show, to the records. */
 export const recordLinks = (store: Store, name: string, table: string) => {
   const { query } = store
-  /** By the field that holds the list: the number of its links, and the way to what is linked of its entries. */
-  const lists = new Map<string, { number: number; inner: string[] }>()
+  /** By the field that holds the list, or its own name: the number of its links, and what is linked of a record. */
+  const lists = new Map<string, { number: number; valuesOf: ValuesOf }>()
 
   // A bulletin names thousands.
   const link = (number: number, values: unknown[], id: number) => {
@@ -39,18 +47,19 @@ export const recordLinks = (store: Store, name: string, table: string) => {
   }
 
   return {
-    /** Follows another list, such as `patrolman[].userId`: in records of before it, too. */
-    add(list: string) {
+    /** Follows another list, such as `patrolman[].userId`, or what `say` says of each record: in those of before it, too. */
+    add(list: string, say?: ValuesOf) {
       const [field, ...inner] = list.split(/\[\]\.?/).filter(Boolean)
+      const valuesOf = say ?? valuesIn(field, inner)
       const known = () =>
         query<{ number: number }>('SELECT number FROM list WHERE name = ?').get(`${name}.${list}`)?.number
       if (!store.readOnly && !known())
         store.atomic(() => {
           query('INSERT INTO list (name) VALUES (?)').run(`${name}.${list}`)
           for (const { id, data } of query<Row>(`SELECT id, data FROM ${table}`).all())
-            link(known()!, [...valuesIn(JSON.parse(data)[field], inner)], id)
+            link(known()!, [...linkedOf(valuesOf, JSON.parse(data) as object)], id)
         })
-      lists.set(field, { number: known()!, inner })
+      lists.set(field, { number: known()!, valuesOf })
     },
     has: (field: string) => lists.has(field),
     numberOf(field: string): number {
@@ -61,10 +70,8 @@ export const recordLinks = (store: Store, name: string, table: string) => {
 
     /** In step with what the record held before and holds now, which is also written as `text`. */
     update(id: number, before: object | undefined, after: object | undefined, { text = '' }: { text?: string } = {}) {
-      for (const [field, { number, inner }] of lists) {
-        const [was, is] = [before, after].map(record =>
-          valuesIn((record as Record<string, unknown> | undefined)?.[field], inner),
-        )
+      for (const { number, valuesOf } of lists.values()) {
+        const [was, is] = [before, after].map(record => linkedOf(valuesOf, record))
         const [gone, come] = [[...was].filter(value => !is.has(value)), [...is].filter(value => !was.has(value))]
         unlink(number, gone, id)
         link(number, come, id)

@@ -68,7 +68,8 @@ const anyOf = (ways: Record<string, Wanted>[]): Condition => {
       wanted === undefined
         ? []
         : conditionsOf(
-            `+${columnOf(field)}`,
+            // An index that holds it is read all the same.
+            `+(${columnOf(field)})`,
             wanted as Exclude<Wanted, undefined | { has: unknown } | { lacks: unknown }>,
           ),
     ),
@@ -135,17 +136,42 @@ export const recordQueries = <T>({ table, indexes, numberOf }: Asked) => {
   const isSorted = (where: Where<T> = {}) => {
     const isBound = (key: string) => isOne(where[key as keyof T])
     const isSearched = (key: string) => isLike(where[key as keyof T])
-    // An index that holds the words spares reading each record for them.
-    if (indexes.some(fields => fields.some(isSearched) && fields.every(key => isBound(key) || isSearched(key))))
-      return false
+    const { either = [], ...others } = where
+    const asked = [others, ...either].flatMap(one =>
+      Object.entries(one).flatMap(([key, wanted]) => (wanted === undefined ? [] : key)),
+    )
+    const holdsWords = (fields: string[]) =>
+      fields.some(isSearched) && fields.every(key => isBound(key) || isSearched(key))
+    const holdsAll = (fields: string[]) => isBound(fields[0]) && asked.every(key => fields.includes(key))
+    // Those that fit may be few and far apart: such an index spares reading each record to find them.
+    if (!asked.every(isBound) && indexes.some(fields => holdsWords(fields) || holdsAll(fields))) return false
     const bound = indexes.map(fields => [...fields, ''].findIndex(key => !isBound(key)))
     const most = Math.max(0, ...bound)
     return !most || indexes.some(({ length }, at) => length === most && bound[at] === most)
   }
 
+  /** Of several questions, each answered in the order of the ids: only as much is read of each as is shown. */
+  const merged = (ways: Where<T>[], order: string, part: number[]) => {
+    const way = { id: 'ASC', '-id': 'DESC' }[order]
+    if (!way) throw new Error(`several questions have no order by ${order}`)
+    const all = ways.map(where => {
+      const { text, id, isListed, values } = found(where)
+      return { text: `SELECT ${isListed || isSorted(where) ? '' : '+'}${id} ${text}`, values }
+    })
+    return {
+      text: `SELECT r.id, r.data FROM ${table} r WHERE r.id IN (${all.map(({ text }) => text).join(' UNION ALL ')} ORDER BY 1 ${way} LIMIT ? OFFSET ?) ORDER BY r.id ${way}`,
+      values: [...all.flatMap(({ values }) => values), ...part],
+    }
+  }
+
   return {
     /** A part of them in an order: a field, with a `-` before it for the highest first. */
-    select(where: Where<T> | undefined, order: string, { limit, offset }: { limit: number; offset: number }) {
+    select(
+      where: Where<T> | Where<T>[] | undefined,
+      order: string,
+      { limit, offset }: { limit: number; offset: number },
+    ) {
+      if (Array.isArray(where)) return merged(where, order, [limit, offset])
       const { text, id, isListed, ...given } = found(where)
       const values = [...given.values, limit, offset]
       const way = order.startsWith('-') ? 'DESC' : 'ASC'

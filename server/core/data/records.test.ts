@@ -123,6 +123,38 @@ test('a list is asked whom it has, in step with every change, also of records ol
   expect(() => old.changeAll({ organizationId: 1 }, { copies: [] }), 'its links would be wrong').toThrow('is a list')
 })
 
+test('records are found by what is said of them, in step with every change, also those from before it was asked', () => {
+  const store = openStore(':memory:')
+  const tasks = kind<Task>(store, 'task')
+  const { id } = tasks.add({ owner: 1, place: 2, title: '' })
+  const named = tasks.linkedBy('strangers', ({ owner, place }) => (owner === place ? [] : [`${owner} at ${place}`]))
+  const other = tasks.add({ owner: 1, place: 2, title: '' })
+  tasks.add({ owner: 1, place: 1, title: '' })
+  expect([named('1 at 2'), named('1 at 1')]).toEqual([[id, other.id], []])
+  tasks.change(id, { place: 3 })
+  tasks.remove(other.id)
+  expect([named('1 at 2'), named('1 at 3')]).toEqual([[], [id]])
+})
+
+test('a list of what several questions find goes by the ids, whichever of them found it', () => {
+  const tasks = kind<Task>(openStore(':memory:'), 'task', ['owner', 'owner place title'])
+  const ids = Array.from({ length: 12 }, (_, at) => tasks.add({ owner: at % 3, place: at, title: 'ab'[at % 2] }).id)
+  const page = (pageNumber: number, more = {}) => {
+    const found = tasks.page(
+      { pageNumber, pageSize: 3 },
+      [
+        { owner: 1, ...more },
+        { id: [ids[0], ids[5]], ...more },
+      ],
+      '-id',
+    )
+    return [found.total, ...found.records.map(({ id }) => ids.indexOf(id))]
+  }
+  expect([page(1), page(2), page(3)]).toEqual([[6, 10, 7, 5], [6, 4, 1, 0], [6]])
+  expect(page(1, { title: ['a'] })).toEqual([3, 10, 4, 0])
+  expect(page(1, { either: [{ title: { like: 'B' } }, { place: 4 }] })).toEqual([4, 7, 5, 4])
+})
+
 test('a file counts as shown while a record names it', () => {
   const store = openStore(':memory:')
   const notes = kind<{ text: string }>(store, 'note')

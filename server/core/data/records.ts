@@ -50,7 +50,8 @@ export interface Kind<T, Key = GivenId> {
   ids(where: Where<T>): number[]
   first(where: Where<T>, order?: string): Stored<T> | undefined
   count(where?: Where<T>): number
-  page(asked: Asked, where?: Where<T>, order?: string): { records: Stored<T>[]; total: number }
+  /** Of several questions: what any of them finds. No record may answer two. */
+  page(asked: Asked, where?: Where<T> | Where<T>[], order?: string): { records: Stored<T>[]; total: number }
   /** Each value that occurs in them once: an index that holds the field tells it without reading them. */
   values<Field extends keyof T & string>(field: Field, where?: Where<T>): T[Field][]
   /** One row for each combination of the `by` fields that occurs: how many records, and the sums of the `add` fields. */
@@ -59,6 +60,11 @@ export interface Kind<T, Key = GivenId> {
     add?: Add[],
     where?: Where<T>,
   ): (Pick<T, By> & Record<Add, number> & { count: number })[]
+  /**
+   * Leads from what `say` says of a record to its id, for a question that no field answers. Once it says something else
+   * it needs another name.
+   */
+  linkedBy(name: string, say: (record: T) => string[]): (said: string) => number[]
   /** The table, for SQL that joins it: columns `id` and `data`. */
   table: string
   /**
@@ -102,6 +108,8 @@ export const nextId = (store: Store, count = 1) =>
 const fail = (text: string): never => {
   throw new Error(text)
 }
+
+const each = <T>(where: Where<T> | Where<T>[] | undefined) => (Array.isArray(where) ? where : [where])
 
 type Row = { id: number; data: string }
 
@@ -178,13 +186,17 @@ export const kind = <T extends object, Key = GivenId>(
 
   const read = (row: Row) => Object.assign(JSON.parse(row.data), { id: row.id }) as Stored<T>
 
+  /** Thousands come faster in one text than row by row. */
+  const idsOf = (text: string, values: unknown[]) =>
+    JSON.parse(query<{ ids: string }>(`SELECT json_group_array(id) ids FROM (${text})`).get(...values)!.ids) as number[]
+
   const select = (
-    where: Where<T> | undefined,
+    where: Where<T> | Where<T>[] | undefined,
     order = 'id',
     { limit = -1, offset = 0 }: { limit?: number; offset?: number } = {},
   ) => [
     ...cache.read(
-      `${order} ${limit} ${offset} ${shortOf(where)}`,
+      `${order} ${limit} ${offset} ${each(where).map(shortOf).join(' or ')}`,
       () => queries.select(where, order, { limit, offset }),
       read,
     ),
@@ -251,9 +263,7 @@ export const kind = <T extends object, Key = GivenId>(
     find: (where, order, most) => select(where, order, { limit: most }),
     ids(where) {
       const { text, values } = queries.ids(where)
-      return query<{ id: number }>(text)
-        .all(...values)
-        .map(({ id }) => id)
+      return idsOf(text, values)
     },
     first: (where, order) => select(where, order, { limit: 1 })[0],
     count: where =>
@@ -264,7 +274,8 @@ export const kind = <T extends object, Key = GivenId>(
       )[0].n,
     page(asked, where, order) {
       const { size, from } = partOf(asked, mostOfPage)
-      return { records: select(where, order, { limit: size, offset: from }), total: it.count(where) }
+      const total = each(where).reduce((sum, one) => sum + it.count(one), 0)
+      return { records: select(where, order, { limit: size, offset: from }), total }
     },
     values: (field, where) =>
       cache
@@ -274,6 +285,12 @@ export const kind = <T extends object, Key = GivenId>(
           (row: { value: never }) => row,
         )
         .map(({ value }) => value),
+    linkedBy(field, say) {
+      named.add(`${name}.${field}`)
+      links.add(field, say as (record: object) => string[])
+      const number = links.numberOf(field)
+      return said => idsOf('SELECT id FROM link WHERE list = ? AND value = ?', [number, said])
+    },
     sums: (by, add = [], where) =>
       [
         ...cache.read(

@@ -36,7 +36,7 @@ export const serveContracts = (
   const { files } = office
   const contracts = managed<Contract>(office, projects, {
     name: 'pm contract',
-    filters: ['state'],
+    filters: ['state', 'name'],
     title: '合同',
     notice: 'CONTRACTAPPROVAL',
     role: roles.contract,

@@ -98,7 +98,9 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     kind.name,
     [
       'organizationId',
-      ...['organizationId', 'pmProjectId'].map(place => [place, 'status', ...(kind.filters ?? [])].join(' ')),
+      ...['organizationId pmProjectId', 'pmProjectId'].map(place =>
+        [place, 'status', ...(kind.filters ?? [])].join(' '),
+      ),
       ...(kind.indexed ?? []),
     ],
     {
@@ -241,7 +243,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
 
     list<Row>(
       asked: Pick<Asked, 'user' | 'here'> & {
-        query: Filter & { auditResult?: number[] } & Parameters<typeof pageOf>[1]
+        query: Filter & Parameters<typeof pageOf>[1]
       },
       shown: (record: Kept<T>) => Row,
       where: Where<T & Managed & Decided> = {},
@@ -249,12 +251,16 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       const { query } = asked
       const { pmProjectName, ...others } = query
       // Some lists are headed by the records' own names: people seek what they read there.
-      const named = pmProjectName && { either: [projects.foundIn(asked, query), { name: { like: pmProjectName } }] }
+      const isNamed = pmProjectName && kind.filters?.some(field => field === 'name')
+      const named = isNamed && {
+        either: [...projects.foundIn(records, asked, query), { name: { like: pmProjectName } }],
+      }
+      const ways = projects.foundIn(records, asked, isNamed ? others : query)
       const { records: found, total } = records.page(
         query,
-        { ...projects.foundIn(asked, others), ...named, ...wantedResults(query.auditResult), ...where } as Where<
-          T & Managed & Decided
-        >,
+        ways.map(
+          way => ({ ...way, ...named, ...wantedResults(query.auditResult), ...where }) as Where<T & Managed & Decided>,
+        ),
         '-id',
       )
       return { records: found.map(record => shown(record as Kept<T>)), total }
@@ -296,7 +302,11 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     changeRow: (proposal: Proposal, userId: UserId) =>
       projects.changed(proposal, userId, changes.trail(proposal as never, userId)),
     changeList(asked: Pick<Asked, 'user' | 'here'> & { query: Parameters<typeof pageOf>[1] }) {
-      const { records: found, total } = changes.records.page(asked.query, projects.foundIn(asked), '-id')
+      const { records: found, total } = changes.records.page(
+        asked.query,
+        projects.foundIn(changes.records, asked),
+        '-id',
+      )
       return { records: found.map(proposal => it.changeRow(proposal, asked.user.id)), total }
     },
     change: (asked: Pick<Asked, 'user' | 'here'>, id: GivenId) =>

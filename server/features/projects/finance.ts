@@ -61,6 +61,7 @@ export const serveFinance = (
     notice: 'FINANCIALAPPROVAL',
     role: roles.finance,
     indexed: ['rows[].id'],
+    filters: ['name'],
     only: ['isFinancialExist', '当前项目中已有财务基准！'],
     about: record => ({
       name: record.name,

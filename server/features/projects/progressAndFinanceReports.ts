@@ -165,7 +165,7 @@ export const rowReports = <T extends object, R extends Row>(
       asked: Pick<Asked, 'user' | 'here'> & { query: Parameters<typeof pageOf>[1] },
       row: (report: KeptReport) => Shown,
     ) {
-      const { records, total } = chain.records.page(asked.query, projects.foundIn(asked), '-id')
+      const { records, total } = chain.records.page(asked.query, projects.foundIn(chain.records, asked), '-id')
       return { records: records.map(row), total }
     },
   }

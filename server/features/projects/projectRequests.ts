@@ -16,7 +16,6 @@ import {
   midnight,
   type Project,
   type Proposal,
-  wantedResults,
   type Projects,
 } from './storedProjects'
 import type { Somebody } from './projectTeam'
@@ -162,7 +161,7 @@ export const serveProjects = ({ office: { staff, files }, serve }: FeatureContex
     getProjectManager: () => managerTypes,
     getProjectListAll(asked) {
       const { query, user } = asked
-      const page = records.page(query, { ...projects.found(asked, query), ...wantedResults(query.auditResult) }, '-id')
+      const page = records.page(query, projects.found(asked, query), '-id')
       return { ...page, records: page.records.map(project => shown(project, user.id)) }
     },
     getProjectDetail: asked => shown(projects.open(asked, asked.params.id), asked.user.id),
@@ -208,7 +207,7 @@ export const serveProjects = ({ office: { staff, files }, serve }: FeatureContex
       return done('提交成功')
     },
     projectChangeList(asked) {
-      const page = changes.records.page(asked.query, projects.foundIn(asked), '-id')
+      const page = changes.records.page(asked.query, projects.foundIn(changes.records, asked), '-id')
       return { ...page, records: page.records.map(proposal => changeRow(proposal, asked.user.id)) }
     },
     projectchangedetail: asked =>

@@ -32,12 +32,22 @@ export const openTeam = (
   projects: Kind<Led & Decided>,
   isThere: (person: Person) => boolean,
 ) => {
-  const groups = kind<Groups & Decided & { pmProjectId: number }>(store, 'pm member', [
-    'pmProjectId status',
-    'organizationId',
-    'groups[].members[].userId',
-  ])
+  const groups = kind<Groups & Decided & { pmProjectId: number }>(store, 'pm member', ['pmProjectId status'])
   const live = { status: [pending, passed] }
+
+  /** Who takes part for another company than the project's own: anybody may be named in any number of their own company's. */
+  const guestFor = ({ userId, organizationId }: Person) => `${userId} for ${organizationId}`
+  const guestsOf = (organizationId: OrganizationId | null, people: Person[]) =>
+    people.filter(person => person.organizationId !== organizationId).map(guestFor)
+  const invited = projects.linkedBy('guests', ({ organizationId, leaders, managers }) =>
+    guestsOf(organizationId, [...leaders, ...managers]),
+  )
+  const grouped = groups.linkedBy('guests', record =>
+    guestsOf(
+      record.organizationId,
+      record.groups.flatMap(({ members }) => members),
+    ),
+  )
 
   /** Somebody may take part for two companies, and leave one of them. */
   const parts = ({ id, leaders, managers, userId, organizationId }: Stored<Led & Decided>): Person[] => {
@@ -62,24 +72,13 @@ export const openTeam = (
 
     /** Projects of other companies in which somebody has a part for the one where they are. */
     elsewhere(userId: UserId, here: OrganizationId): number[] {
-      const organizationId = staff.organizations.find().flatMap(({ id }) => (id === here ? [] : id))
-      const has = { has: userId }
-      // Colleagues may have named them in any number of this company's: none of those is read.
-      const outside = (
-        records: Pick<Kind<{ organizationId: OrganizationId | null }>, 'ids'>,
-        named: () => number[],
-      ) => {
-        const theirs = new Set(records.ids({ organizationId }))
-        return theirs.size ? named().filter(id => theirs.has(id)) : []
+      const named = (organizationId: OrganizationId | null) => {
+        const guest = guestFor({ userId, organizationId })
+        return invited(guest).concat(groups.values('pmProjectId', { id: grouped(guest), ...live }))
       }
-      const teams = groups.some(outside(groups, () => groups.ids({ groups: has })))
-      const ids = new Set([
-        ...outside(projects, () => [...projects.ids({ leaders: has }), ...projects.ids({ managers: has })]),
-        ...teams.flatMap(({ pmProjectId, status }) => (live.status.includes(status) ? pmProjectId : [])),
-      ])
-      const isFromHere = (person: Person) =>
-        person.userId === userId && (person.organizationId ?? here) === here && isThere(person)
-      return projects.some([...ids]).flatMap(project => (parts(project).some(isFromHere) ? project.id : []))
+      // Named for no company, they have it wherever they are: here's own among them.
+      const anywhere = projects.ids({ id: named(null), organizationId: { but: [here] } })
+      return staff.membership(userId, here) ? named(here).concat(anywhere) : anywhere
     },
   }
   return it

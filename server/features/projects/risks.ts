@@ -52,7 +52,12 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
   const { team } = projects
   const { decisions, files, notices, staff, store } = office
   const { nameOf } = staff
-  const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId handlingId', 'userId'])
+  const assignments = kind<Assignment>(store, 'pm risk assignment', [
+    'organizationId',
+    'pmProjectId',
+    'riskId handlingId',
+    'userId',
+  ])
 
   /** Who can be given a risk: the project's people, or whoever decides for them once all have left. */
   const handlersOf = (project: KeptProject) => {
@@ -89,7 +94,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
 
   const risks = managed<Risk & { next?: Assignee }>(office, projects, {
     name: 'pm risk',
-    filters: ['pmUrgencyLevel'],
+    filters: ['pmUrgencyLevel', 'name'],
     title: '风险',
     notice: 'RISKAPPROVAL',
     mayFile: team.has,
@@ -332,7 +337,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     riskreject: decideWith(risks.chain, rejected),
 
     riskassignlist(asked) {
-      const { records, total } = assignments.page(asked.query, projects.foundIn(asked), '-id')
+      const { records, total } = assignments.page(asked.query, projects.foundIn(assignments, asked), '-id')
       return { records: records.map(assignment => assigned(assignment, asked.user.id)), total }
     },
     riskassigndetail: asked => assigned(openAssignment(asked, asked.params.id), asked.user.id),

@@ -105,11 +105,11 @@ export interface Filter {
   pmProjectIds?: number[]
   status?: number[]
   pmProjectType?: number
+  auditResult?: number[]
 }
 const listed = <T>(wanted: T[] = []) => (wanted.length ? wanted : undefined)
-const wantedProjects = ({ pmProjectName, pmProjectIds, status, pmProjectType }: Filter) => ({
+const wantedProjects = ({ pmProjectName, status, pmProjectType }: Filter) => ({
   ...(pmProjectName ? { name: { like: pmProjectName } } : {}),
-  id: listed(pmProjectIds),
   state: listed(status),
   projectType: pmProjectType || undefined,
 })
@@ -134,10 +134,14 @@ export const openProjects = (office: Office) => {
           params: { name: record.name, startDate: Date.parse(record.startDate), endDate: Date.parse(record.endDate) },
         }
 
-  const chain = decisions.chain<Project>('pm project', ['organizationId', 'leaders[].userId', 'managers[].userId'], {
-    outlives: record => hearers(record),
-    says: projectNotice,
-  })
+  const chain = decisions.chain<Project>(
+    'pm project',
+    ['organizationId', 'organizationId status state projectType name'],
+    {
+      outlives: record => hearers(record),
+      says: projectNotice,
+    },
+  )
   /** What waits for a project's leaders, by the table in which it stands. */
   const waiting = new Map<
     string,
@@ -242,14 +246,13 @@ export const openProjects = (office: Office) => {
       )
     })
   guard(chain, changes)
-  /** The same for lists: the company's projects, and those elsewhere. */
-  const found = ({ user, here }: Pick<Asked, 'user' | 'here'>, filter: Filter = {}): Where<Project & Decided> => {
+  /** The same for lists: the company's projects, and those elsewhere; of both those of `pmProjectIds`, where it names any. */
+  const reached = ({ user, here }: Pick<Asked, 'user' | 'here'>, pmProjectIds?: number[]) => {
     const organizationId = here()
-    const wanted = wantedProjects(filter)
+    const ids = listed(pmProjectIds)
+    const among = new Set(ids)
     const others = team.elsewhere(user.id, organizationId)
-    if (!others.length) return { organizationId, ...wanted }
-    const ids = [...chain.records.ids({ organizationId }), ...others]
-    return { ...wanted, id: wanted.id ? ids.filter(id => wanted.id!.includes(id)) : ids }
+    return { organizationId, ids, others: ids ? others.filter(id => among.has(id)) : others }
   }
 
   const approvers = ({ leaders }: Pick<Project, 'leaders'>) =>
@@ -273,15 +276,27 @@ export const openProjects = (office: Office) => {
     team,
     reach,
     guard,
-    found,
+    found(asked: Pick<Asked, 'user' | 'here'>, filter: Filter): Where<Project & Decided>[] {
+      const { organizationId, ids, others } = reached(asked, filter.pmProjectIds)
+      const wanted = { ...wantedProjects(filter), ...wantedResults(filter.auditResult) }
+      return [
+        { organizationId, id: ids, ...wanted },
+        { id: others, ...wanted },
+      ]
+    },
     /** What belongs to them. */
     foundIn(
+      records: Pick<Kind<{ organizationId: OrganizationId | null; pmProjectId: number }>, 'values'>,
       asked: Pick<Asked, 'user' | 'here'>,
-      filter?: Filter,
-    ): { organizationId?: OrganizationId; pmProjectId?: number[] } {
-      const { organizationId, ...where } = found(asked, filter)
-      const isAll = organizationId && Object.values(where).every(value => value === undefined)
-      return isAll ? { organizationId: asked.here() } : { pmProjectId: chain.records.ids({ organizationId, ...where }) }
+      filter: Filter = {},
+    ): { organizationId?: OrganizationId; pmProjectId?: number[] }[] {
+      const { organizationId, ids, others } = reached(asked, filter.pmProjectIds)
+      const ways = [{ organizationId, pmProjectId: ids }, { pmProjectId: others }]
+      const wanted = wantedProjects(filter)
+      if (Object.values(wanted).every(value => value === undefined)) return ways
+      // Of any number of projects only those that have some are looked at.
+      const id = ways.flatMap(where => records.values('pmProjectId', where))
+      return [{ pmProjectId: chain.records.ids({ id, ...wanted }) }]
     },
     open: (asked: Pick<Asked, 'user' | 'here'>, id: GivenId): KeptProject =>
       reach(chain, asked, id, { text: '项目不存在' }),

@@ -33,13 +33,28 @@ test('a joint project is listed in its own company, and in each one for which so
     ...form,
     projectManagers: form.projectManagers.map(row => (row.managerType === 5 ? { ...row, managerOrganizationId } : row)),
   })
+  const file = (name: string) =>
+    office.ask(sister, () => pmProjectApi.addProject(formOf(name, [sister], { 1: sister })))
+  await file('自己出品一')
   const id = await running(clerk, answering(trading))
+  await file('自己出品二')
   const found = (who: string, company: number) =>
     office()
       .ask(who, () => pmProjectApi.getProjectListAll({ pmProjectName: form.name }), company)
       .then(({ data }) => data.total)
   const lists = async () => [await found(both, own), await found(both, trading), await found(sister, trading)]
   expect(await lists()).toEqual([1, 1, 0])
+  // Among the other company's own it stands where it was filed.
+  const pages = [1, 2, 3, 4].map(
+    pageNumber => () => pmProjectApi.getProjectListAll({ pmProjectName: '出品', pageNumber, pageSize: 1 }),
+  )
+  const listed = await Promise.all(pages.map(page => office.ask(both, page, trading)))
+  expect(listed.map(({ data }) => [data.total, ...data.records.map(({ name }) => name)])).toEqual([
+    [3, '自己出品二'],
+    [3, '联合出品'],
+    [3, '自己出品一'],
+    [3],
+  ])
   await change(clerk, boss, id, answering(own))
   expect(await lists()).toEqual([1, 0, 0])
 })
