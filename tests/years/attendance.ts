@@ -335,7 +335,8 @@ export const attendance: Life<Book> = {
         closures: [],
       })
     }
-    // Some work elsewhere, too, and are asked to come there at the usual hours.
+    // Some work elsewhere, too, and are asked to come there at the usual hours; but here they were asked first.
+    await town.world.wait(1)
     for (const other of town.companies.filter(it => it !== company)) {
       const guests = people.filter(({ person }) => town.placeOf(person, other))
       const rule = clockRule(

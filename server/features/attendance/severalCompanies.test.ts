@@ -106,6 +106,29 @@ test('a leave that one company grants holds in the other, also for days gone by'
   ])
 })
 
+test('who has never clocked anywhere is missed by the company that asked them first', async () => {
+  const { staff } = office.office
+  const [first, second] = [1, 0].map(place => loginOf(both, place).company)
+  const { userId, account } = staff.people(first).findLast(it => staff.organizationsOf(it.userId).length === 1)!
+  const { id: _, ...place } = staff.membership(userId, first)!
+  staff.memberships.add({ ...place, organizationId: second, departmentId: null, heads: [], roles: [] })
+  for (const [place, time] of [
+    [1, '07:00'],
+    [0, '08:00'],
+  ] as const) {
+    await at(`2031-03-07T${time}:00`)
+    const rule = clockRule('两边跑', [{ objectType: 4, objectId: userId }])
+    expect(await ask(managers[place], place, () => attendanceApi.addRule(rule))).toMatchObject({ code: 0 })
+  }
+  await at('2031-03-11T00:10:00')
+  const range = { startDate: '2031-03-10', endDate: '2031-03-10' }
+  const missed = managers.map(async (manager, place) => {
+    const { data } = await ask(manager, place, () => attendanceApi.getStatisticStaff({ ...range, userId }))
+    return data.flatMap(({ detail }) => detail.map(({ result }) => result))
+  })
+  expect(await Promise.all(missed), account.name).toEqual([[], [5]])
+})
+
 test('whoever joins a sister company for its rooms lacks no clock rule there', async () => {
   const { staff } = office.office
   const company = loginOf(both, 1).company

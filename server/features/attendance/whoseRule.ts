@@ -195,8 +195,11 @@ export const openWhoseRule = (
           .find()
           .flatMap(rule => (rule.clockType === outOfOffice ? [] : rules.covered(rule).map(({ userId }) => userId))),
       ),
+    /** The one first that asked them first: it misses whoever has never clocked anywhere. */
     companiesOf: (userId: UserId) =>
-      query<OrganizationId>('SELECT DISTINCT organizationId FROM bound WHERE userId = ?')
+      query<OrganizationId>(
+        'SELECT organizationId FROM bound WHERE userId = ? GROUP BY organizationId ORDER BY min(at)',
+      )
         .pluck()
         .all(userId) as OrganizationId[],
     versionsOf: (ruleId: number): Version[] =>
