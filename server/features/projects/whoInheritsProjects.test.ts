@@ -34,7 +34,7 @@ test('a joint project is listed in its own company, and in each one for which so
     projectManagers: form.projectManagers.map(row => (row.managerType === 5 ? { ...row, managerOrganizationId } : row)),
   })
   const file = (name: string) =>
-    office.ask(sister, () => pmProjectApi.addProject(formOf(name, [sister], { 1: sister })))
+    office().ask(sister, () => pmProjectApi.addProject(formOf(name, [sister], { 1: sister })))
   await file('自己出品一')
   const id = await running(clerk, answering(trading))
   await file('自己出品二')
@@ -48,7 +48,7 @@ test('a joint project is listed in its own company, and in each one for which so
   const pages = [1, 2, 3, 4].map(
     pageNumber => () => pmProjectApi.getProjectListAll({ pmProjectName: '出品', pageNumber, pageSize: 1 }),
   )
-  const listed = await Promise.all(pages.map(page => office.ask(both, page, trading)))
+  const listed = await Promise.all(pages.map(page => office().ask(both, page, trading)))
   expect(listed.map(({ data }) => [data.total, ...data.records.map(({ name }) => name)])).toEqual([
     [3, '自己出品二'],
     [3, '联合出品'],
