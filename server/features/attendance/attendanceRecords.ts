@@ -175,7 +175,8 @@ export const serveRecords = (
       const punch = days.punch(params.id) ?? refuse('打卡记录不存在', codes.notFound)
       if (punch.organizationId !== here()) refuse('打卡记录不存在', codes.notFound)
       if (!maySee({ user, here }, [punch.userId], [punch.date])(punch)) refuse('权限不足', codes.noRight)
-      return punchRecord(punch)
+      days.settle(punch.userId)
+      return punchRecord(days.punch(punch.id)!)
     },
     getAttendanceRecordMe: ({ query, user, here }) => rowsOf([user.id], here(), query),
     getAttendanceRecord(asked) {
@@ -187,6 +188,8 @@ export const serveRecords = (
       const userId = asked.query.userId ?? asked.user.id
       const dates = datesOf(asked.query)
       const isSeen = maySee(asked, [userId], dates)
+      // Which way a press went may be another one since a rule was mended.
+      days.settle(userId)
       const punches = dates.length ? days.punchesOf(userId, asked.here(), dates[0], { to: dates.at(-1) }) : []
       return punchList(
         punches.filter(it => isSeen(it) && (it.clockType === outOfOffice) === (asked.query.clockType === outOfOffice)),
