@@ -73,8 +73,6 @@ const open = async (town: Town) => {
     courses: [] as Course[],
     trainings: [] as Training[],
     count: 0,
-    /** The same place as then: who comes back begins anew. */
-    isThere: (place: Place) => town.placeOf(place.person, company) === place,
     placeOf: (person: Person) => town.placeOf(person, company)!,
     there: () => town.colleagues(company).map(({ person }) => person),
     runs: (): Person[] =>
@@ -82,15 +80,15 @@ const open = async (town: Town) => {
         .there()
         .filter(
           person =>
-            person === company.boss || book.managers.some(place => place.person === person && book.isThere(place)),
+            person === company.boss || book.managers.some(place => place.person === person && town.isListed(place)),
         ),
     /** Whoever designed it, or the boss while that one doesn't run the branch. */
     ownerOf: ({ by }: Form) => (book.runs().includes(by) ? by : company.boss),
-    /** A form asks those who are there. */
-    asked: (form: Form) => form.asked.filter(book.isThere).map(({ person }) => person),
+    /** A form asks those who are there; who comes back begins anew. */
+    asked: (form: Form) => form.asked.filter(town.isListed).map(({ person }) => person),
     /** A training that had begun keeps those who have left since. */
     learners: ({ start, asked }: Training) =>
-      asked.filter(place => book.isThere(place) || start <= new Date(`${place.until}T00:00:00+08:00`).getTime() + day),
+      asked.filter(place => town.isListed(place) || start <= new Date(`${place.until}T00:00:00+08:00`).getTime() + day),
     async upload(by: Person, fileName: string) {
       const file = {
         key: `${book.count++}`.padStart(24, 'x'),

@@ -169,6 +169,7 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     companiesOf: (person: Person) =>
       places.filter(place => place.person === person && isOpen(place)).map(({ company }) => company),
     /** The same for everybody else: who goes at midnight is still counted. */
+    isListed: isNow,
     listedIn: (person: Person) =>
       places.filter(place => place.person === person && isNow(place)).map(({ company }) => company),
     /** Everybody who works there and can log in. */
