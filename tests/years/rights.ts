@@ -54,14 +54,13 @@ const cardOf = async ({ town }: Book, who: Person, name: string, company: Compan
 }
 /** With the heads, or with the managers who stood in for them when it was asked: in the morning all read it who may answer. */
 const askedFor = async (book: Book, { who, department }: Request) => {
+  const { town } = book
+  const { company } = department
   const name = `${who.person.name}申请加入${department.name}`
-  for (const person of [
-    ...headsOf(book, department)
-      .map(({ place }) => place.person)
-      .filter(book.town.isHere),
-    department.company.boss,
-  ]) {
-    const card = await cardOf(book, person, name, department.company)
+  const managers = town.world.office.staff.deciders(company.id as never).userIds
+  const heads = headsOf(book, department).map(({ place }) => place.person)
+  for (const person of [...heads, ...town.people.filter(({ id }) => managers.includes(id))]) {
+    const card = town.isHere(person) && (await cardOf(book, person, name, company))
     if (card) return { person, card }
   }
   return expect.unreachable(`nobody who may answer reads that ${name}`)
