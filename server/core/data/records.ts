@@ -275,7 +275,7 @@ export const kind = <T extends object, Key = GivenId>(
     page(asked, where, order) {
       const { size, from } = partOf(asked, mostOfPage)
       const total = each(where).reduce((sum, one) => sum + it.count(one), 0)
-      return { records: select(where, order, { limit: size, offset: from }), total }
+      return { records: total > from ? select(where, order, { limit: size, offset: from }) : [], total }
     },
     values: (field, where) =>
       cache
