@@ -37,9 +37,11 @@ export const openHolidays = (world: World) => {
       for (let times = 1 + dice.below(4); times; times--) {
         const [known] = own.size && dice.chance(50) ? dice.pick([...own]) : []
         if (known) own.delete(known)
+        if (known) world.renamed.add(known)
         if (known && dice.chance(50)) continue
         const date = dayAfter(world.today(), dice.below(80) - 50)
         own.set(date, dice.chance(isWeekend(date) ? 80 : 10) ? 'worked' : 'free')
+        world.renamed.add(date)
       }
       const named = (wanted: string) =>
         Object.fromEntries([...own].filter(([, said]) => said === wanted).map(([date]) => [date, '调休']))

@@ -93,7 +93,8 @@ export const openTwins = (town: Town) => {
       const lines = linesOf((await town.need(company.boss, () => sheets.team(query), company)) as Uint8Array)
       const of = ({ name }: Person) => lines.filter(line => line.姓名 === name)
       const usual = new Set(of(other).map(({ 日期 }) => 日期))
-      return of(one).filter(({ 日期 }) => 日期 > apart && !usual.has(日期))
+      // What a rule said of holidays counts for those that are named later, too: nobody could have asked to mend it then.
+      return of(one).filter(({ 日期 }) => 日期 > apart && !usual.has(日期) && !town.world.renamed.has(日期))
     },
   }
 }

@@ -235,6 +235,8 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     hear: (_question: Question) => {},
     /** When each of them last opened the app. */
     lastAsked: new Map<number, number>(),
+    /** Days that were named a holiday, or weren't any more, after they had been lived. */
+    renamed: new Set<string>(),
     /** What people do at each full hour, whatever else happens. */
     hourly: [] as (() => Promise<unknown>)[],
     /** What they do at a certain minute. */
