@@ -348,6 +348,8 @@ export const attendance: Life<Book> = {
     town.world.hourly.push(() => clock(book))
     town.isOnNightShift = place => {
       const yesterday = dayAfter(town.today(), -1)
+      // To whoever had their last day before it, that night was closed.
+      if (place.lastDay && place.lastDay < yesterday) return false
       // Who comes back is planned for as before.
       const day = book.clockers
         .find(it => it.place.person === place.person && it.place.company === place.company)

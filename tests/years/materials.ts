@@ -276,7 +276,11 @@ export const materials: Life<Book> = {
         expect(code ? msg : '').toBe(short)
         if (short) return
         without(asked, other => other === wanted)
-        if (agrees) await hand(book, [wanted.place], wanted.things)
+        if (!agrees) return
+        // Who has had a paper agreed to has worked there.
+        const { id, place } = wanted
+        town.applications.push({ ...place, id, type: 22, place, approvers: [], state: 'agreed', filed: Date.now() })
+        await hand(book, [place], wanted.things)
       },
       has('asked'),
       6,

@@ -51,7 +51,7 @@ const writers = ({ town, kinds }: Book) =>
   )
 /** Takings reported by people who have left. */
 const leftBehind = ({ town, reports }: Book) =>
-  reports.filter(({ kind, by, period }) => kind.type === 10 && period && !town.placeOf(by, kind.company))
+  reports.filter(({ kind, by, period }) => kind.type === 10 && period && !town.listedIn(by).includes(kind.company))
 /** Their leave, also from another company, may have been agreed to, or taken back, since. */
 const withoutLeave = ({ town }: Book, people: number[]) =>
   people.filter(
