@@ -58,16 +58,16 @@ test('agreed leave is taken back by whoever has no gain by it', async () => {
 })
 
 test('a last day ends with its shift', async () => {
-  const [worker, absent] = ['13900000016', '13900000017']
+  const [worker, absent, late] = ['13900000016', '13900000017', '13900000013']
   const {
     data: { id: ruleId },
   } = await office().ask(boss, () =>
     attendanceApi.addRule(
-      clockRule('夜里', [worker, absent].map(member), { clockType: 3, clockShifts: [shifts.night] }),
+      clockRule('夜里', [worker, absent, late].map(member), { clockType: 3, clockShifts: [shifts.night] }),
     ),
   )
   const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
-  const userClockShiftSchedules = [worker, absent].map(mobile => ({
+  const userClockShiftSchedules = [worker, absent, late].map(mobile => ({
     userId: id(mobile),
     clockShiftSchedules: ['2026-11-16', '2026-11-17'].map(shiftDate => ({ shiftDate, shiftId })),
   }))
@@ -79,18 +79,21 @@ test('a last day ends with its shift', async () => {
       userClockShiftSchedules,
     }),
   )
-  for (const mobile of [worker, absent])
-    expect(
-      await apply(mobile, 44, { department: [{ name: '-' }], leaveOfficeDate: '2026-11-16', leaveOfficeReason: '1' }),
-    ).toBe('审批通过')
+  const leaves = (mobile: string, leaveOfficeDate: string) =>
+    apply(mobile, 44, { department: [{ name: '-' }], leaveOfficeDate, leaveOfficeReason: '1' })
+  for (const mobile of [worker, absent]) expect(await leaves(mobile, '2026-11-16')).toBe('审批通过')
+  await at('2026-11-16T12:00:00')
+  expect(await leaves(late, '2026-11-15')).toBe('审批通过')
   await at('2026-11-16T21:50:00')
   await punch(worker)
   await at('2026-11-17T00:00:10')
+  const left = () =>
+    [worker, absent, late].map(mobile => !office().office.staff.membership(id(mobile), organizationId()))
+  expect(left(), 'whose last day had gone by waits for no night').toEqual([false, false, true])
   await at('2026-11-17T06:05:00')
   expect(await punch(worker)).toBe('打卡成功')
   await at('2026-11-17T10:01:00')
-  const left = () => [worker, absent].map(mobile => !office().office.staff.membership(id(mobile), organizationId()))
-  expect(left()).toEqual([true, true])
+  expect(left()).toEqual([true, true, true])
   await at('2026-11-18T12:00:00')
   const rows = office()
     .office.store.query(

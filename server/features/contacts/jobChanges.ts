@@ -142,8 +142,9 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     const application = applications.get(applicationId)
     return !!application && applicationEffects.isUnderWay(application)
   }
-  /** The last day is still a working one, with its night. */
-  const isWorking = (change: Change) => change.date >= today() || isUnderWay(change)
+  /** The last day is still a working one, with its night; of one that had gone by nothing is left to be ended. */
+  const isWorking = (change: Change) =>
+    change.date >= today() || (isUnderWay(change) && !membership(change.userId, change.organizationId)?.isOver)
   const leavesBefore = (userId: Change['userId'], date: string) =>
     changes.find({ userId, status: pending, type: departure }).some(leaves => leaves.date < date)
 
