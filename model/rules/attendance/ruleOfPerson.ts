@@ -46,7 +46,7 @@ type Bound = ClockRule & { /** People of chosen departments whom the list leaves
 
 /** How near a list names this person: 0 themselves, then their departments; undefined when it doesn't. */
 const nearness = (members: RuleMember[] | null, { id, departments }: Employed, leftOut?: Id[]) => {
-  if (!members) return
+  if (!members?.length) return
   const listed = setsOf(members)
   if (listed.people.has(String(id))) return 0
   if (leftOut && idsOf(leftOut).has(String(id))) return

@@ -207,6 +207,7 @@ export const grow = (file: string, company: number, size: Size) => {
     'excuse',
     'overtime',
     'shift_day',
+    'bound',
     'learned',
     'learned_of',
     'asked',

@@ -1,22 +1,32 @@
 import { nowWorkingFor } from './blockedThread'
 
+/** So many ms may pass before others have their turn. */
+export const turn = 20
+/** How many fit into the next turn, going by how long the last ones took. */
+export const fitting = (last: number, took: number, most: number) =>
+  Math.max(1, Math.min(most, Math.floor((last * turn) / took)))
+
 /** Lets everybody else have their turn. */
 export const nextTurn = async (name: string) => {
   await new Promise(resolve => setImmediate(resolve))
   nowWorkingFor(name)
 }
 
-/** Some of many at a time, the first at once, with the others' turns in between: for long reads, and for what a closed office may forget. */
+/** At most so many at a time, the first at once, with the others' turns in between: for long reads, and for what a closed office may forget. */
 export const inTurns = async <T, Found>(
   name: string,
   all: T[],
   size: number,
   work: (some: T[]) => Found[],
 ): Promise<Found[]> => {
-  const found = work(all.slice(0, size))
-  for (let at = size; at < all.length; at += size) {
-    await nextTurn(name)
-    found.push(...work(all.slice(at, at + size)))
+  const found: Found[] = []
+  for (let at = 0, many = size; at < all.length;) {
+    if (at) await nextTurn(name)
+    const begun = performance.now()
+    const some = all.slice(at, at + many)
+    found.push(...work(some))
+    at += some.length
+    many = fitting(some.length, performance.now() - begun, size)
   }
   return found
 }

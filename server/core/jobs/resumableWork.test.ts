@@ -70,3 +70,16 @@ test('whoever orders without end waits behind those who order once, and rests fo
   expect(rests.every(ms => ms >= 4)).toBe(true)
   store.close()
 })
+
+test('a turn holds as many as it has room for', async () => {
+  const store = openStore(':memory:')
+  const portions: number[] = []
+  const order = openResumableWork(store)('slow', 10, (items: number[]) => {
+    portions.push(items.length)
+    for (const end = performance.now() + 8 * items.length; performance.now() < end;);
+  })
+  order('here', [...Array(16).keys()], undefined)
+  await expect.poll(() => portions.reduce((all, one) => all + one, 0)).toBe(16)
+  expect(Math.max(...portions.slice(1))).toBeLessThanOrEqual(2)
+  store.close()
+})

@@ -2,6 +2,7 @@ import type { UserId } from '~/model/records/ids'
 import type { Store } from '../data/database'
 import type { AccountLimits } from '../requests/accountLimits'
 import { nowWorkingFor } from './blockedThread'
+import { fitting } from './inTurns'
 
 interface Order<About> {
   about: About
@@ -13,6 +14,8 @@ interface Due {
 }
 interface Work {
   size: number
+  /** How many of them a turn has room for. */
+  fits: number
   run(items: unknown[], about: never, isLast: boolean): void
 }
 
@@ -37,10 +40,12 @@ export const openResumableWork = (
       store.query('INSERT OR REPLACE INTO portion VALUES (?, ?, ?)').run(name, subject, JSON.stringify(order))
     else store.query('DELETE FROM portion WHERE name = ? AND subject = ?').run(name, subject)
   }
-  const carry = (name: string, subject: string, { about, items }: Order<unknown>) => {
-    const { size, run } = works.get(name)!
-    const left = items.slice(size)
-    run(items.slice(0, size), about as never, !left.length)
+  const carry = ({ name, subject }: Due, { about, items }: Order<unknown>, many: number) => {
+    const work = works.get(name)!
+    const [some, left] = [items.slice(0, many), items.slice(many)]
+    const begun = performance.now()
+    work.run(some, about as never, !left.length)
+    if (some.length) work.fits = fitting(some.length, performance.now() - begun, work.size)
     write(name, subject, { about, items: left })
     return left.length > 0
   }
@@ -72,7 +77,7 @@ export const openResumableWork = (
         .query<string>('SELECT work FROM portion WHERE name = ? AND subject = ?')
         .pluck()
         .get(due.name, due.subject) as string
-      if (!store.atomic(() => carry(due.name, due.subject, JSON.parse(order))))
+      if (!store.atomic(() => carry(due, JSON.parse(order), works.get(due.name)!.fits)))
         places.delete(`${due.name} ${due.subject}`)
     } catch (error) {
       console.error(`"${due.name}" failed, and is tried again in a minute:`, error)
@@ -88,7 +93,7 @@ export const openResumableWork = (
 
   /** Names work once; answers how it is ordered. Another order for the same subject takes the place of what is left of the last. */
   return <Item, About>(name: string, size: number, run: (items: Item[], about: About, isLast: boolean) => void) => {
-    works.set(name, { size, run: run as Work['run'] })
+    works.set(name, { size, fits: size, run: run as Work['run'] })
     soon()
     const left = (subjects: (string | number)[]) =>
       store
@@ -99,7 +104,7 @@ export const openResumableWork = (
         .map(({ subject, work }) => ({ subject, ...(JSON.parse(work) as { about: About; items: Item[] }) }))
     const order = (subject: string | number, items: Item[], about: About) => {
       const begun = performance.now()
-      if (!store.atomic(() => carry(name, String(subject), { about, items }))) return
+      if (!store.atomic(() => carry({ name, subject: String(subject) }, { about, items }, size))) return
       const by = asker()
       if (by) {
         // The first portion tells how long the others will take.

@@ -2,6 +2,7 @@ import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Store } from '../data/database'
 import { openLeaps, patience } from '../time'
 import { nowWorkingFor } from './blockedThread'
+import { turn } from './inTurns'
 import { noteOutages } from './outages'
 
 /** From after `from` up to and with `to`, in ms. */
@@ -29,8 +30,6 @@ interface Task {
 }
 
 const minute = 60_000
-/** For so many ms the parts of a task share a transaction; then the others have a turn. */
-const turn = 20
 
 /** The days on which this time of day has just passed. */
 export const daysAt = (time: string, { from, to }: Span): string[] => {
@@ -78,6 +77,7 @@ export const openScheduledJobs = (store: Store) => {
           return false
         }
         store.attempt(`one part of the task "${name}"`, part)
+        // So long they share a transaction.
       } while (performance.now() - begun < turn)
       return true
     }

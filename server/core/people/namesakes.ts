@@ -81,14 +81,19 @@ export const openNamesakes = ({ store, accounts, organizations, departments, mem
     return account && placeOf(account, at)
   }
 
-  /** All of whom `placeOfNamesake` tells something in a company; lists of thousands ask for each of their rows. */
-  const namesakesIn = (organizationId: OrganizationId) =>
+  /** What `placeOfNamesake` tells of everybody who has ever worked in a company; lists of thousands ask for each of their rows. */
+  const placesOfNamesakes = (organizationId: OrganizationId) =>
     keep(`in ${organizationId}`, () => {
-      const ever = new Set([memberships, left].flatMap(places => places.values('userId', { organizationId })))
+      const bearers = new Map(accounts.find({ name: [...sharedNames()] }).map(account => [account.id, account]))
+      const where = { userId: [...bearers.keys()], organizationId }
+      const there = new Map<UserId, Placed>()
+      for (const place of [...memberships.find(where), ...left.find(where, '-id')])
+        if (!there.has(place.userId)) there.set(place.userId, { ...place, account: bearers.get(place.userId)! })
       const [once, twice] = [new Set<string>(), new Set<string>()]
-      const all = accounts.some([...ever])
-      for (const { name } of all) (once.has(name) ? twice : once).add(name)
-      return new Set(all.flatMap(({ id, name }) => (twice.has(name) ? id : [])))
+      for (const { account } of there.values()) (once.has(account.name) ? twice : once).add(account.name)
+      const namesakes = [...there].filter(([, { account }]) => twice.has(account.name))
+      const placeName = placeNames(namesakes.map(([, person]) => person))
+      return new Map(namesakes.map(([userId, person]) => [userId, placeName(person)]))
     })
 
   /** The same for lists of all companies: who bears the name of somebody elsewhere is told apart by their company. */
@@ -103,7 +108,9 @@ export const openNamesakes = ({ store, accounts, organizations, departments, mem
   return {
     placeNames,
     placeOfNamesake,
-    isNamesake: (userId: UserId, at: OrganizationId): true | undefined => namesakesIn(at).has(userId) || undefined,
+    placesOfNamesakes,
+    isNamesake: (userId: UserId, at: OrganizationId): true | undefined =>
+      placesOfNamesakes(at).has(userId) || undefined,
     placeAmongAll,
     /** For where a name stands alone. */
     nameOf: (userId: UserId) => placedName(accounts.get(userId)?.name ?? '', placeOfNamesake(userId)),

@@ -16,6 +16,7 @@ import { codes, refuse } from '../../core/refusal'
 import { type Employee, type Staff, superAdmin } from '../../core/people/staff'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import type { Days } from './workedDays'
+import { datesOf } from './attendanceRecords'
 import { openShiftNotices } from './shiftNotices'
 import { type Body, type KeptRule, type Rules, withoutPeople } from './storedRules'
 import type { Plans } from './unplannedDays'
@@ -166,8 +167,12 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const rule = managed(asked, asked.params.id)
         const range = { from: firstOfLastMonth(), to: dayAfter(getFormattedDate(), -1) }
         const found = new Set<string>()
+        const dates = datesOf({ startDate: range.from, endDate: range.to })
+        const faults = await inTurns('faults of last month', dates, 5, some =>
+          days.faulty(rule.organizationId, { from: some[0], to: some.at(-1)! }),
+        )
         const begun = Date.now()
-        const atFault = new Set(days.faulty(rule.organizationId, range).flatMap(({ userIds }) => userIds))
+        const atFault = new Set(faults.flatMap(({ userIds }) => userIds))
         const [first, last] = [true, false].map(isFirst =>
           rules.covered(rule).filter(({ userId }) => atFault.has(userId) === isFirst),
         )

@@ -334,7 +334,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     there: (list: Member[], organizationId: OrganizationId): Member[] =>
       members.from(list as MemberBody[], organizationId).map(it => {
         const departmentName =
-          it.objectType === nodeTypes.person && staff.placeOfNamesake(Number(it.objectId), organizationId)
+          it.objectType === nodeTypes.person && staff.placesOfNamesakes(organizationId).get(Number(it.objectId))
         return departmentName ? { ...it, departmentName } : it
       }),
     /** With the people of now: also with those who joined a listed department since. */

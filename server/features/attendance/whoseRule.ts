@@ -69,27 +69,33 @@ export const openWhoseRule = (
     const left = staff.left.find({ userId, organizationId }).find(({ time }) => time >= last.at)
     return left ? left.lastDay && dayAfter(left.lastDay) : last.holdsFrom
   }
-  const note = (
-    userId: UserId,
-    organizationId: OrganizationId,
-    { at = Date.now(), last, standing }: { at?: number; last?: Stored; standing: Standing },
-  ) => {
-    const now = rowOf(standing)
-    if (last ? (['ruleId', 'isSpared', 'departmentId'] as const).every(name => last[name] === now[name]) : !now.ruleId)
-      return false
-    const holdsFrom = [formatDate(new Date(at)), last && endOf(userId, organizationId, last)].filter(Boolean).sort()[0]!
-    query('INSERT OR REPLACE INTO bound VALUES (?, ?, ?, ?, ?, ?, ?)').run(
-      ...[userId, organizationId, at, holdsFrom, now.ruleId, now.isSpared, now.departmentId],
-    )
-    const from = [holdsFrom, dayAfter(getFormattedDate(), -1)].sort()[0]
-    book.touch([userId], { from, to: dayAfter(getFormattedDate()) })
-    if (now.ruleId !== last?.ruleId || now.isSpared !== last.isSpared)
-      tell({
-        organizationId,
-        userIds: [userId],
-        whose: { ruleId: last?.ruleId ?? null, isSpared: !!last?.isSpared },
-      })
-    return true
+  type Noted = { userId: UserId; at?: number; last?: Stored; standing: Standing }
+  /** Writes down how people stand now, where that has changed. */
+  const note = (organizationId: OrganizationId, people: Noted[]) => {
+    const [today, now] = [getFormattedDate(), Date.now()]
+    const [yesterday, tomorrow] = [dayAfter(today, -1), dayAfter(today)]
+    const touched = new Map<string, UserId[]>()
+    const told = new Map<string, RuleChange>()
+    for (const { userId, at = now, last, standing } of people) {
+      const row = rowOf(standing)
+      const names = ['ruleId', 'isSpared', 'departmentId'] as const
+      if (last ? names.every(name => last[name] === row[name]) : !row.ruleId) continue
+      const day = at === now ? today : formatDate(new Date(at))
+      const holdsFrom = [day, last && endOf(userId, organizationId, last)].filter(Boolean).sort()[0]!
+      query('INSERT OR REPLACE INTO bound VALUES (?, ?, ?, ?, ?, ?, ?)').run(
+        ...[userId, organizationId, at, holdsFrom, row.ruleId, row.isSpared, row.departmentId],
+      )
+      const from = holdsFrom < yesterday ? holdsFrom : yesterday
+      if (!touched.has(from)) touched.set(from, [])
+      touched.get(from)!.push(userId)
+      if (row.ruleId === last?.ruleId && row.isSpared === last.isSpared) continue
+      const whose = { ruleId: last?.ruleId ?? null, isSpared: !!last?.isSpared }
+      const key = `${whose.ruleId} ${whose.isSpared}`
+      if (!told.has(key)) told.set(key, { organizationId, userIds: [], whose })
+      told.get(key)!.userIds.push(userId)
+    }
+    for (const [from, userIds] of touched) book.touch(userIds, { from, to: tomorrow })
+    for (const change of told.values()) tell(change)
   }
   const lastOf = (organizationId: OrganizationId) =>
     new Map(
@@ -102,15 +108,12 @@ export const openWhoseRule = (
   const noteAll = (organizationId: OrganizationId, { begun }: { begun?: number } = {}) => {
     const [last, now] = [lastOf(organizationId), rules.standings(organizationId)]
     const arrivals = begun ? rules.arrivals(organizationId) : undefined
-    for (const userId of new Set([...last.keys(), ...now.keys()])) {
+    const people = [...new Set([...last.keys(), ...now.keys()])].map((userId): Noted => {
       const former = last.get(userId)
       const at = begun && Math.max(begun, arrivals?.get(userId) ?? 0)
-      note(userId, organizationId, {
-        at: former && at === begun ? undefined : at,
-        last: former,
-        standing: now.get(userId) ?? {},
-      })
-    }
+      return { userId, at: former && at === begun ? undefined : at, last: former, standing: now.get(userId) ?? {} }
+    })
+    note(organizationId, people)
   }
   /** What a rule says now, or said last. */
   const termsIdOf = (ruleId: number) =>
@@ -143,7 +146,7 @@ export const openWhoseRule = (
       const [organizationId, userId] = key.split(' ').map(Number)
       if (!companies.has(organizationId)) {
         const standing = rules.forPerson(userId, organizationId)
-        note(userId, organizationId, { last: lastRow(userId, organizationId), standing })
+        note(organizationId, [{ userId, last: lastRow(userId, organizationId), standing }])
       }
     }
     for (const all of [ruleIds, companies, people]) all.clear()

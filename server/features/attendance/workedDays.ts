@@ -11,6 +11,7 @@ import { type Worked, workOut } from '~/model/rules/attendance/workOut'
 import { formatDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { nowWorkingFor } from '../../core/jobs/blockedThread'
+import { turn } from '../../core/jobs/inTurns'
 import type { Office } from '../../core/office'
 import { openLeaveHours } from './hoursOfLeave'
 import { type ExcuseRow, openDayBook, type PunchRow } from './storedDays'
@@ -20,8 +21,6 @@ import { datedBack, openWhoseRule } from './whoseRule'
 
 /** Settings that decide how somebody clocks; all others hold at once. */
 const clocking = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'CLOCK_IN_TAKE_PHOTOS']
-/** In ms: then the others have a turn. */
-const turn = 20
 
 interface Range {
   from: string

@@ -99,22 +99,23 @@ export const openReports = (office: Office) => {
   ])
 
   const [personOf, itemOf] = [shownPerson(staff), shownReport(staff)]
+  const membersOf = (template: Stored<Template>) => {
+    const asks = templates.asks(template)
+    const places = staff.placesOfNamesakes(template.organizationId)
+    return staff
+      .people(template.organizationId)
+      .filter(({ userId }) => asks(userId))
+      .map(({ userId, account }) => ({
+        objectId: userId,
+        objectType: nodeTypes.person,
+        memberType: 1,
+        name: account.name,
+        departmentName: places.get(userId),
+        avatar: account.avatar,
+      }))
+  }
   const shownTemplate = (template: Stored<Template>, isWhole = true) => {
     const { code, name, fields } = reportKindOf(template.reportType)!
-    const asks = templates.asks(template)
-    const members = isWhole
-      ? staff
-          .people(template.organizationId)
-          .filter(({ userId }) => asks(userId))
-          .map(({ userId, account }) => ({
-            objectId: userId,
-            objectType: nodeTypes.person,
-            memberType: 1,
-            name: account.name,
-            departmentName: staff.placeOfNamesake(userId, template.organizationId),
-            avatar: account.avatar,
-          }))
-      : []
     return {
       id: template.id,
       organizationId: template.organizationId,
@@ -123,7 +124,7 @@ export const openReports = (office: Office) => {
       reportType: template.reportType,
       templateParams: fields,
       templateRules: templates.rules(template),
-      members,
+      members: isWhole ? membersOf(template) : [],
     }
   }
   const openTemplate = ({ here }: Pick<Asked, 'here'>, id: GivenId) => {
