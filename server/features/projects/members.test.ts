@@ -64,6 +64,18 @@ test('whoever answers for the people of a project names those of all companies t
   const declare = (...userIds: number[]) => office().ask(tech, () => pmMemberApi.personnelCreate(groupOf(...userIds)))
   expect((await declare(host, stranger)).msg).toBe('所选人员不在参与项目的组织机构中，请重新选择')
   expect((await declare(host, porter, id(second), id(tech))).msg).toBe('提交成功')
-  const found = await office().ask('13700000002', () => pmProjectApi.getProjectListAll({}))
-  expect(found.data.records.map(({ name }) => name)).toEqual(['集团年会'])
+  const found = async (organizationId: number) => {
+    const list = () => pmProjectApi.getProjectListAll({ pmProjectName: '集团年会' })
+    const { total, records } = (await office().ask('13700000002', list, organizationId)).data
+    return [total, ...records.map(({ name }) => name)]
+  }
+  // Who joins the project's own company finds it there once.
+  join(porter, home)
+  expect([await found(third), await found(home)]).toEqual([
+    [1, '集团年会'],
+    [1, '集团年会'],
+  ])
+  const [groups] = (await office().ask(boss, () => pmMemberApi.getPersonnelList({}))).data.records
+  await office().ask(boss, () => pmMemberApi.personnelReject(decide(groups.id, groups.auditProcess.id, '人员过多')))
+  expect([await found(third), await found(home)]).toEqual([[0], [1, '集团年会']])
 })
