@@ -9,6 +9,8 @@ interface Group {
   owner: Person
   /** In the order in which they came. */
   members: Person[]
+  /** Who has left which company since. */
+  left: { person: Person; company: Company }[]
 }
 interface Book {
   town: Town
@@ -51,8 +53,11 @@ const settle = (book: Book) => {
       const whose = (home: Company) => others.map(other => works.get(other)!.includes(home))
       const shared = town.companies.filter(home => whose(home).every(Boolean))
       const homes = shared.length || isOwn ? shared : town.companies.filter(home => whose(home).some(Boolean))
-      if (stays.length && (!others.length || !homes.includes(company) || homes.some(home => stays.includes(home))))
-        continue
+      const left = [...group.left, { person, company }]
+      // The office forgets who never came.
+      if (!neverCame.some(place => place.person === person && place.company === company)) group.left = left
+      const hasLeft = left.some(it => it.person === person && homes.includes(it.company))
+      if (stays.length && (!hasLeft || homes.some(home => stays.includes(home)))) continue
       group.members = others
       if (isOwn) group.owner = others.find(town.isHere) ?? others[0]
     }
@@ -88,7 +93,7 @@ export const groups: Life<Book> = {
             im.enter([who, ...others].map(imId), groupChatId(id))
           }),
         )
-        const group: Group = { id, owner: who, members: [who] }
+        const group: Group = { id, owner: who, members: [who], left: [] }
         come(group, others)
         book.groups.push(group)
       },

@@ -1,16 +1,18 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { staffOffice } from '~/tests/staffOffice'
 
 const { office, home, sister, person, place } = staffOffice()
 type Person = ReturnType<typeof person>
 
-/** The first of them has made it. */
+/** The first of them makes it, a moment after whatever came before. */
 const group = (name: string, ...members: Person[]) => {
+  vi.setSystemTime(Date.now() + 1)
   const { im, store } = office().office
   const ids = members.map(({ imId }) => imId)
+  const target = `${name} ${ids.join()}`
   store.atomic(() => {
-    im.groupStore.enter(name, ids, '')
-    im.groupStore.save({ target: name, name, owner: ids[0] } as never)
+    im.groupStore.enter(target, ids, '')
+    im.groupStore.save({ target, name, owner: ids[0] } as never)
   })
 }
 const groupsOf = ({ imId }: Person) =>
@@ -47,4 +49,17 @@ test('who leaves one of their companies leaves groups in which nobody works with
   group('as a guest', here, worker)
   leave(worker, third)
   expect(groupsOf(worker)).toEqual(['as a guest', 'own'])
+})
+
+test('who has left the company that a group has come to belong to goes with the last of those for whom they were there', () => {
+  const elsewhere = office().office.staff.organizations.add({ name: '戊', parentId: null }).id
+  const [worker, here, there] = [[home(), sister(), elsewhere], [home()], [sister()]].map((places, at) =>
+    person(`同伴${at}`, places),
+  )
+  group('joint', here, worker, there)
+  leave(worker)
+  leave(there, sister())
+  expect(groupsOf(worker)).toEqual(['joint'])
+  leave(worker, sister())
+  expect(groupsOf(worker)).toEqual([])
 })

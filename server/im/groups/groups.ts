@@ -1,8 +1,8 @@
 import type { GroupNotificationContent } from '~/model/im/content'
+import type { UserId } from '~/model/records/ids'
 import * as notices from '~/model/im/groupNotices'
 import { isPortrait, isServant, refusal, type WireGroup } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
-import type { Membership } from '../../core/people/membership'
 import type { Staff } from '../../core/people/staff'
 import type { AccountLimits } from '../../core/requests/accountLimits'
 import { openRateLimits } from '../../core/requests/rateLimits'
@@ -14,8 +14,6 @@ import type { ConnectedPhones } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
 import type { RequestHandlers } from '../phones/answerRequests'
 import { allowed, type GroupStore, manager, muted, owner } from './groupStore'
-
-type Place = Pick<Membership, 'userId' | 'organizationId'>
 
 interface Parts {
   accountLimits: Pick<AccountLimits, 'tell'>
@@ -293,33 +291,35 @@ export const openGroups = ({
   } satisfies Partial<RequestHandlers>
 
   /**
-   * A group belongs to the companies for which all others in it work, or where there is none to all of theirs: who leaves
-   * the last of these has no part in it any more. One of their own stays theirs unless it was for one company alone.
+   * A group belongs to the companies for which all others in it work, or where there is none to all of theirs: who has
+   * left one of these since they came, and works for none, has no part in it any more. One of their own stays theirs unless
+   * it was for one company alone.
    */
-  const isOver = ({ target, owner }: WireGroup, person: string, { userId, organizationId }: Place) => {
+  const isOver = ({ target, owner }: WireGroup, person: string, userId: UserId) => {
     if (!staff.worksHere(userId)) return true
     const others = [...groupStore.members(target).keys()].filter(other => other !== person)
     const theirs = [...people.companiesOf(others).values()]
     const all = [...new Set(theirs.flatMap(own => [...own]))]
     const shared = all.filter(id => theirs.every(own => own.has(id)))
     const homes = shared.length || owner === person ? shared : all
-    return homes.includes(organizationId) && !homes.some(id => staff.membership(userId, id))
+    if (homes.some(id => staff.membership(userId, id))) return false
+    // Whoever was asked in again is a guest.
+    const time = { from: groupStore.memberOf(target, person).createDt }
+    return staff.left.count({ userId, organizationId: homes, time, closedBy: null }) > 0
   }
-  const overFor = (place: Place) => {
-    const person = staff.accounts.get(place.userId)?.imId ?? ''
-    return groupStore.of(person).flatMap(group => (isOver(group, person, place) ? { id: group.target, person } : []))
+  const quitOver = (userId: UserId, how?: { isSilent: boolean }) => {
+    const person = staff.accounts.get(userId)?.imId ?? ''
+    for (const group of groupStore.of(person)) if (isOver(group, person, userId)) quit(group.target, person, how)
   }
-  staff.whenLeaving('chat groups', place => {
-    for (const { id, person } of overFor(place)) quit(id, person)
-  })
+  staff.whenLeaving('chat groups', ({ userId }) => quitOver(userId))
   store.steps([
     {
       name: 'chat groups of companies that people have left',
       run() {
-        for (const { time, closedBy, ...place } of staff.left.find())
-          for (const { id, person } of closedBy ? [] : overFor(place))
-            // Whoever was asked in again since then is a guest.
-            if (groupStore.memberOf(id, person).createDt <= time) quit(id, person, { isSilent: true })
+        // Who was only locked out keeps everything.
+        const locked = staff.left.values('userId', { closedBy: { from: '' } })
+        for (const userId of staff.left.values('userId'))
+          if (!locked.includes(userId)) quitOver(userId, { isSilent: true })
       },
     },
   ])
