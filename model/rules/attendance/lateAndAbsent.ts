@@ -189,12 +189,11 @@ const judgeSpan = (
     const window = isIn ? span.inWindow : span.outWindow
     const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut) && !isImpossible(set, window)
     if (!punch) {
-      const isGone = now >= momentAt(date, window[1] + 1)
+      if (!isNeeded || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
+      // The office is open again: they are reminded to come to the clock as on any other day.
+      if (now < momentAt(date, window[1] + 1) && now < closesAt(duty)) return { minutes: 0 }
       const wasShut = !isFree && wasShutFor(set, isIn, { window, shut: closed })
-      if (!isNeeded || wasShut || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
-      return isGone || now >= closesAt(duty)
-        ? { result: duty.isFirst ? punched.notNeeded : punched.missing, minutes: 0 }
-        : { minutes: 0 }
+      return { result: duty.isFirst || wasShut ? punched.notNeeded : punched.missing, minutes: 0 }
     }
     const scope = scopeOf(punch, set)
     const minutes = isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0

@@ -72,8 +72,14 @@ test('nobody suffers for a punch that a closed office kept them from', async () 
   await closeUntil('2031-03-24T20:00:00')
   await at('2031-03-25T00:10:00')
   expect(await days(there, 24), 'who went a little later').toBe('1/7')
+  await at('2031-03-25T08:10:00')
+  await closeUntil('2031-03-25T08:20:00')
+  await at('2031-03-25T09:00:00')
+  const [reminder] = (await need(home, 'GET', 'message/notice/list?typeCode=NOTICE')).records
+  expect(reminder, 'who may still come').toMatchObject({ name: '上班打卡提醒' })
   const { records } = await need(boss, 'GET', 'message/notice/list?typeCode=NOTICE')
   expect(records.map(({ name }: { name: string }) => name).filter((name: string) => name.includes('停机'))).toEqual([
+    '办公系统在3月25日08:10至3月25日08:20停机，期间未能打卡的按无需打卡处理',
     '办公系统在3月24日18:05至3月24日20:00停机，期间未能打卡的按无需打卡处理',
     '办公系统在3月18日10:00至3月20日09:20停机，期间未能打卡的按无需打卡处理',
   ])
