@@ -183,3 +183,15 @@ test('who forgot to clock out of a night begins the next one with their next pre
   const now = at('00:20')
   expect(offered(known(company, pressed(at('00:05', dates[0])), now), now)).toMatchObject({ date: today, side: 1 })
 })
+
+test('who has worked nights keeps them when their next rule is to hold for days gone by, too', () => {
+  const bound = { at: 0, holdsFrom: '', ruleId: 1, isSpared: false, departmentId: null }
+  const company = {
+    versionsOf: (id: number) => [{ at: 0, holdsFrom: '', terms: termsOf([], { id }) }],
+    bound: [bound, { ...bound, at: at('10:00', '2026-11-23'), holdsFrom: '2026-11-01', ruleId: 2 }],
+    planOf: (ruleId: number) => ({ shiftId: idOf(ruleId === 1 ? 'night' : 'late'), was: [], isOutside: false }),
+  }
+  const nights = [dates[0], today].flatMap(date => [at('22:25', date), at('06:35', dayAfter(date))])
+  const on = known(company, pressed(...nights), at('12:00', '2026-11-23'))
+  expect([dates[0], today].map(date => on(date).day?.detail)).toEqual([[], []])
+})

@@ -170,12 +170,16 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
         const punchesOn = read(day => (day === date ? asked : usual.get(day)), around(date))
         const punches = punchesOn(date)
         const elsewhere = awayElsewhere(facts, company, date, { own: punches })
-        const duty = asked.duty && excused(asked.duty, elsewhere, shutOn(facts, company, date, asked))
         const soFar = (date: string, duty: Duty) => missingOf(judged(date, duty, punchesOn(date)))
-        // What they may still clock isn't missing yet, but who has gone home by the old hours may have left too early by the new ones.
-        const own = duty?.spans.length
-          ? soFar(date, duty) + minutesOf(judged(date, duty, punches, momentAt(date, 3 * wholeDay)))
-          : 0
+        const blameBy = (shut: Range[]) => {
+          if (!asked.duty?.spans.length) return 0
+          const duty = excused(asked.duty, elsewhere, shut)
+          // What they may still clock isn't missing yet, but who has gone home by the old hours may have left too early by the new ones.
+          return soFar(date, duty) + minutesOf(judged(date, duty, punches, momentAt(date, 3 * wholeDay)))
+        }
+        const shut = shutOn(facts, company, date, asked)
+        // Hours that blame nobody only because the clock was shut give way to those by which they came and went.
+        const own = blameBy(shut) || (shut.length && blameBy([]) ? 0.5 : 0)
         // Nor may it take a press with which the next day began.
         const fault = own + (isWork(tomorrow?.duty) && !tomorrow.isGiven ? soFar(next, tomorrow.duty) : 0)
         return { asked, punches, own, fault, work: workOf(asked) }
