@@ -246,5 +246,7 @@ describe('a mended rule', () => {
     await office().ask(boss, () => attendanceApi.putTime(set.id, { ...set, clockShiftTimeIntervals }))
     await office().ask(boss, () => attendanceApi.mendDays(late))
     expect(await sheet(mover, '2026-11-03')).toEqual(before)
+    const [outside] = (await office().ask(boss, () => attendanceApi.getClockList({ clockType: 2 }))).data.records
+    expect(await office().ask(boss, () => attendanceApi.mendDays(outside.id))).toMatchObject({ code: 0 })
   })
 })

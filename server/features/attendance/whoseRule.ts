@@ -214,7 +214,9 @@ export const openWhoseRule = (
 
     /** What has just been changed of a rule, and whose it is, holds from an earlier day on. */
     holdFrom(ruleId: number, date: string) {
-      const version = datedBack(it.versionsOf(ruleId), date).at(-1)!
+      const version = datedBack(it.versionsOf(ruleId), date).at(-1)
+      // Clocking out of office asks nothing of any day.
+      if (!version) return
       query('UPDATE rule_version SET holdsFrom = ? WHERE ruleId = ? AND at = ?').run(
         version.holdsFrom,
         ruleId,
