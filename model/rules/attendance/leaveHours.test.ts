@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { moment, monday, type Name, office } from '~/tests/judgedDays'
 import { dayAfter } from '../dayMinutes'
-import { workBetween } from './leaveHours'
+import { leaveOn, workBetween } from './leaveHours'
 
 test('hours of leave are those that the days ask', () => {
   const hours = (name: Name, from: string, to: string) => {
@@ -15,4 +15,18 @@ test('hours of leave are those that the days ask', () => {
   expect(hours('A', '06:00', '07:00')).toBe(0)
   expect(hours('N', '2026-11-03 02:00', '2026-11-03 06:00')).toBe(4)
   expect(hours('F', '08:00', '20:30')).toBe(12.5)
+})
+
+test('of free hours a leave takes as many as it lasts, until the day has no more', () => {
+  const duty = office({ shift: 'F' }).duty(monday)!
+  const taken = (workDuration: number, ...leaves: [string, string][]) => {
+    const all = leaves.map(ends => ends.map(end => moment(monday, end))).map(([from, to]) => ({ from, to }))
+    return all.map((it, at) => {
+      const before = all.slice(0, at)
+      return leaveOn(monday, { ...duty, workDuration }, { ...it, before, isWorkday: true }).taken / 60
+    })
+  }
+  expect(taken(240, ['14:00', '18:00'])).toEqual([4])
+  expect(taken(420, ['09:00', '12:00'], ['13:00', '18:00'])).toEqual([3, 4])
+  expect(taken(600, ['09:00', '12:00'], ['13:00', '18:00'])).toEqual([3, 7])
 })

@@ -12,11 +12,12 @@ const lasts = (from: number, to: number) => officeClock.momentOf(to) - officeClo
 /** Trips, outings, overtime and cars count every hour. */
 export const plainHours = (from: number, to: number) => Math.round(lasts(from, to) / 36_000) / 100
 
-const usualDay = 480
-/** From nine on with an hour of rest, where no set hours say when a day is worked. */
-const hoursFromNine = (length: number) =>
-  length > 180 ? minus([[540, 600 + length]], [[720, 780]]) : ([[540, 540 + length]] satisfies Range[])
-export const usualHours = hoursFromNine(usualDay)
+/** From nine to six with an hour of rest, where no set hours say when a day is worked. */
+export const usualHours: Range[] = [
+  [540, 720],
+  [780, 1080],
+]
+const usualDay = lengthOf(usualHours)
 /** By the calendar alone. */
 export const isWorkday = (date: string, festival: CalendarDay | undefined) =>
   festival ? !festival.isHoliday : ![0, 6].includes(readMoment(date).getDay())
@@ -27,23 +28,28 @@ interface Time {
 }
 /**
  * What a leave takes of a day, in minutes, and how many that day has: statistics, payroll, limits and the form of who has
- * no rule count it by this. Where nobody has told whether the day is worked, the calendar does.
+ * no rule count it by this. Where nobody has told whether the day is worked, the calendar does. Of free hours each leave
+ * takes what those `before` it have left.
  */
 export const leaveOn = (
   date: string,
   duty: Duty | undefined,
-  { from, to, isWorkday }: Time & { isWorkday: boolean },
+  { isWorkday, before = [], ...leave }: Time & { isWorkday: boolean; before?: Time[] },
 ) => {
   const told = duty?.isUntold ? undefined : duty
   if (told ? !isWork(told) : !isWorkday) return { taken: 0, length: usualDay }
-  const set =
-    told && told.workDuration === undefined
-      ? minus(
-          told.spans.map((span): Range => [span.in, span.out]),
-          told.rest,
-        )
-      : hoursFromNine(Math.max(0, told?.workDuration ?? 0) || usualDay)
-  return { taken: lengthOf(set, [minuteIn(date, from), minuteIn(date, to)]), length: lengthOf(set) }
+  const minutesOf = (set: Range[], { from, to }: Time) => lengthOf(set, [minuteIn(date, from), minuteIn(date, to)])
+  if (told?.workDuration === undefined) {
+    const spans = told?.spans.map((span): Range => [span.in, span.out])
+    const set = spans ? minus(spans, told!.rest) : usualHours
+    return { taken: minutesOf(set, leave), length: lengthOf(set) }
+  }
+  const length = Math.max(0, told.workDuration) || usualDay
+  const takenBy = (all: Time[]) => {
+    const away = all.reduce((sum, it) => sum + minutesOf(usualHours, it), 0)
+    return away < usualDay ? Math.min(length, away) : length
+  }
+  return { taken: takenBy([...before, leave]) - takenBy(before), length }
 }
 
 /** Hours of a leave on its form: what the days ask between its ends, breaks included. */

@@ -100,7 +100,7 @@ export const attendanceSheet = largeRead(
             .filter(Boolean)
             .join(' · '),
         })
-        const taken = leaveCounter(rules, { userId, organizationId }, date => calendar.has(date))
+        const taken = leaveCounter(rules, days, { userId, organizationId }, date => calendar.has(date))
         const overtimes = days.overtimes(userId, organizationId, from, { to })
         const found: Line[] = []
         const asked = new Set<string>()

@@ -1,5 +1,6 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
+import { leave as leaveType } from '~/model/rules/applicationTypes'
 import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { isWorkday, leaveBetween, leaveOn } from '~/model/rules/attendance/leaveHours'
 import { dutyOf, isWork } from '~/model/rules/attendance/requiredWork'
@@ -7,7 +8,7 @@ import type { Worked } from '~/model/rules/attendance/workOut'
 import { formatDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
-import type { ExcuseRow } from './storedDays'
+import type { DayBook, ExcuseRow } from './storedDays'
 import type { Rules } from './storedRules'
 
 type Told = Pick<Worked, 'duty' | 'terms' | 'spared'>
@@ -16,6 +17,7 @@ type Leave = Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'>
 /** Whether a day without set hours is worked by somebody: where no clock tells, the company's days off and the calendar do. */
 export const leaveCounter = (
   rules: Rules,
+  days: Pick<DayBook, 'excusesOf'>,
   { userId, organizationId }: Pick<Leave, 'userId' | 'organizationId'>,
   isWorked: (date: string) => boolean,
 ) => {
@@ -32,7 +34,9 @@ export const leaveCounter = (
       : (duty?.isUntold || duty?.isOff) && (duty.clockType !== byShifts || !isFreeByPlan(date, duty))
     const isFree = !duty && !!terms && !spared
     const isMeant = !isFree && works(date) && isWorked(date) && !rules.isDayOff(organizationId, date)
-    return leaveOn(date, duty && { ...duty, isUntold }, { ...leave, isWorkday: isMeant })
+    const excuses = duty?.workDuration === undefined ? [] : days.excusesOf(userId, organizationId, date)
+    const before = excuses.filter(({ type, to }) => type === leaveType && to <= leave.from)
+    return leaveOn(date, duty && { ...duty, isUntold }, { ...leave, before, isWorkday: isMeant })
   }
 }
 
@@ -40,7 +44,7 @@ export const leaveCounter = (
 export const openLeaveHours = (
   { calendar }: Pick<Office, 'calendar'>,
   rules: Rules,
-  days: {
+  days: Pick<DayBook, 'excusesOf'> & {
     asked(userId: UserId, organizationId: OrganizationId, range: { from: string; to: string }): (date: string) => Told
   },
 ) => {
@@ -85,7 +89,7 @@ export const openLeaveHours = (
       { userId, organizationId, from, to }: Leave,
       { from: first, to: last }: { from: string; to: string } = { from: '', to: '9999' },
     ): (ReturnType<typeof leaveOn> & { date: string })[] {
-      const count = leaveCounter(rules, { userId, organizationId }, date => isWorkday(date, calendar(date)))
+      const count = leaveCounter(rules, days, { userId, organizationId }, date => isWorkday(date, calendar(date)))
       const found = []
       const begin = [first, dayAfter(formatDate(new Date(from)), -1)].sort()[1]
       const end = [last, formatDate(new Date(to))].sort()[0]
