@@ -190,7 +190,7 @@ const judgeSpan = (
     const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut) && !isImpossible(set, window)
     if (!punch) {
       if (!isNeeded || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
-      // The office is open again: they are reminded to come to the clock as on any other day.
+      // They may still come: also where the clock was shut for a while they are reminded.
       if (now < momentAt(date, window[1] + 1) && now < closesAt(duty)) return { minutes: 0 }
       const wasShut = !isFree && wasShutFor(set, isIn, { window, shut: closed })
       return { result: duty.isFirst || wasShut ? punched.notNeeded : punched.missing, minutes: 0 }
