@@ -74,23 +74,14 @@ const shifts = {
 }
 export type Name = keyof typeof shifts
 
+const holidays: Record<string, Omit<CalendarDay, 'exactDate'> | undefined> = {
+  '2026-10-01': { isHoliday: 1, isLegal: true },
+  '2026-10-02': { isHoliday: 1, isLegal: true },
+  '2026-10-05': { isHoliday: 1 },
+  '2026-10-10': { isHoliday: 0 },
+}
 export const calendar = (date: string): CalendarDay | undefined =>
-  ({
-    '2026-10-01': { isHoliday: 1, isLegal: true },
-    '2026-10-02': { isHoliday: 1, isLegal: true },
-    '2026-10-05': { isHoliday: 1 },
-    '2026-10-10': { isHoliday: 0 },
-  })[date] && {
-    exactDate: date,
-    ...(
-      {
-        '2026-10-01': { isHoliday: 1, isLegal: true },
-        '2026-10-02': { isHoliday: 1, isLegal: true },
-        '2026-10-05': { isHoliday: 1 },
-        '2026-10-10': { isHoliday: 0 },
-      } as Record<string, Omit<CalendarDay, 'exactDate'>>
-    )[date],
-  }
+  holidays[date] && { exactDate: date, ...holidays[date] }
 
 export const overtime = (dateType: number, calculationType: number): OvertimeRule => ({
   dateType,

@@ -137,8 +137,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       const last = heldSince(company, date, known ? {} : then)
       if (known && !last.bound) return [date, known]
       // Their leaving was agreed to late: a day on which they still came is one like those before.
-      const hasStayed = last.bound?.ruleId === 0 && date < dayOf(last.bound.at) && usualPunches(date).length > 0
-      if (hasStayed) return [date, showing(date, then)]
+      if (press && last.bound?.ruleId === 0 && date < dayOf(last.bound.at)) return [date, showing(date, then)]
       const isSame = last.bound?.ruleId === then.bound?.ruleId
       const all = [
         last,
