@@ -1,4 +1,3 @@
-import { Readable } from 'node:stream'
 import { expect } from 'vitest'
 import { applicationApi, materialApi } from '~/model/api'
 import type { Dice, Life } from './life'
@@ -115,15 +114,7 @@ export const materials: Life<Book> = {
   acts: {
     'adds a thing': boss(async ({ town, items }, who, company) => {
       if (items.filter(item => item.company === company).length > 4) return
-      const { id: annexId } = await town.world.inside(({ office }) =>
-        office.files.receive(Readable.from([Buffer.from('picture')]), {
-          fileName: '图.png',
-          bizCode: '10401',
-          bizId: '',
-          organizationId: company.id,
-          userId: who.id,
-        }),
-      )
+      const { id: annexId } = await town.upload(who, company, { fileName: '图.png', bizCode: '10401' })
       const item = { name: `物品${++count}`, price: '1.00', brand: '甲' }
       await town.need(who, () => materialApi.addWrite({ ...item, attachments: [{ annexId }] }), company)
       const { records } = await town.need(who, () => materialApi.getWriteList({ type: 2, ...all } as object), company)

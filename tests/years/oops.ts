@@ -149,9 +149,7 @@ const mistakes: Record<string, Mistake> = {
     return {
       reads: things,
       async does() {
-        const bytes = Buffer.from('picture')
-        const about = { fileName: '图.png', bizCode: '10401', bizId: '', organizationId: company.id, userId: who.id }
-        const { id: annexId } = await town.world.inside(({ office }) => office.files.bring(bytes, about))
+        const { id: annexId } = await town.upload(who, company, { fileName: '图.png', bizCode: '10401' })
         await town.need(who, () => materialApi.addWrite({ name, attachments: [{ annexId }] }), company)
         const { id: materialId } = (await things()).find(thing => thing.name === name)!
         await town.need(who, () => materialApi.addMaterial({ materialId, quantity: 3 }), company)

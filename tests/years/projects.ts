@@ -1,4 +1,3 @@
-import { Readable } from 'node:stream'
 import { expect } from 'vitest'
 import {
   noticeApi,
@@ -197,15 +196,7 @@ const file = async (
 const waits = ({ papers }: Book, project: Project, ...wanted: Paper['kind'][]) =>
   papers.some(paper => paper.project === project && wanted.includes(paper.kind))
 const upload = async ({ town }: Book, who: Person, fileName: string) => {
-  const { id } = await town.world.inside(({ office }) =>
-    office.files.receive(Readable.from([Buffer.from('paper')]), {
-      fileName,
-      bizCode: '',
-      bizId: '',
-      organizationId: town.companiesOf(who)[0].id,
-      userId: who.id,
-    }),
-  )
+  const { id } = await town.upload(who, town.companiesOf(who)[0], { fileName, bizCode: '' })
   return { annexId: id, annexName: fileName }
 }
 

@@ -1,4 +1,3 @@
-import { Readable } from 'node:stream'
 import { expect } from 'vitest'
 import { cloudDiskApi } from '~/model/api'
 import type { CloudDiskMember } from '~/model/records/disk'
@@ -270,18 +269,8 @@ export const spaces: Life<Book> = {
         const { files } = book.town.world.office
         // What was sent into the wrong folder isn't sent once more.
         const before = dice.chance(20) && book.entries.findLast(({ paper }) => paper?.by === who)?.paper
-        const about = {
-          fileName: `合同${dice.below(1000)}.pdf`,
-          bizCode: '10102',
-          bizId: '',
-          organizationId: at.space.company.id,
-          userId: who.id,
-        }
-        const sent = before
-          ? files.attachments.get(before.id)!
-          : await book.town.world.inside(({ office }) =>
-              office.files.receive(Readable.from([Buffer.from('paper')]), about),
-            )
+        const file = { fileName: `合同${dice.below(1000)}.pdf`, bizCode: '10102' }
+        const sent = before ? files.attachments.get(before.id)! : await book.town.upload(who, at.space.company, file)
         await add(
           book,
           who,

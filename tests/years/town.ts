@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import { expect } from 'vitest'
 import { applicationApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
@@ -221,6 +222,12 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
       expect({ code, msg }, 'is refused without a reason').toMatchObject({ code: 0 })
       return data
     },
+
+    /** A paper or picture that one of their forms will name. */
+    upload: ({ id: userId }: Person, { id: organizationId }: Company, file: { fileName: string; bizCode: string }) =>
+      world.inside(({ office }) =>
+        office.files.receive(Readable.from([Buffer.from('paper')]), { ...file, bizId: '', organizationId, userId }),
+      ),
 
     /** Files an application in the company; `agreed` is what it changes in a book. Without approvers the boss decides. */
     async apply(
