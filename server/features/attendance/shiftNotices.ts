@@ -233,22 +233,21 @@ export const openShiftNotices = (
     for (const change of changes) tell(change, versions)
   })
 
+  const none = () => ({ people: new Map<string, Change>(), versions: {} as Versions })
   /** What the transaction under way has changed: told once, at its end. */
-  const changed = new Map<string, Change>()
-  const versions: Versions = {}
+  let changed = none()
   const note = (userId: UserId, organizationId: OrganizationId, before: Partial<Before>) => {
     const key = `${organizationId} ${userId}`
-    const last = changed.get(key)
-    changed.set(key, {
+    const last = changed.people.get(key)
+    changed.people.set(key, {
       ...{ userId, organizationId },
       whose: last?.whose ?? before.whose,
       plans: { ...before.plans, ...last?.plans },
     })
     store.lastly('hours that have changed', () => {
-      const [people, said] = [[...changed.values()], { ...versions }]
-      changed.clear()
-      for (const ruleId in versions) delete versions[ruleId]
-      tellSome(nextId(store), people, said)
+      const { people, versions } = changed
+      changed = none()
+      tellSome(nextId(store), [...people.values()], versions)
     })
   }
   const hoursIn = ({ clockShifts, specialDates, festivalHolidayNoClock }: RuleTerms) =>
@@ -257,7 +256,7 @@ export const openShiftNotices = (
     if (version) {
       const { ruleId, termsId } = version
       if (hoursIn(termsOf(termsId)) === hoursIn(termsOf(whose.termsIdOf(ruleId)))) return
-      versions[ruleId] ??= termsId
+      changed.versions[ruleId] ??= termsId
     }
     for (const userId of userIds) note(userId, organizationId, { whose: before })
   })

@@ -136,10 +136,13 @@ export const openWhoseRule = (
     tell({ organizationId: rule.organizationId, userIds, version: { ruleId, termsId: last } })
   }
 
+  const none = () => ({ rules: new Set<number>(), companies: new Set<OrganizationId>(), people: new Set<string>() })
   /** What the transaction under way has changed: looked at once, at its end. */
-  const changed = { rules: new Set<number>(), companies: new Set<OrganizationId>(), people: new Set<string>() }
+  let changed = none()
   const catchUp = () => {
     const { rules: ruleIds, companies, people } = changed
+    // Who fails keeps nobody from what is changed next.
+    changed = none()
     for (const ruleId of ruleIds) noteVersion(ruleId)
     for (const organizationId of companies) noteAll(organizationId)
     for (const key of people) {
@@ -149,7 +152,6 @@ export const openWhoseRule = (
         note(organizationId, [{ userId, last: lastRow(userId, organizationId), standing }])
       }
     }
-    for (const all of [ruleIds, companies, people]) all.clear()
   }
   const lastRow = (userId: UserId, organizationId: OrganizationId) =>
     query<Stored>('SELECT * FROM bound WHERE userId = ? AND organizationId = ? ORDER BY at DESC LIMIT 1').get(
