@@ -12,6 +12,9 @@ export const plainName = (name: string) =>
     : oneWord(name.replace(/[‘’ʼ`´′]/g, "'")).replace(/[•・‧∙⋅.]/g, '·')
   ).toLowerCase()
 
+/** Each may stand in another of the texts that are searched, such as a name and a number; nobody means more of them. */
+export const wordsIn = (sought: string) => sought.trim().split(/\s+/, 9)
+
 let last = { sought: '', plain: '' }
 /** Whether somebody who seeks this finds it, in capitals or not: phones begin each search with one. */
 export const isFound = (text = '', sought = '') => {
@@ -19,5 +22,6 @@ export const isFound = (text = '', sought = '') => {
   if (sought !== last.sought) last = { sought, plain: plainName(sought) }
   return plainName(text).includes(last.plain)
 }
-/** By any of the words that its row shows, such as a name and a department. */
-export const isFoundBy = (texts: (string | undefined)[], sought?: string) => texts.some(text => isFound(text, sought))
+/** By what its row shows, such as a name and a department. */
+export const isFoundBy = (texts: (string | undefined)[], sought = '') =>
+  wordsIn(sought).every(word => texts.some(text => isFound(text, word)))

@@ -1,3 +1,4 @@
+import { wordsIn } from '~/model/rules/nameSearch'
 import { linked } from './recordLinks'
 
 type Id = string | number
@@ -12,6 +13,7 @@ type Wanted =
   | undefined
   | (Id | null)[]
   | { from?: Id; to?: Id; but?: Id[] }
+  /** All of its words. */
   | { like: string }
   | { has: Id | Id[] }
   | { lacks: Id }
@@ -48,10 +50,11 @@ const conditionsOf = (column: string, wanted: Exclude<Wanted, undefined | { has:
   } else if (typeof wanted !== 'object')
     found.push([`${column} = ?`, typeof wanted === 'boolean' ? Number(wanted) : wanted])
   else if ('like' in wanted) {
-    const { like } = wanted
-    // Most words have no capitals, and thousands of texts needn't be made small for them.
-    const hasCase = like.toLowerCase() !== like.toUpperCase()
-    if (like) found.push([hasCase ? `instr(lower(${column}), lower(?)) > 0` : `instr(${column}, ?) > 0`, like])
+    for (const word of wordsIn(wanted.like)) {
+      // Most have no capitals, and thousands of texts needn't be made small for them.
+      const hasCase = word.toLowerCase() !== word.toUpperCase()
+      if (word) found.push([hasCase ? `instr(lower(${column}), lower(?)) > 0` : `instr(${column}, ?) > 0`, word])
+    }
   } else {
     const { from, to, but } = wanted
     if (from !== undefined) found.push([`${column} >= ?`, from])

@@ -69,7 +69,12 @@ test('only the owner and the managers change a customer, and a number that stand
   expect((await office.as(tech)('PUT', `custom/own/${first.id}`, { ...form, gender: 1, opened: form })).code).toBe(0)
   expect((await list(tech))!.records.find(({ id }: { id: number }) => id === first.id)).toMatchObject({ gender: 1 })
   expect((await change(boss)).msg).toBe('修改成功！')
-  expect(await names(tech, 'origin=1&name=8100')).toEqual(['周海宁'])
+  for (const [sought, found] of [
+    ['8100', ['周海宁']],
+    [' 0571 海宁', ['周海宁']],
+    ['海宁 8101', []],
+  ] as const)
+    expect(await names(tech, `origin=1&name=${encodeURIComponent(sought)}`), sought).toEqual(found)
   expect((await office.as(tech)('DELETE', `custom/own/${second.id}`)).code).toBe(0)
   expect((await office.as(tech)('GET', 'custom/own/quantity')).data).toEqual({ totalNumber: 1, todayNewNumber: 1 })
 })

@@ -4,7 +4,7 @@ import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { getFormattedDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
-import { plainName } from '~/model/rules/nameSearch'
+import { plainName, wordsIn } from '~/model/rules/nameSearch'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -71,10 +71,11 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
       if (query.origin !== 1) needs(...managers)
       const leavers = query.isOffice ? book.leavers(organizationId) : []
       const whose = query.origin === 1 ? { userId: user.id } : query.isOffice ? { userId: leavers } : {}
+      const like = wordsIn(query.name).map(plainName).join(' ')
       // Those of one leaver stand together.
       const { records, total } = customers.page(
         query,
-        { organizationId, ...whose, ...(query.name ? { words: { like: plainName(query.name) } } : {}) },
+        { organizationId, ...whose, ...(like ? { words: { like } } : {}) },
         query.isOffice ? '-userId' : '-id',
       )
       if (!query.today) return { records: shown(records), total }
