@@ -37,6 +37,7 @@ test('a search finds people and kinds, however many others wait', async () => {
   expect(new Set(await found('外出'))).toEqual(new Set(['何雨桐 外出']))
   expect(await found('诗涵', `&applicationUserIds=${id(brand)}`)).toEqual([])
   expect(await found('没有')).toEqual([])
+  expect([new Set(await found('请假 诗涵')), await found('诗涵 外出')]).toEqual([new Set(['钱诗涵 请假']), []])
 
   // A surname that occurs in a kind, too.
   const { staff, store } = office().office

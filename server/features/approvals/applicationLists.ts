@@ -8,7 +8,7 @@ import type { Where } from '../../core/data/records'
 import { applicationBodies } from '~/model/bodies/applications'
 import type { UserId } from '~/model/records/ids'
 import { inTurn, pending } from '~/model/rules/decisionStates'
-import { isFound } from '~/model/rules/nameSearch'
+import { isFoundBy, wordsIn } from '~/model/rules/nameSearch'
 import type { Applications } from './applicationChains'
 import type { ShownApplications } from './shownApplication'
 
@@ -18,14 +18,20 @@ export const serveApplicationLists = (
   { records }: Applications,
   { shown }: ShownApplications,
 ) => {
-  /** A text means people or kinds: a surname may occur in one, such as 付 in 付款. */
+  /** Each word means people or a kind: a surname may occur in one, such as 付 in 付款. */
   const sought = (keyword: string, among: number[], list: Where<Filed>): Where<Filed> => {
     const userId = among.length > 1 ? among : among[0]
     if (!keyword) return { userId }
     const applicants = among.length ? among : records.values('userId', list)
-    const people = staff.accounts.some(applicants).flatMap(it => (isFound(it.name, keyword) ? it.id : []))
-    if (!applications.some(({ name }) => name.includes(keyword))) return { userId: people }
-    return { userId, either: [{ userId: people }, { name: { like: keyword } }] }
+    const peopleBy = (text: string) =>
+      staff.accounts.some(applicants).flatMap(it => (isFoundBy([it.name], text) ? it.id : []))
+    const [kinds, others] = [true, false].map(isKind =>
+      wordsIn(keyword)
+        .filter(word => applications.some(({ name }) => name.includes(word)) === isKind)
+        .join(' '),
+    )
+    if (!kinds) return { userId: peopleBy(keyword) }
+    return { userId, either: [{ userId: peopleBy(keyword) }, { name: { like: kinds }, userId: peopleBy(others) }] }
   }
 
   type Filter = {
