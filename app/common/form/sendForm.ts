@@ -36,8 +36,8 @@ interface Sent {
   /** Said when nothing was changed. */
   unchanged?: string
   checks?: Check[]
-  /** Asked before what can't be undone. */
-  warns?: string
+  /** Asked before what can't be undone, or may not be meant: in these words, or in the page's own. */
+  warns?: string | (() => Promise<boolean>)
   /** Where to, instead of back. */
   go?: () => unknown
   /** Files on their way don't hold it: whoever sends it takes them along. */
@@ -95,7 +95,7 @@ export const useSend = (form: Form, last: LastPress, draft?: { keep(): void; dro
       const wait = !early && heldUpBy(form.sending)
       if (wait) return toast(wait)
       if (unchanged && !form.isChanged()) return toast(unchanged)
-      if (warns && !(await askUser({ content: warns }))) return
+      if (warns && !(await (typeof warns === 'string' ? askUser({ content: warns }) : warns()))) return
       const ask = () => {
         last.once ??= newFormPress()
         draft?.keep()
