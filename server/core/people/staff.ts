@@ -248,9 +248,12 @@ export const openStaff = (store: Store) => {
     return hostId === undefined || hostId === userId || own.some(id => membership(hostId, id))
   }
 
-  /** Whether a place is closed to somebody who still stands in lists there: they go from those with its end. */
-  const isOnTheWayOut = (userId: UserId) =>
-    memberships.find({ userId }).some(({ isOver }) => isOver) || !!left.first({ userId, closedBy: { from: '' } })
+  /** Companies that are closed to somebody who still stands in lists there: they go from those with the end of their place. */
+  const onTheWayOutOf = (userId: UserId) =>
+    [
+      ...memberships.find({ userId }).filter(({ isOver }) => isOver),
+      ...left.find({ userId, closedBy: { from: '' } }),
+    ].map(place => place.organizationId)
 
   /** Everybody who works in the organization, with their account. */
   const people = (organizationId: OrganizationId): readonly Employee[] =>
@@ -379,7 +382,7 @@ export const openStaff = (store: Store) => {
       return known
     },
     isOpenTo,
-    isOnTheWayOut,
+    onTheWayOutOf,
     /** Managers rename companies; the operator's settings go on naming them as they were founded. */
     companyNamed: (name: string) => organizations.first({ name })?.id ?? founded.first({ name })?.organizationId,
     /** When somebody was last at work for a company; told by the feature that keeps it. */

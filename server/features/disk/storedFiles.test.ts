@@ -43,9 +43,12 @@ test('whom a colleague asks in again, into a company that they had left, stays w
   }
   const host = person('15200000001', one, another)
   const guest = person('15200000002', one, another, third)
-  const leave = (company: number) => staff.memberships.remove(staff.membership(idOf(guest), company)!.id)
+  const placeIn = (company: number) => staff.membership(idOf(guest), company)!.id
+  const leave = (company: number) => staff.memberships.remove(placeIn(company))
   leave(one)
   const space = await spaceOf(host, '交接资料', guest)
+  staff.memberships.change(placeIn(third), { isOver: true })
+  expect((await office().ask(guest, () => cloudDiskApi.getSpaceDetail(space))).code, 'until midnight').toBe(0)
   leave(third)
   expect((await office().ask(guest, () => cloudDiskApi.getSpaceDetail(space))).code).toBe(0)
   leave(another)
