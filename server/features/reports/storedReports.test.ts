@@ -29,10 +29,23 @@ test('who heads a department follows its people, and nobody else', async () => {
   expect(roles).toContain('ROLE_DEPARTMENT_MANAGER')
 })
 
+test('who has left the company reads what a colleague elsewhere has sent them since, and nothing of before', async () => {
+  const { staff } = office().office
+  const [author, reader] = ['13800000005', '13900000022']
+  const { id: _, ...place } = staff.memberships.first({ userId: idOf(tech) })!
+  const { id: here } = staff.memberships.add({ ...place, userId: idOf(reader) })
+  const send = async () =>
+    (await write(author, 4, { content: '见附件' }, { recipientUsers: [{ id: idOf(reader) }] })).data.id as number
+  const before = await send()
+  at('2026-11-02T10:00:00')
+  staff.memberships.remove(here)
+  const reads = async (report: number) => (await office().as(reader)('GET', `report/${report}/detail?`)).code
+  expect([await reads(before), await reads(await send())]).toEqual([403, 0])
+})
+
 test('nobody owes a report of a period that they are on leave for', async () => {
   // A Monday.
   at('2026-11-16T08:00')
-  office().office.staff.accounts.change(idOf(head), { name: '林晓雯' })
   await members(1, [idOf(tech), idOf(head)], { reportEndCurrent: '0', reportEndTime: '23:59' })
   await members(2, [idOf(tech)])
   for (const [who, startDate, endDate] of [

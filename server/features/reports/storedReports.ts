@@ -1,6 +1,6 @@
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { ReportListItem } from '~/model/records/reports'
-import { timestampToDateTimeString } from '~/model/rules/dates'
+import { readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import type { Period } from '~/model/rules/reportPeriods'
 import { reportKindOf } from '~/model/rules/reportForms'
 import type { Param } from '~/model/rules/templateFields'
@@ -181,9 +181,15 @@ export const openReports = (office: Office) => {
       return cycles
     }
   }
-  /** Whoever has left the company reads its papers no more. */
-  const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: UserId) =>
-    receivers.includes(userId) && staff.isOpenTo(userId, organizationId)
+  /** A colleague elsewhere may write to them after they have left this company. */
+  const hadLeft = (userId: UserId, organizationId: OrganizationId, time: string) =>
+    staff.worksHere(userId) &&
+    !staff.membership(userId, organizationId) &&
+    staff.left.find({ userId, organizationId }).every(place => place.time <= readMoment(time).getTime())
+  /** Whoever has left the company reads no more of what it had sent them. */
+  const isReader = ({ receivers, organizationId, createTime }: Report, userId: UserId) =>
+    receivers.includes(userId) &&
+    (staff.isOpenTo(userId, organizationId) || hadLeft(userId, organizationId, createTime))
   /** Whose reports somebody counts and reads, whoever they are written to. */
   const followed = (userId: UserId, organizationId: OrganizationId) =>
     staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors, superAdmin)
