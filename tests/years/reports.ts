@@ -17,6 +17,7 @@ interface Report {
   id: number
   kind: Kind
   by: Person
+  day: string
   readers: Person[]
   /** The start of the period that it is for; none for one that was replaced. */
   period?: number
@@ -120,8 +121,8 @@ export const reports: Life<Book> = {
 
         const { period, written } = dice.chance(70) ? running : dice.pick(periods)
         const replaces = written && dice.chance(50) ? own(period) : undefined
-        const readers = town
-          .members(kind.company)
+        const readers = town.people
+          .filter(other => town.isHere(other) && town.companiesOf(other).some(company => town.placeOf(who, company)))
           .filter(() => dice.chance(5))
           .slice(0, 3)
         if (!readers.length) readers.push(kind.company.boss)
@@ -144,7 +145,7 @@ export const reports: Life<Book> = {
           replaces.period = undefined
           replaces.readers = replaces.readers.filter(reader => readers.includes(reader))
         }
-        reports.push({ id, kind, by: who, readers, period, income })
+        reports.push({ id, kind, by: who, day: town.today(), readers, period, income })
       },
     },
     'puts right what a leaver wrote': {
@@ -176,7 +177,7 @@ export const reports: Life<Book> = {
           kind.company,
         )) as { id: number }
         // It stays theirs.
-        reports.push({ id, kind, by, readers: [reader], period: former.period, income })
+        reports.push({ id, kind, by, day: town.today(), readers: [reader], period: former.period, income })
         former.period = undefined
         former.readers = former.readers.filter(person => person === reader)
       },
@@ -278,6 +279,15 @@ export const reports: Life<Book> = {
         seen.find(report => Number(report.id) === id),
         `what ${who.name} was sent`,
       ).toMatchObject(period ? {} : { isReplaced: true })
+    // What was sent to them as long as they worked there stays there.
+    const isLeft = ({ kind: { company }, day }: Report) =>
+      !town.placeOf(who, company) &&
+      town.places.some(place => place.person === who && place.company === company && place.until! >= day)
+    for (const report of reports.filter(({ readers, by }) => by !== who && readers.includes(who)).slice(-5))
+      expect(
+        (await town.ask(who, () => reportApi.reportDetail(report.id, {}))).msg,
+        `${who.name} opens what was sent to them`,
+      ).toBe(isLeft(report) ? '权限不足' : '')
     const foreign =
       who.mobile === '13800000007'
         ? []
