@@ -389,7 +389,8 @@ export const meetings: Life<Book> = {
         // Who organizes it has made the last change.
         if (person === organizer) continue
         const said = lastTold(town.world.office, person, id)
-        const where = room.isOpen ? [room.name, location].filter(Boolean) : []
+        // What the room is called by now stands on the card below it.
+        const where = room.isOpen ? [room.name.replace(/改+$/, ''), location].filter(Boolean) : []
         expect(
           [said?.includes(bookingTime(bookedOn(day, span))), ...where.map(it => !!said?.includes(it))],
           `${person.name} knows when and where ${title} is: ${said}`,
