@@ -209,8 +209,11 @@ const deed = (
   does: (it: { book: Book; town: Town; who: Person; project: Project; dice: Dice }) => unknown,
   often = 3,
 ): Life<Book>['acts'][string] => {
+  // Whose last day there is over opens none of it any more.
   const those = (book: Book, project: Project) =>
-    fits(project, book) ? present(book, parts(book, project)).map(({ person }) => person) : []
+    fits(project, book)
+      ? present(book, parts(book, project)).flatMap(it => (book.town.placeOf(it.person, it.company) ? it.person : []))
+      : []
   return {
     often,
     by: book => book.projects.flatMap(project => those(book, project)),
