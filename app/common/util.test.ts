@@ -13,6 +13,17 @@ beforeEach(() => {
   storage.clear()
 })
 
+test('code from outside finds all that it calls, whatever the app itself calls it', () => {
+  const dates = ['getFormattedDate', 'formatDate', 'formatTimestamp', 'getDate', 'formattedTime', 'formatHours']
+  const days = ['getPreviousDay', 'getNextMonthDay', 'isTodayFirstDayOfMonth', 'compareDates', 'isBetweenDates']
+  const spans = ['getMonthStartAndEndDates', 'calculateAdjacentMonths', 'calculateDateRange', 'calculateDateRange1']
+  const others = ['timestampToDateTimeString', 'calculateTime', 'checkCurrentTimeStatus', 'serialize', 'refresh']
+  const settings = ['BASE_URL', 'BASEImage_URL', 'projectId', 'currentProject']
+  expect(Object.keys(util)).toEqual(
+    expect.arrayContaining([...dates, ...days, ...spans, ...others, ...settings, 'accessControl']),
+  )
+})
+
 test('a role opens what it is named for', () => {
   expect(util.accessControl(['A'])).toBe(false)
   storage.set('roles', [])

@@ -128,6 +128,18 @@ test('a plan that can’t be met is refused; what is in use stays', async () => 
     expect((await office().ask(tech, () => list({ page: 1 }))).code).toBe(403)
 })
 
+test('who walks reads first what is on, then what may still be reported, what comes next, and what is long over', async () => {
+  const plans = { 结束已久: [-9, -5], 即将开始: [3, 4], 刚结束: [-3, -1], 进行中: [0, 2] }
+  for (const [name, [first, last]] of Object.entries(plans)) {
+    const { task } = await prepare([name])
+    const days = { startDate: dayAfter(today, first), endDate: dayAfter(today, last) }
+    await office().ask(boss, () => inspectionApi.putTask(task.id, { ...task, ...days }))
+  }
+  const { records } = (await office().ask(tech, () => inspectionApi.getTaskListMe({ page: 1 }))).data
+  const order = records.map(({ route }) => route.name).filter(name => name in plans)
+  expect(order).toEqual(['进行中', '刚结束', '即将开始', '结束已久'])
+})
+
 test('a point that was deleted by mistake is made anew under its printed label', async () => {
   const { points, task, route } = await prepare(['锅炉房', '水泵房'], { endDate: dayAfter(today, 1) })
   const [boiler, pump] = points

@@ -65,8 +65,10 @@ test('on a full disk people still log in, choose their company and read', async 
       /* Full. */
     }
   const replies = []
-  for (let turn = 0; turn < 60; turn++)
-    replies.push(await login('13800000003', 'halvo-demo', undefined, `10.9.${turn}.1`))
+  for (let turn = 0; turn < 60; turn++) {
+    const clientId = `phone ${turn}`.padEnd(60)
+    replies.push(await ask('oauth/sms', { mobile: '13800000003', code: 'halvo-demo', clientId }, `10.9.${turn}.1`))
+  }
   const [company] = office.office.staff.organizationsOf(office.account('13800000003').id)
   const { data } = replies.at(-1)
   const chosen = await ask(
@@ -79,8 +81,10 @@ test('on a full disk people still log in, choose their company and read', async 
   const { token } = await ask('im/login?platform=2', undefined, undefined, 'POST', chosen.data.token).then(
     it => it.data,
   )
+  const written = ['session', 'im_token'].map(table => sql.prepare(`SELECT count(*) FROM ${table}`).pluck().get())
   sql.pragma('max_page_count = 1073741823')
   sql.exec('DROP TABLE filler')
+  for (const count of written) expect(count, 'else there was room for all of them').toBeLessThan(replies.length)
   expect(new Set(replies.map(({ msg }) => msg))).toEqual(new Set(['登录成功']))
   expect(chosen.data.organization.id).toBe(company.id)
   expect(office.office.im.tokens.find(token)?.userId).toBe(office.account('13800000003').id)
