@@ -8,6 +8,8 @@ export interface Looks {
   tight(on: Element): string[]
   /** Fields into which iPhones zoom, so that the rest of the page is out of sight. */
   small(on: Element): string[]
+  /** Numbers whose last digits nobody sees. */
+  cut(on: Element): string[]
 }
 
 export const watchLooks = () => {
@@ -152,6 +154,14 @@ export const watchLooks = () => {
         const isTyped = !/file|checkbox|radio/.test(field.type ?? '')
         return isTyped && parseFloat(fontSize) < 16 ? `${fontSize} in ${field.ariaLabel || field.placeholder}` : []
       }),
+    cut(on) {
+      const pen = document.createElement('canvas').getContext('2d')!
+      return [...on.querySelectorAll<HTMLInputElement>('input[aria-valuemax]')].flatMap(field => {
+        pen.font = getComputedStyle(field).font
+        const most = field.ariaValueMax!
+        return pen.measureText(most).width > field.clientWidth ? `no room for ${most} in ${field.ariaLabel}` : []
+      })
+    },
   }
   Object.assign(window, { looks })
 }

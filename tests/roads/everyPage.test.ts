@@ -290,7 +290,13 @@ const equip = ([gone, everybody]: string[]) => {
     async looks() {
       const { looks } = window as unknown as { looks: Looks }
       const page = top()!
-      return [...(await looks.pale(page)), ...looks.uneven(page), ...looks.tight(page), ...looks.small(page)]
+      return [
+        ...(await looks.pale(page)),
+        ...looks.uneven(page),
+        ...looks.tight(page),
+        ...looks.small(page),
+        ...looks.cut(page),
+      ]
     },
     heavy: () =>
       [...top()!.querySelectorAll('img')].flatMap(({ clientWidth, clientHeight, naturalWidth, naturalHeight, src }) => {
