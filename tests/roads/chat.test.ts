@@ -185,8 +185,10 @@ test('pictures, files and voice arrive and open', async () => {
     one.waitForEvent('filechooser'),
     one.getByRole('button', { name: '文件' }).click(),
   ])
-  await folder.setFiles({ name: '安排.txt', mimeType: 'text/plain', buffer: Buffer.from('bec5b5e3b2cac5c5', 'hex') })
-  await top(one).getByText('安排.txt').waitFor()
+  // Too long for its place, it is one name all the same for whoever hears it.
+  const name = '新年音乐会舞台灯光和音响的总体安排（第三版）.txt'
+  await folder.setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from('bec5b5e3b2cac5c5', 'hex') })
+  await top(one).getByRole('button', { name }).waitFor()
 
   await one.getByRole('button', { name: '语音', exact: true }).click()
   const hold = (await one.getByText('按住说话').boundingBox())!
@@ -222,7 +224,7 @@ test('pictures, files and voice arrive and open', async () => {
         .evaluate((it: HTMLImageElement) => it.naturalWidth),
     )
     .toBeGreaterThan(100)
-  await top(other).getByText('安排.txt').last().click()
+  await top(other).getByRole('button', { name }).last().click()
   await top(other).getByText('九点彩排').waitFor()
   await other.goBack()
 
