@@ -37,7 +37,10 @@ export const explainQueries = (store: Store) => {
   const explain = (text: string, given: unknown[]) => {
     if (isStep || explained.has(text) || Object.values(excused).some(known => known.test(text))) return
     const plan = prepare(`EXPLAIN QUERY PLAN ${text}`).all(...given) as { detail: string }[]
-    const isWalk = plan.some(({ detail }) => /^SCAN (?!.*VIRTUAL|.*CONSTANT|found|\()/.test(detail))
+    const isWalk =
+      plan.some(({ detail }) => /^SCAN (?!.*VIRTUAL|.*CONSTANT|found|\()/.test(detail)) ||
+      // What somebody has is little, and what their company has is much.
+      (/ userId = \?/.test(text) && !plan.some(({ detail }) => /(userId|clientId|rowid)=\?/.test(detail)))
     const asker =
       isWalk &&
       new Error().stack!.split('\n').find(line => !/^Error|queryPlans|data\/(records|recordCache)\.ts|node:/.test(line))

@@ -335,7 +335,13 @@ test('a company’s records are closed to others and to whoever has left, though
       '汇报模板不存在',
       { reportTemplateRules: [], members: [] },
     ],
-    [employee, 'GET', `report/${elsewhere('report', { receivers: [me] })}/detail`, '权限不足'],
+    // Sent while they still worked there.
+    [
+      employee,
+      'GET',
+      `report/${elsewhere('report', { receivers: [me], createTime: '1970-01-01 00:00:00' })}/detail`,
+      '权限不足',
+    ],
   ] as const)
     expect.soft((await office.as(who)(method, path, body)).msg, `${method} ${path}`).toBe(msg)
 

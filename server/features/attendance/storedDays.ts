@@ -465,7 +465,7 @@ export const openDayBook = (store: Store) => {
       return found && termsOf(found.id)
     },
     hasDaysBefore: (userId: UserId, organizationId: OrganizationId, date: string) =>
-      !!query('SELECT 1 FROM day WHERE userId = ? AND date < ? AND organizationId = ? LIMIT 1').get(
+      !!query('SELECT 1 FROM day WHERE userId = ? AND date < ? AND +organizationId = ? LIMIT 1').get(
         userId,
         date,
         organizationId,
