@@ -17,12 +17,18 @@ const days = {
   [departure]: 'leaveOfficeDate',
 }
 /** An application to which the boss has agreed. */
-const agree = (userId: number, type: keyof typeof days, from: number, values: Record<string, string> = {}) => {
+const agree = (
+  userId: number,
+  type: keyof typeof days,
+  from: number,
+  values: Record<string, string> = {},
+  organizationId = home(),
+) => {
   const { store, applicationEffects } = office().office
   const params = { [days[type]]: String(Date.parse(day(from))), ...values }
-  const step = { id: 1, userId: idOf(boss), organizationId: home(), result: passed }
+  const step = { id: 1, userId: idOf(boss), organizationId, result: passed }
   const paper = {
-    ...{ applicationType: type, userId, organizationId: home(), createTime: nowText(), attachments: [] },
+    ...{ applicationType: type, userId, organizationId, createTime: nowText(), attachments: [] },
     ...{ status: passed, steps: [step], turn: [], acted: [], copied: [] },
     params: Object.entries(params).map(([code, value]) => ({ code, value, name: '' })),
   } as unknown as Filed
@@ -128,6 +134,26 @@ test('what is taken back undoes nothing that others have changed since', () => {
   memberships.change(place(mobile)!.id, { departmentId, heads: [departmentId], position: '组长' })
   expect(recall(paper, mobile)).toBe(true)
   expect(place(mobile)).toMatchObject({ status: 0, departmentId, heads: [departmentId], position: '组长' })
+})
+
+test('a head whose paper is taken back still heads their department, but for one that they have moved away from', () => {
+  const { departments, memberships } = office().office.staff
+  const [own, other, third] = ['丙组', '丁组', '戊组'].map(
+    name => departments.add({ name, organizationId: home(), parentId: home() }).id,
+  )
+  const { mobile, id } = person('当组长的', [home()], { departmentId: own, heads: [own], status: 0 })
+  expect(recall(agree(id, regular, 0), mobile)).toBe(true)
+  expect(place(mobile)).toMatchObject({ departmentId: own, heads: [own], status: 0 })
+  for (const [now, heads] of [
+    [own, [own]],
+    [third, []],
+  ] as const) {
+    const paper = agree(id, transfer, 0, { newDepartment: '丁组' })
+    expect(place(mobile)).toMatchObject({ departmentId: other, heads: [] })
+    memberships.change(place(mobile)!.id, { departmentId: now })
+    expect(recall(paper, mobile)).toBe(true)
+    expect(place(mobile)).toMatchObject({ departmentId: now, heads })
+  }
 })
 
 test('of two people or departments of one name the chosen one counts; without a choice the managers are told', async () => {

@@ -1,3 +1,4 @@
+import type { DepartmentId } from '~/model/records/ids'
 import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { readMoment, getFormattedDate, formatDate } from '~/model/rules/dates'
@@ -119,12 +120,15 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
   /** It was a slip: they stand where they stood before, and head what nobody else heads since. What others have changed meanwhile stays. */
   const putBack = ({ id, became }: Stored<Change>, { userId, organizationId, ...was }: Membership) => {
     const place = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
-    const [before, now] = [was, place].map(postOf)
-    const free = before.heads.filter(id => departments.get(id) && !memberships.first({ heads: { has: id } }))
+    const [before, then, now] = [was, became ?? place, place].map(postOf)
+    const isElsewhere = ![before, then].some(({ departmentId }) => departmentId === now.departmentId)
+    const isFree = (id: DepartmentId) =>
+      departments.get(id) && memberships.find({ heads: { has: id } }).every(head => head.id === place.id)
+    const free = isElsewhere ? [] : before.heads.filter(isFree)
     const { changes: back, clashes } = mergeChanges(
       now,
       { ...before, departmentId: departments.get(before.departmentId)?.id ?? null, heads: free },
-      postOf(became ?? place),
+      then,
     )
     const kept = Object.entries(now).filter(([key]) => clashes.includes(key))
     memberships.change(place.id, { ...now, ...back, ...Object.fromEntries(kept) })
