@@ -501,7 +501,7 @@ export const openStaff = (store: Store) => {
       // Asked for thousands: their places are at hand, all that one of them holds elsewhere would be a question for each.
       const manages =
         openPlace(userId, organizationId)?.roles.some(role => managers.includes(role)) ||
-        memberships.find({ roles: { has: superAdmin } }).some(place => place.userId === userId) ||
+        memberships.find({ roles: { has: superAdmin } }).some(place => place.userId === userId && !place.isOver) ||
         deciders(organizationId).userIds.includes(userId)
       const heads = headed(userId, organizationId)
       return (id: DepartmentId | OrganizationId) => manages || heads(id)

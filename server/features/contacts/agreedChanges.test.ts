@@ -117,13 +117,19 @@ test('a transfer that is taken back leads into no department that is gone by the
 
 test('a manager whose last day is over lets nobody in from another company of theirs', async () => {
   const chief = person('前经理', [home(), sister()], { roles: ['ROLE_ORGANIZATION_MANAGER'] })
+  const admin = person('前超管', [home(), sister()])
+  office().office.staff.memberships.change(place(admin.mobile)!.id, { roles: ['ROLE_SUPPER_ADMIN'] })
   const newcomer = person('新来的', [])
   await asksToJoin(newcomer.mobile)
   const [{ organizationUserId }] = (await office().as(boss)('GET', 'organization/join/list?status=0')).data.records
-  agree(chief.id, departure, -1)
+  for (const { id } of [chief, admin]) agree(id, departure, -1)
   const pass = async (who: string) =>
     (await office().as(who)('PUT', `organization/join/${organizationUserId}/audit:pass`)).msg
-  expect([await pass(chief.mobile), await pass(boss)]).toEqual(['权限不足', '同意成功'])
+  expect([await pass(chief.mobile), await pass(admin.mobile), await pass(boss)]).toEqual([
+    '权限不足',
+    '权限不足',
+    '同意成功',
+  ])
 })
 
 test('what is taken back undoes nothing that others have changed since', () => {
