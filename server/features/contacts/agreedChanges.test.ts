@@ -8,7 +8,7 @@ import { kind } from '../../core/data/records'
 import type { Filed } from '../../core/decisions/applicationEffects'
 
 const [boss, tech] = ['13800000001', '13800000003']
-const { office, idOf, home, sister, day, wait, file, pass, person, place } = staffOffice()
+const { office, idOf, home, sister, day, wait, file, pass, person, place, clocks } = staffOffice()
 
 const days = {
   [entry]: 'joinDate',
@@ -86,6 +86,33 @@ test('whoever files entries puts out nobody who is at work, also where nobody cl
     [false, true],
     [true, true],
   ])
+})
+
+test('whoever filed it takes back what puts an earlier entry right, also of somebody at work', () => {
+  const filer = person('填错的', [home()])
+  const { mobile, name, id } = person('打卡的', [home()])
+  clocks(id, 0)
+  for (const from of [-10, 10]) {
+    const paper = enter(mobile, name, from, filer.mobile)
+    expect(recall(paper, filer.mobile)).toBe(true)
+    expect(place(mobile)).toMatchObject({ firstDay: day(-300) })
+  }
+})
+
+test('who has worked here for long isn’t on trial once their first day is put right', () => {
+  const { mobile, name } = person('老员工', [])
+  const status = (from: number) => (enter(mobile, name, from), place(mobile)!.status)
+  expect([status(-60), status(-600), status(-30)]).toEqual([0, 1, 0])
+})
+
+test('who is gone at midnight can be let in for a later day already', async () => {
+  const { mobile, name, id } = person('回来的', [home()])
+  agree(id, departure, -1)
+  enter(mobile, name, 2)
+  await wait(1)
+  expect(place(mobile)).toBeUndefined()
+  await wait(1)
+  expect(place(mobile)).toMatchObject({ firstDay: day(0) })
 })
 
 test('a second entry takes nothing back that was agreed since the first', async () => {

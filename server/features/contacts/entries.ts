@@ -201,12 +201,14 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     return entered ?? (known && isNamedIn(application, known) ? known.id : undefined)
   }
 
+  const firstDayIn = (application: Filed) => filedDay(application) ?? getFormattedDate()
   /** Operators hand numbers out again: whoever gets one mustn't become the person who had it before. */
   const refuseOthersNumber = (application: Filed, mobile: string) => {
     const known = ownerOf(application)
     const place = known && application.organizationId && membership(known.id, application.organizationId)
     const isThemselves = known && isNamedIn(application, known)
-    if (place && place.isOver && isThemselves) refuse(`${known.name}今日离职，请撤回其离职申请，或明天再提交`)
+    const isToCome = firstDayIn(application) > getFormattedDate()
+    if (place?.isOver && isThemselves && !isToCome) refuse(`${known.name}今日离职，请撤回其离职申请，或明天再提交`)
     if (place && (place.departmentId || place.firstDay) && !(isThemselves && isCorrected(application, place)))
       refuse(`${known.name}已在职`)
     if (known && !place && !isThemselves) {
@@ -223,7 +225,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
   }
   /** Whether it says anything else of somebody than what holds. */
   const isCorrected = (application: Filed, place: Membership) => {
-    const { departmentId, ...said } = placeIn(application, filedDay(application) ?? getFormattedDate())
+    const { departmentId, ...said } = placeIn(application, firstDayIn(application))
     return (
       (departmentId !== null && departmentId !== place.departmentId) ||
       Object.entries(said).some(([key, value]) => value !== place[key as keyof typeof said])
@@ -269,7 +271,9 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       const { organizationId } = application
       if (!organizationId) return false
       const change = changes.first({ applicationId: application.id })
-      const who = change && cameBy(change, application)
+      // Before its day it puts nobody out, nor does what puts an earlier one right.
+      const putsOut = change && change.status !== pending && change.was?.on !== today()
+      const who = putsOut ? cameBy(change, application) : undefined
       const place = who && membership(who, organizationId)
       const hasCome = () => {
         if (!place) return false

@@ -88,8 +88,8 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     // Who joins without one may have worked here for long.
     const first = firstDay && maybeOnTrial(firstDay) ? onTrial : permanent
     // Who was taken on for good before half a year was over stays so.
-    const isSettled = known && (firstDay === known.firstDay || maybeOnTrial(known.firstDay ?? ''))
-    const status = isSettled ? known.status : first
+    const isSettled = firstDay === known?.firstDay || (first === onTrial && maybeOnTrial(known?.firstDay ?? ''))
+    const status = known && isSettled ? known.status : first
     // The department may have gone since.
     const departmentId = departments.get(settled.departmentId)?.id ?? known?.departmentId ?? null
     if (!known)
