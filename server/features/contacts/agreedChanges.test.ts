@@ -75,6 +75,34 @@ test('who works elsewhere and has said yes comes on their day, unless the entry 
   expect(await asksToJoin(comes.mobile)).toContain('请等待管理员审核')
 })
 
+test('who has said yes isn’t asked again when their day is put right', async () => {
+  const { mobile, name } = person('叶春', [sister()])
+  const wrong = enter(mobile, name, 10)
+  await asksToJoin(mobile)
+  enter(mobile, name, 3)
+  const { records } = (await office().as(mobile)('GET', 'message/notice/list?typeCode=NOTICE')).data
+  expect(records.filter((it: { name: string }) => it.name.includes('已同意您入职'))).toHaveLength(1)
+  expect(recall(wrong)).toBe(true)
+  expect(await waiting(), 'nothing is left to be decided').not.toContain(name)
+  await wait(3)
+  expect(place(mobile)).toMatchObject({ firstDay: day(0) })
+})
+
+test('who says yes during their last night elsewhere comes after it, and can still be put out', async () => {
+  let isNight = true
+  office().office.applicationEffects.on(departure, { isUnderWay: () => isNight })
+  const { mobile, name, id } = person('叶夜', [sister()])
+  const paper = enter(mobile, name, 2)
+  agree(id, departure, 1, {}, sister())
+  await wait(2)
+  expect(await asksToJoin(mobile)).toContain(`您将于${day(0)}加入`)
+  isNight = false
+  await wait(1 / 24)
+  expect([place(mobile, sister()), place(mobile)?.firstDay]).toEqual([undefined, day(0)])
+  expect(recall(paper)).toBe(true)
+  expect(place(mobile)).toBeUndefined()
+})
+
 test('whoever files entries puts out nobody who is at work, also where nobody clocks', async () => {
   const [filer, hr] = [person('填单的', [home()]), person('人事', [home()], { roles: ['ROLE_HUMAN_MANAGER'] })]
   const [works, ghost] = [person('不打卡', []), person('没来过', [])]

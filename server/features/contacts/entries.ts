@@ -74,9 +74,16 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     return made
   }
 
+  const isOffered = ({ entered, offeredUntil = '' }: Change) => !entered && offeredUntil >= getFormattedDate()
+  /** Once for all entries that are to come: a later one may put the first right. */
+  const hasAccepted = (offeredTo: UserId, organizationId: OrganizationId) =>
+    changes.find({ offeredTo, organizationId }).some(change => change.isAccepted && isOffered(change))
+
   const offer = (offeredTo: UserId, { id, date, organizationId }: Stored<Change>) => {
     const offeredUntil = dayAfter(date > getFormattedDate() ? date : getFormattedDate(), patience)
-    changes.change(id, { isGranted: true, offeredTo, offeredUntil })
+    const isAccepted = hasAccepted(offeredTo, organizationId)
+    changes.change(id, { isGranted: true, offeredTo, offeredUntil, isAccepted })
+    if (isAccepted) return
     const { name: companyName } = staff.organizations.get(organizationId)!
     notices.send(
       [offeredTo],
@@ -92,7 +99,6 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       true,
     )
   }
-  const isOffered = ({ entered, offeredUntil = '' }: Change) => !entered && offeredUntil >= getFormattedDate()
 
   const placeIn = (application: Filed, firstDay: string) => ({
     departmentId: departmentIn(application, 'department') ?? null,
@@ -120,7 +126,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     const place = placeIn(application, date)
     const known = membership(id, organizationId)
     if (isGranted) {
-      if (!change.isAccepted && !people.isFree(id, organizationId)) return offer(id, change)
+      if (!hasAccepted(id, organizationId) && !people.isFree(id, organizationId)) return offer(id, change)
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, vouchedAs(application))
       letIn(id, organizationId, place)
@@ -155,7 +161,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     return (
       application &&
       (() => {
-        if (offered.status === pending && offered.date > today()) {
+        if (offered.status === pending) {
           changes.change(offered.id, { isAccepted: true })
           return offered.date
         }
@@ -247,9 +253,12 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
 
   return {
     enter,
-    /** Managers decide whether to let somebody in. */
-    ask,
     isOffered,
+    /** Who has said yes counts with the entry that is taken back: the managers decide, and they hear of it. */
+    askInstead({ offeredTo, isAccepted, organizationId }: Change) {
+      if (!offeredTo || !isAccepted || hasAccepted(offeredTo, organizationId)) return
+      if (!membership(offeredTo, organizationId)) ask(offeredTo, organizationId)
+    },
     check(application: Filed) {
       const mobile = paramOf(application, 'mobile')
       if (!isMobile(mobile)) refuse('请输入正确的手机号')

@@ -254,10 +254,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         return () => {
           changes.remove(change.id)
           notices.withdraw(change.id)
-          const { offeredTo, organizationId } = change
-          // They count with it: the managers decide, and they hear of it.
-          if (offeredTo && change.isAccepted && !membership(offeredTo, organizationId))
-            entries.ask(offeredTo, organizationId)
+          entries.askInstead(change)
           if (type !== departure) return
           const { replaced } = change
           const holds = replaced && replaced.date >= today()
