@@ -187,6 +187,22 @@ test('a manager whose last day is over lets nobody in from another company of th
   ])
 })
 
+test('whoever asks for a department whose head is gone at midnight is heard by the managers', async () => {
+  const { id: departmentId } = office().office.staff.departments.add({
+    name: '庚组',
+    organizationId: home(),
+    parentId: home(),
+  })
+  const head = person('前组长', [home()], { departmentId, heads: [departmentId] })
+  const { mobile } = person('想换组的', [home()])
+  agree(head.id, departure, -1)
+  expect((await office().as(mobile)('POST', `department/apply/join/${departmentId}`)).code).toBe(0)
+  const [notice] = (await office().as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  expect(notice.name).toBe('想换组的申请加入庚组')
+  expect((await office().as(boss)('PUT', `department/apply/join/${notice.id}/audit:pass`)).code).toBe(0)
+  expect(place(mobile)).toMatchObject({ departmentId })
+})
+
 test('what is taken back undoes nothing that others have changed since', () => {
   const { departments, memberships } = office().office.staff
   const { id: departmentId } = departments.add({ name: '乙组', organizationId: home(), parentId: home() })

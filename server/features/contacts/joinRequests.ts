@@ -223,7 +223,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       asks(it) {
         const heads = memberships
           .find({ heads: { has: it.departmentId! } })
-          .filter(({ userId }) => staff.isActive(userId))
+          .filter(({ userId, isOver }) => !isOver && staff.isActive(userId))
         return {
           userIds: heads.length ? heads.map(({ userId }) => userId) : staff.deciders(it.organizationId).userIds,
           says: card(it, `${nameOf(it.userId)}申请加入${it.nowName}`, joinTypes.applied),
