@@ -60,6 +60,8 @@ test('who works elsewhere and has said yes comes on their day, unless the entry 
   const [comes, comesNot] = ['叶秋', '叶冬'].map(name => person(name, [sister()]))
   const papers = [comes, comesNot].map(({ mobile, name }) => enter(mobile, name, 3))
   for (const { mobile } of [comes, comes, comesNot]) expect(await asksToJoin(mobile)).toContain(`您将于${day(3)}加入`)
+  const last = (await office().as(comes.mobile)('GET', 'organization/join/own')).data
+  expect(last, 'what their page tells them').toMatchObject({ status: passed })
   await wait(1)
   expect(await waiting(), 'agreed already').toEqual([])
   expect(recall(papers[1])).toBe(true)

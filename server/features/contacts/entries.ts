@@ -162,6 +162,8 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       application &&
       (() => {
         if (offered.status === pending) {
+          // Their page tells what has become of it.
+          if (!offered.isAccepted) requests.add({ ...request, status: passed })
           changes.change(offered.id, { isAccepted: true })
           return offered.date
         }
