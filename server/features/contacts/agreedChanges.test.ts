@@ -221,8 +221,10 @@ test('a head whose paper is taken back still heads their department, but for one
     name => departments.add({ name, organizationId: home(), parentId: home() }).id,
   )
   const { mobile, id } = person('当组长的', [home()], { departmentId: own, heads: [own], status: 0 })
+  const second = person('也当组长的', [home()], { departmentId: own, heads: [own] })
   expect(recall(agree(id, regular, 0), mobile)).toBe(true)
   expect(place(mobile)).toMatchObject({ departmentId: own, heads: [own], status: 0 })
+  memberships.change(place(second.mobile)!.id, { heads: [] })
   for (const [now, heads] of [
     [own, [own]],
     [third, []],

@@ -123,7 +123,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     const [before, then, now] = [was, became ?? place, place].map(postOf)
     const isElsewhere = ![before, then].some(({ departmentId }) => departmentId === now.departmentId)
     const isFree = (id: DepartmentId) =>
-      departments.get(id) && memberships.find({ heads: { has: id } }).every(head => head.id === place.id)
+      departments.get(id) && (now.heads.includes(id) || !memberships.first({ heads: { has: id } }))
     const free = isElsewhere ? [] : before.heads.filter(isFree)
     const { changes: back, clashes } = mergeChanges(
       now,
