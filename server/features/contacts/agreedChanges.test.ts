@@ -8,7 +8,7 @@ import { kind } from '../../core/data/records'
 import type { Filed } from '../../core/decisions/applicationEffects'
 
 const [boss, tech] = ['13800000001', '13800000003']
-const { office, idOf, home, sister, day, wait, file, pass, person, place, clocks } = staffOffice()
+const { office, idOf, home, sister, day, wait, file, pass, person, place, clocks, newNumber } = staffOffice()
 
 const days = {
   [entry]: 'joinDate',
@@ -88,6 +88,17 @@ test('who has said yes isn’t asked again when their day is put right', async (
   expect(await waiting(), 'nothing is left to be decided').not.toContain(name)
   await wait(3)
   expect(place(mobile)).toMatchObject({ firstDay: day(0) })
+})
+
+test.each(['叶新', '笔误'])('who was let in as %s by the wrong company comes to the right one', async employeeName => {
+  office().office.staff.manage(idOf(boss), [sister()])
+  const mobile = newNumber()
+  const fields = { mobile, employeeName, employeeType: '1', department: noDepartment }
+  const wrong = agree(idOf(boss), entry, 0, fields, sister())
+  enter(mobile, '叶新', 2)
+  expect(recall(wrong)).toBe(true)
+  await wait(2)
+  expect([place(mobile)?.firstDay, office().account(mobile).name]).toEqual([day(0), '叶新'])
 })
 
 test('who says yes during their last night elsewhere comes after it, and can still be put out', async () => {

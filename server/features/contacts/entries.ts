@@ -122,7 +122,9 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
 
   const enter = (change: Stored<Change>, application: Stored<Filed>) => {
     const { organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date, offeredTo } = change
-    const { id, isRealName } = accounts.get(offeredTo) ?? accountOf(application, isGranted)
+    const asked = accounts.get(offeredTo)
+    // Whoever was put out elsewhere since may have lost the number that was typed there.
+    const { id, isRealName } = asked?.mobile ? asked : accountOf(application, isGranted)
     const place = placeIn(application, date)
     const known = membership(id, organizationId)
     if (isGranted) {
