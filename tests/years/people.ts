@@ -6,6 +6,15 @@ import { readAfterLeaving } from './told'
 import { type Application, entryForm, type Place, type Town } from './town'
 import type { Person } from './world'
 
+const isComing = ({ coming }: Town, who: Person) => coming.some(({ person }) => person === who)
+/** They work for one company at most, and may ask another one. */
+const mayJoin = (town: Town, who: Person) =>
+  town.isHere(who) &&
+  who.mobile !== '13800000006' &&
+  town.listedIn(who).length < 2 &&
+  !town.bosses.includes(who) &&
+  !isComing(town, who)
+
 const sorted = (ids: readonly (number | string)[]) => ids.map(Number).sort((one, other) => one - other)
 const ownPlaces = (town: Town, who: Person) =>
   town.places.filter(place => place.person === who && town.placeOf(who, place.company) === place)
@@ -53,14 +62,7 @@ export const people: Life<Town> = {
   begins: town => town,
   acts: {
     'asks to join a company': {
-      by: town =>
-        town.people.filter(
-          person =>
-            town.isHere(person) &&
-            person.mobile !== '13800000006' &&
-            town.listedIn(person).length < 2 &&
-            !town.bosses.includes(person),
-        ),
+      by: town => town.people.filter(person => mayJoin(town, person)),
       async does(who, town, dice) {
         const company = dice.pick(town.companies.filter(company => !town.listedIn(who).includes(company)))
         await town.need(who, () => userApi.joinOrganization({ organizationId: company.id }))
@@ -78,6 +80,36 @@ export const people: Life<Town> = {
           return town.need(company.boss, () => userApi.failOrganize(request!.organizationUserId), company)
         await town.need(company.boss, () => userApi.passOrganize(request!.organizationUserId), company)
         town.places.push({ person: who, company, departments: [{ from: '', id: null }] })
+      },
+    },
+    'is asked by another company, and says yes': {
+      by: town => town.staff().flatMap(({ person }) => (mayJoin(town, person) ? person : [])),
+      async does(who, town, dice) {
+        const company = dice.pick(town.companies.filter(company => !town.listedIn(who).includes(company)))
+        if (town.asking.some(it => it.person === who && it.company === company)) return
+        const filer = dice.pick(town.colleagues(company).filter(({ person }) => person !== company.boss)).person
+        const files = async () => {
+          const from = dayAfter(town.today(), 1 + dice.below(9))
+          const filed = await town.apply(filer, company, 41, entryForm(who.name, who.mobile, from))
+          expect(filed).toBeTypeOf('object')
+          expect(await town.decide(filed as Application, company.boss, true)).toBe('')
+          return { from, entry: filed as Application }
+        }
+        const takesBack = async ({ entry }: { entry: Application }) => {
+          await town.need(filer, () => applicationApi.applicationRevoke(entry.id, {} as never), company)
+          entry.state = 'withdrawn'
+        }
+        let agreed = await files()
+        await town.need(who, () => userApi.joinOrganization({ organizationId: company.id }))
+        // Another day was meant: they have said yes already.
+        if (dice.chance(40)) {
+          const wrong = agreed
+          agreed = await files()
+          await takesBack(wrong)
+        }
+        if (dice.chance(80)) return void town.coming.push({ person: who, company, from: agreed.from })
+        await takesBack(agreed)
+        town.asking.push({ person: who, company })
       },
     },
     'wants to leave': {
@@ -261,7 +293,10 @@ export const people: Life<Town> = {
       by: town =>
         town.people.filter(
           person =>
-            town.isHere(person) && !town.listedIn(person).length && town.places.some(place => place.person === person),
+            town.isHere(person) &&
+            !isComing(town, person) &&
+            !town.listedIn(person).length &&
+            town.places.some(place => place.person === person),
         ),
       does(who, town) {
         town.silent.add(who)
@@ -305,6 +340,17 @@ export const people: Life<Town> = {
       },
     },
     'updates the office': { often: 1, by: ({ bosses }) => bosses, does: (_, { world }) => world.restart() },
+  },
+
+  notes(town) {
+    for (const { person, company } of town.coming.filter(({ from }) => from <= town.today())) {
+      town.places.push({ person, company, departments: [{ from: '', id: null }] })
+      // Some had been put out elsewhere, and were without a number since.
+      person.mobile = town.world.office.staff.accounts.get(person.id)!.mobile
+      expect(person.mobile, `${person.name} can log in`).toBeTruthy()
+      town.silent.delete(person)
+    }
+    town.coming = town.coming.filter(({ from }) => from > town.today())
   },
 
   async holds(town) {

@@ -129,6 +129,8 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
   const applications: Application[] = []
   /** Who wants to join a company that hasn't answered yet. */
   const asking: Pick<Place, 'person' | 'company'>[] = []
+  /** Who has said yes to another company, and begins there on that day. */
+  const coming: (Pick<Place, 'person' | 'company'> & { from: string })[] = []
 
   const isNow = (place: Place) =>
     !place.until ||
@@ -161,6 +163,7 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     clocking: new Set<Person>(),
     applications,
     asking,
+    coming,
     today: world.today,
     by,
 
