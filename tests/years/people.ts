@@ -100,14 +100,17 @@ export const people: Life<Town> = {
           entry.state = 'withdrawn'
         }
         let agreed = await files()
+        const comes = () => void town.coming.push({ person: who, company, from: agreed.from })
         await town.need(who, () => userApi.joinOrganization({ organizationId: company.id }))
         // Another day was meant: they have said yes already.
         if (dice.chance(40)) {
           const wrong = agreed
           agreed = await files()
+          // Some forget that paper: once they are there it says nothing any more.
+          if (agreed.from < wrong.from && dice.chance(50)) return comes()
           await takesBack(wrong)
         }
-        if (dice.chance(80)) return void town.coming.push({ person: who, company, from: agreed.from })
+        if (dice.chance(80)) return comes()
         await takesBack(agreed)
         town.asking.push({ person: who, company })
       },

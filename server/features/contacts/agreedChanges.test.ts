@@ -146,6 +146,15 @@ test('who has worked here for long isn’t on trial once their first day is put 
   expect([status(-60), status(-600), status(-30)]).toEqual([0, 1, 0])
 })
 
+test('an entry whose day was wrong says nothing on that day, once a later one has let them in', async () => {
+  const [stays, leaves] = ['早来的', '早走的'].map(name => person(name, []))
+  for (const { mobile, name } of [stays, leaves]) for (const from of [4, 2]) enter(mobile, name, from)
+  await wait(2)
+  office().office.staff.endPlace(place(leaves.mobile)!)
+  await wait(2)
+  expect([stays, leaves].map(({ mobile }) => place(mobile)?.firstDay)).toEqual([day(-2), undefined])
+})
+
 test('who is gone at midnight can be let in for a later day already', async () => {
   const { mobile, name, id } = person('回来的', [home()])
   agree(id, departure, -1)

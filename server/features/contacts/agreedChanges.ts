@@ -47,6 +47,7 @@ export const openAgreedChanges = ({ staff, store, notices, scheduledJobs }: Offi
   const changes = kind<Change>(store, 'staff change', [
     'status date',
     'offeredTo organizationId',
+    'entered',
     'applicationId',
     'userId organizationId',
   ])

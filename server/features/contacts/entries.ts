@@ -120,11 +120,18 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       created: Date.now(),
     })
 
+  /** What was agreed since holds, also where it was carried out first. */
+  const isOutdated = ({ id, organizationId }: Stored<Change>, entered: UserId) => {
+    const last = changes.first({ entered, organizationId }, '-id')
+    return !!last && last.id > id && applications.get(last.applicationId)?.status === passed
+  }
+
   const enter = (change: Stored<Change>, application: Stored<Filed>) => {
     const { organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date, offeredTo } = change
     const asked = accounts.get(offeredTo)
     // Whoever was put out elsewhere since may have lost the number that was typed there.
     const { id, isRealName } = asked?.mobile ? asked : accountOf(application, isGranted)
+    if (isOutdated(change, id)) return
     const place = placeIn(application, date)
     const known = membership(id, organizationId)
     if (isGranted) {
