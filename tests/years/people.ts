@@ -7,6 +7,8 @@ import { type Application, entryForm, type Place, type Town } from './town'
 import type { Person } from './world'
 
 const isComing = ({ coming }: Town, who: Person) => coming.some(({ person }) => person === who)
+/** Whose numbers others may get. */
+const leavers = (town: Town) => [...town.silent].filter(it => it.mobile && !isComing(town, it))
 /** They work for one company at most, and may ask another one. */
 const mayJoin = (town: Town, who: Person) =>
   town.isHere(who) &&
@@ -307,9 +309,9 @@ export const people: Life<Town> = {
       },
     },
     'lets in somebody who has got the number of a leaver': {
-      by: town => ([...town.silent].some(({ mobile }) => mobile) ? town.staff().map(({ person }) => person) : []),
+      by: town => (leavers(town).length ? town.staff().map(({ person }) => person) : []),
       async does(who, town, dice) {
-        const old = dice.pick([...town.silent].filter(({ mobile }) => mobile))
+        const old = dice.pick(leavers(town))
         const left = town.places.flatMap(({ person, until }) =>
           person === old && until ? Date.parse(`${until}T24:00:00+08:00`) : [],
         )
