@@ -32,8 +32,9 @@ const putOut = async (town: Town, place: Place) => {
   const { world } = town
   const { joined, firstDay, roles, heads } = world.office.staff.membership(person.id, company.id)!
   const { press, missed, mustClock } = world.office.staff.lastAtWork(person.id, company.id)
-  // Whoever comes no more is a story of its own.
-  if (missed >= 7 || joined < Date.now() - 80 * 86_400_000) return
+  // Whoever comes no more, or has left another company since, is a story of its own.
+  const hasGone = world.office.staff.left.find({ userId: person.id }).some(({ time }) => time > joined)
+  if (hasGone || missed >= 7 || joined < Date.now() - 80 * 86_400_000) return
   const hasCome =
     press > 0 || town.applications.some(it => it.person === person && it.company === company && it.state === 'agreed')
   const isHeld = !!roles.length || !!heads?.length
