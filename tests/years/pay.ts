@@ -37,7 +37,7 @@ const leavers = ({ town }: Book, company: Company) =>
   town.people.filter(
     person =>
       town.isHere(person) &&
-      !town.placeOf(person, company) &&
+      !town.listedIn(person).includes(company) &&
       town.places.some(
         it => it.person === person && it.company === company && it.until! > dayAfter(town.today(), -recently),
       ),
