@@ -88,7 +88,10 @@ const open = async (town: Town) => {
     asked: (form: Form) => form.asked.filter(town.isListed).map(({ person }) => person),
     /** A training that had begun keeps those who have left since. */
     learners: ({ start, asked }: Training) =>
-      asked.filter(place => town.isListed(place) || start <= new Date(`${place.until}T00:00:00+08:00`).getTime() + day),
+      asked.filter(
+        place =>
+          town.isListed(place) || start <= (place.ended ?? new Date(`${place.until}T00:00:00+08:00`).getTime() + day),
+      ),
     async upload(by: Person, fileName: string) {
       const file = {
         key: `${book.count++}`.padStart(24, 'x'),

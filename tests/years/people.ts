@@ -48,6 +48,7 @@ const putOut = async (town: Town, place: Place) => {
   entry!.state = 'withdrawn'
   const isOwed = !mustClock && firstDay! < town.today()
   place.until = isOwed ? dayAfter(town.today(), -1) : '2000-01-01'
+  place.ended = Date.now()
   if (!isOwed) town.neverCame.push(place)
   if (town.listedIn(person).length) return
   town.silent.add(person)

@@ -24,6 +24,8 @@ export interface Place {
   departments: { from: string; id: number | null }[]
   /** The last working day, once it is agreed; up to its end they belong there. */
   until?: string
+  /** They were put out in the middle of a day. */
+  ended?: number
   /** The one that they wanted: it may have been over when it was agreed. */
   lastDay?: string
   /** What was agreed last about it. */
