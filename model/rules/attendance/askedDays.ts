@@ -87,13 +87,15 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
   const open = presses.filter(({ date }) => !given.get(date)?.isGiven)
   const elsewhere = facts.presses.flatMap(({ organizationId, time }) => (organizationId === company.id ? [] : time))
   const read = (askedOn: (date: string) => Asked | undefined, days = dates) => {
-    const found = readPresses(days, date => askedOn(date)?.duty, open, elsewhere)
+    const found = readPresses(days, date => askedOn(date)?.duty, open, { papers, elsewhere })
     return (date: string): Punch[] => {
       const { duty, terms, isGiven } = askedOn(date) ?? {}
       const kept = given.get(date)?.isGiven ? presses.filter(press => press.date === date) : []
       const placedBy = (duty: Duty) =>
         // Asked by a rule that was mended since, it has the presses that it had.
-        isGiven ? placed(duty, kept as (ClockPress & Punch)[]) : readPresses([date], () => duty, kept).get(date)!
+        isGiven
+          ? placed(duty, kept as (ClockPress & Punch)[])
+          : readPresses([date], () => duty, kept, { papers }).get(date)!
       const own = duty && kept.length ? placedBy(duty) : []
       return [...own, ...(isGiven ? [] : (found.get(date) ?? []))].map(punch => {
         const { lon, lat } = presses.find(({ id }) => id === punch.id)!

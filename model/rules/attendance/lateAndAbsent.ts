@@ -102,6 +102,19 @@ const absenceOn = (duty: Duty, applications: Excuse[]) => {
   }
 }
 
+/** When they come and go around their leave, and whether a press is missing without which the period begins or ends. */
+export const expectedIn = (duty: Duty, span: Span, applications: Excuse[]) => {
+  const { leave, isExcused } = absenceOn(duty, applications)
+  const left = minus([[span.in, span.out]], leave)
+  return {
+    isOff: !left.length,
+    in: left[0]?.[0] ?? span.in,
+    out: left.at(-1)?.[1] ?? span.out,
+    mustIn: span.mustIn && !isExcused(span, span.in, true),
+    mustOut: span.mustOut && !isExcused(span, span.out, false),
+  }
+}
+
 /** A re-clock that has passed stands for the punch. */
 const reclocked = (
   { date, workDuration }: Duty,

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import type { ClockRule, ClockShift, Duty } from '~/model/records/attendance'
 import { dayAfter, minutesOf, momentAt, timeText } from '../dayMinutes'
 import { withUsualWindows } from './clockWindows'
-import { judge } from './lateAndAbsent'
+import { leave } from '../applicationTypes'
+import { type Day, judge } from './lateAndAbsent'
 import { type Press, readPresses } from './reading'
 import { dutyOf } from './requiredWork'
 
@@ -53,7 +54,14 @@ const rule: ClockRule = {
 }
 
 /** What somebody with these shifts, one a day, made of each by pressing at these minutes of the first. */
-const worked = (plan: string, minutes: number[]) => {
+const worked = (plan: string, minutes: number[], away = '') => {
+  const papers = away
+    .split(' ')
+    .filter(Boolean)
+    .map(text => {
+      const [from, to] = text.split('-').map(time => momentAt(first, minuteOf(time)))
+      return { type: leave, from, to }
+    })
   const dates = [...plan].map((_, at) => dayAfter(first, at))
   const presses = minutes
     .toSorted((one, other) => one - other)
@@ -66,14 +74,25 @@ const worked = (plan: string, minutes: number[]) => {
     [-2, -1, ...dates.keys()].map(step => dayAfter(first, step)),
     dutyOn,
     presses,
+    { papers },
   )
   const days = dates.map(date => {
     const punches = read.get(date)!
-    return judge(dutyOn(date)!, { punches, applications: [] }, momentAt(first, 99 * 1440))
+    return judge(dutyOn(date)!, { punches, applications: papers }, momentAt(first, 99 * 1440))
   })
   return { days, taken: [...read.values()].flat() }
 }
 const minuteOf = (text: string) => Number(text[0]) * 1440 + minutesOf(text.slice(2))
+
+const shownOf = (days: Day[]) =>
+  days
+    .map(({ details, detail }) => {
+      const times = details.map(it =>
+        [it.in, it.out].map(({ time }) => (time ? new Date(time).toTimeString().slice(0, 5) : '')).join('-'),
+      )
+      return [...times, ...detail.map(({ result, time, duration }) => `${labels[result]}${duration || time}`)].join(' ')
+    })
+    .join(' | ')
 
 test('each press counts for the work that it began or ended', () => {
   for (const [about, plan, presses, outcome] of [
@@ -128,14 +147,24 @@ test('each press counts for the work that it began or ended', () => {
     ],
     ['left early', '日日', '0/08:50 0/16:30 1/08:55 1/18:02', '08:50-16:30 早退90 | 08:55-18:02'],
   ]) {
-    const shown = worked(plan, presses.split(' ').map(minuteOf)).days.map(({ details, detail }) => {
-      const times = details.map(it =>
-        [it.in, it.out].map(({ time }) => (time ? new Date(time).toTimeString().slice(0, 5) : '')).join('-'),
-      )
-      return [...times, ...detail.map(({ result, time, duration }) => `${labels[result]}${duration || time}`)].join(' ')
-    })
-    expect(shown.join(' | '), about).toBe(outcome)
+    expect(shownOf(worked(plan, presses.split(' ').map(minuteOf)).days), about).toBe(outcome)
   }
+})
+
+test('who is on leave for a part of the day misses no press, and takes none from the rest', () => {
+  for (const [about, plan, away, presses, outcome] of [
+    ['home after lunch', '两', '0/12:00-0/18:00', '0/08:55 0/12:35', '08:55-12:35 -'],
+    ['back long before the afternoon begins', '两', '0/09:00-0/12:00', '0/12:10 0/18:02', '- 12:10-18:02'],
+    ['half a night', '夜空', '1/02:30-1/06:30', '0/22:20 1/02:30', '22:20-02:30 | -'],
+    [
+      'late from a long way to the doctor',
+      '两',
+      '0/11:00-0/15:00',
+      '0/08:55 0/11:02 0/15:20 0/18:02',
+      '08:55-11:02 15:20-18:02 迟到20',
+    ],
+  ])
+    expect(shownOf(worked(plan, presses.split(' ').map(minuteOf), away).days), about).toBe(outcome)
 })
 
 test('who pressed the clock when they came and when they went has no fault, and no press counts twice', () => {

@@ -1,7 +1,7 @@
 import type { Id } from '~/model/api/service'
 import type { Duty, Span } from '~/model/records/attendance'
 import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
-import type { Punch } from './lateAndAbsent'
+import { type Excuse, expectedIn, type Punch } from './lateAndAbsent'
 import { isExtraSpan } from './requiredWork'
 
 /** Whose work each press of the clock began or ended: nobody knows it in the moment of the press. */
@@ -24,12 +24,19 @@ interface Slot {
   /** No clock-in before, no clock-out after. */
   opens: number
   latest: number
+  /** Whether a press is missed where it begins and ends: not of who is on leave then. */
+  mustIn: boolean
+  mustOut: boolean
+  /** They are on leave from its beginning to its end. */
+  isOff: boolean
 }
 
 const minute = 60_000
 const hour = 60 * minute
 /** As bad as a missing punch, in minutes: nobody works so long at a stretch. */
 const missing = wholeDay
+/** The same where nobody asks for it. */
+const spared = 240
 export const longest = 18 * hour
 /** A press without its other one, or a second clock-out hours after the first. */
 const single = 1000
@@ -44,13 +51,19 @@ const kindOf = (duty: Duty, span: Span): Slot['kind'] =>
 export const hasSetTimes = (duty: Duty | undefined) =>
   !!duty?.spans.length && duty.spans.every(span => kindOf(duty, span) === 'set')
 
-const slotsOn = (date: string, duty: Duty | undefined): Slot[] =>
+const slotsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Slot[] =>
   duty?.spans.length
     ? duty.spans.map(span => {
         const kind = kindOf(duty, span)
         const isLoose = kind === 'loose'
-        const [first, last] = isLoose ? [0, wholeDay - 1] : [span.in, span.out]
+        const expected = expectedIn(duty, span, papers)
+        const [first, last] = isLoose
+          ? [0, wholeDay - 1]
+          : kind === 'free'
+            ? [span.in, span.out]
+            : [expected.in, expected.out]
         return {
+          ...expected,
           date,
           span,
           kind,
@@ -68,6 +81,9 @@ const slotsOn = (date: string, duty: Duty | undefined): Slot[] =>
           out: momentAt(date, wholeDay - 1),
           opens: momentAt(date, 0),
           latest: Infinity,
+          mustIn: true,
+          mustOut: true,
+          isOff: false,
         },
       ]
 
@@ -81,7 +97,6 @@ const looseBorder = (since: number, next: Slot, times: number[]) => {
 
 interface Times {
   times: number[]
-  /** When they pressed the clock of another company: whoever is there misses none here. */
   elsewhere: number[]
 }
 /** From when on presses belong to the next period: the least fault of both wins, then what is nearest to the set times. */
@@ -90,20 +105,21 @@ const setBorder = (one: Slot, next: Slot, after: Slot | undefined, { times, else
   const until = next.kind === 'set' ? end : Math.min(next.out + minute, after?.opens ?? Infinity)
   const near = times.filter(time => half < time && time < until && (time <= one.latest || time >= next.opens))
   if (!near.length) return next.kind === 'set' ? Math.min(next.opens, end) : next.opens
-  const missingIn = (from: number, to: number) => (elsewhere.some(time => from < time && time < to) ? 0 : missing)
+  const missingIn = (from: number, to: number, isMust: boolean) =>
+    elsewhere.some(time => from < time && time < to) ? 0 : isMust ? missing : spared
   const costOf = (at: number) => {
     const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
     if (last > one.latest || first < next.opens) return Infinity
     const ends =
       last === undefined
         ? // The first press after a night ends it, unless it is much nearer to what comes next.
-          missingIn(half, first) + (one.date < next.date && next.kind === 'set' ? 240 : 0)
+          missingIn(half, first, one.mustOut) + (one.date < next.date && next.kind === 'set' ? 240 : 0)
         : Math.abs(last - one.out) / minute + (former >= one.out && last - former > 4 * hour ? single : 0)
     const begins =
       next.kind !== 'set'
         ? ((near.length - at) % 2) * single
         : first === undefined
-          ? missingIn(last, end)
+          ? missingIn(last, end, next.mustIn)
           : Math.abs(first - next.in) / minute
     return ends + begins
   }
@@ -125,9 +141,21 @@ export const readPresses = (
   dates: string[],
   dutyOn: (date: string) => Duty | undefined,
   presses: Press[],
-  elsewhere: number[] = [],
+  {
+    papers = [],
+    elsewhere = [],
+  }: {
+    papers?: Excuse[]
+    /** When they pressed the clock of another company: whoever is there misses none here. */
+    elsewhere?: number[]
+  } = {},
 ): Map<string, Punch[]> => {
-  const slots = [...dates, dayAfter(dates.at(-1)!)].flatMap(date => slotsOn(date, dutyOn(date)))
+  const slots = [...dates, dayAfter(dates.at(-1)!)].flatMap(date => slotsOn(date, dutyOn(date), papers))
+  // Back from a morning of leave they may come while the clock is still open for its end.
+  for (const [at, slot] of slots.entries()) {
+    const before = slots[at - 1]
+    if (before?.isOff && before.date === slot.date) slot.opens = before.opens
+  }
   const times = presses.map(({ time }) => Math.floor(time / minute) * minute)
   const found = new Map<string, Punch[]>(dates.map(date => [date, []]))
   let since = -Infinity
