@@ -83,6 +83,20 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
   const usual = new Map(
     dates.map(date => [date, given.get(date) ?? asking(date, heldOn(date, atEnd(date)), atEnd(date))]),
   )
+  /** Whoever has been moved may have come by each rule that was theirs on that day, unless it was a slip of some minutes. */
+  const alsoOn = (date: string, came: number, ruleId: number | null | undefined): Held[] =>
+    company.bound.flatMap((bound, index, all) => {
+      const [day, next] = [dayOf(bound.at), all[index + 1]]
+      const wasTheirs = bound.holdsFrom <= date && (!next || (next.at > momentAt(date, 0) && dayOf(next.at) > day))
+      if (!wasTheirs || !bound.ruleId || bound.ruleId === ruleId || bound.isSpared) return []
+      const versions = company.versionsOf(bound.ruleId)
+      const moment = day === date ? Math.max(bound.at, came) : came
+      const { shiftId, isOutside } = company.planOf(bound.ruleId, date)
+      return [
+        versions.findLast(({ holdsFrom }) => holdsFrom <= date) ?? versions[0],
+        versions.findLast(({ at }) => at <= moment) ?? versions[0],
+      ].map(({ terms }) => ({ bound: { ...bound, holdsFrom: '' }, terms, shiftId, isOutside }))
+    })
   /** Presses of given days are no other day's. */
   const open = presses.filter(({ date }) => !given.get(date)?.isGiven)
   const elsewhere = facts.presses.flatMap(({ organizationId, time }) => (organizationId === company.id ? [] : time))
@@ -159,12 +173,14 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
             isSame
           ) && all.findIndex(other => other.terms === it.terms && other.shiftId === it.shiftId) === at,
       )
-      if (!others.length) return [date, showing(date, then)]
-      // That nobody has planned them yet says nothing of days that were asked by another rule.
-      const later = others
-        .map(held => asking(date, held, first))
-        .filter(({ duty }) => !duty?.isOpen || then.duty?.isOpen)
-      if (!later.length) return [date, showing(date, then)]
+      const askingBy = (all: Held[]) =>
+        all
+          .map(held => asking(date, held, first))
+          // That nobody has planned them yet says nothing of days that were asked by another rule.
+          .filter(({ duty }) => !duty?.isOpen || then.duty?.isOpen)
+      const later = askingBy(others)
+      const also = known ? [] : askingBy(alsoOn(date, first, isSame ? last.bound?.ruleId : undefined))
+      if (!later.length && !also.length) return [date, showing(date, then)]
       const next = dayAfter(date)
       const tomorrow = usual.get(next)
       const tryOut = (asked: Asked) => {
@@ -187,16 +203,18 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       }
       const [asThen, ...asSince] = [then, ...later].map(tryOut)
       // What was put right holds where it blames nobody: of a wrong rule no overtime is left, either.
-      const isRight = last.isMended && !asSince[0].own
+      const isRight = last.isMended && asSince[0]?.own === 0
       // Who came on a day off, which is planned as a shift since, has worked that shift.
       const isMilder = (one: typeof asThen, than: typeof asThen) =>
         one.work < than.work && !isRight && (one.work > 0 || !than.punches.length)
       const whole = [...asSince, asThen].reduce((one, other) =>
         other.fault < one.fault || (other.fault === one.fault && isMilder(other, one)) ? other : one,
       )
-      const mixed = last.isNews ? ofBoth(then.duty, asSince[0].asked.duty) : undefined
-      const best = [whole, ...(mixed ? [tryOut({ ...asSince[0].asked, duty: mixed })] : [])].reduce((one, other) =>
-        other.fault < one.fault ? other : one,
+      const mixed = last.isNews ? ofBoth(then.duty, asSince[0]?.asked.duty) : undefined
+      const more = [...(mixed ? [{ ...asSince[0].asked, duty: mixed }] : []), ...also]
+      const best = (whole.fault ? more.map(tryOut) : []).reduce(
+        (one, other) => (other.fault < one.fault ? other : one),
+        whole,
       )
       // Called off, it holds the presses with which it began.
       const isOff = !best.asked.duty && isWork(then.duty) && asThen.punches.length > 0

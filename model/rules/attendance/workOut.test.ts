@@ -275,6 +275,52 @@ test('whose rule they have', () => {
       '3/1 迟到20',
     ],
     [
+      'moved once they had come, to a rule whose hours HR has mended since for days gone by',
+      {
+        bound: [first, bound(`${today} 14:00`, 2)],
+        others: {
+          2: [
+            ...others[2],
+            since('20:00', today, hours('13:00', '21:00')),
+            since('2026-11-20 10:00', '2026-11-01', hours('08:00', '16:00')),
+          ],
+        },
+        presses: '13:55,22:01',
+      },
+      '1/1',
+    ],
+    [
+      'and back some days later, when HR had the past worked out anew',
+      {
+        bound: [first, bound(`${today} 14:00`, 2), { ...bound('2026-11-20 10:00'), holdsFrom: '2026-11-01' }],
+        others,
+        presses: '13:55,22:01',
+      },
+      '1/1',
+    ],
+    [
+      'moved a day late, to a rule whose hours changed after they had come',
+      {
+        bound: [first, { ...bound('2026-11-18 10:00', 2), holdsFrom: '2026-11-01' }],
+        others: { 2: [...others[2], since('15:00', '2026-11-01', hours('13:00', '21:00'))] },
+        presses: '13:55,22:01',
+      },
+      '1/1',
+    ],
+    [
+      'moved a day late, and back some days later',
+      {
+        bound: [
+          first,
+          { ...bound('2026-11-18 10:00', 2), holdsFrom: '2026-11-01' },
+          { ...bound('2026-11-20 10:00'), holdsFrom: '2026-11-01' },
+        ],
+        others,
+        presses: '13:55,22:01',
+      },
+      '1/1',
+    ],
+    [
       'under the wrong rule for a week',
       { bound: [first, bound('2026-11-20 10:00', 2)], others, presses: '13:55,22:01' },
       '3/1 迟到295',
@@ -390,6 +436,12 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
     ]),
   ] as [string, Record<string, Planned>, string, string][])
     expect(said([{ versions, plan: it, presses }]), about).toEqual([outcome])
+
+  // Moved to the office since, also for days gone by, they had rested all the same.
+  const moved = { ...bound('2026-11-20 10:00', 2), holdsFrom: '2026-11-01' }
+  const others = { 2: [always(hours('09:00', '18:00'))] }
+  const rested = { versions, others, plan: plan(9, 1, '2026-11-18 09:00') }
+  expect(said([{ ...rested, bound: [bound('2026-01-01 00:00'), moved] }])).toEqual([''])
 })
 
 test('who works for several companies is in one of them at a time, and misses each hour once', () => {
