@@ -207,7 +207,10 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       // Who came on a day off, which is planned as a shift since, has worked that shift.
       const isMilder = (one: typeof asThen, than: typeof asThen) =>
         one.work < than.work && !isRight && (one.work > 0 || !than.punches.length)
-      const whole = [...asSince, asThen].reduce((one, other) =>
+      const isMoved = !isSame && !!last.bound?.ruleId && !last.bound.isSpared
+      // Whoever was moved to other days of work has worked this one by the rule that they had.
+      const inOrder = isMoved && !last.isMended ? [asThen, ...asSince] : [...asSince, asThen]
+      const whole = inOrder.reduce((one, other) =>
         other.fault < one.fault || (other.fault === one.fault && isMilder(other, one)) ? other : one,
       )
       const mixed = last.isNews ? ofBoth(then.duty, asSince[0]?.asked.duty) : undefined
@@ -219,6 +222,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       // Called off, it holds the presses with which it began.
       const isOff = !best.asked.duty && isWork(then.duty) && asThen.punches.length > 0
       const isOffAlone = !best.asked.terms || !!best.asked.bound?.isSpared
+      if (isOff && isMoved && now < closesAt(then.duty!)) return [date, then]
       if (isOff) return [date, { ...then, duty: { ...then.duty!, isOff }, isOffAlone }]
       // Whatever rule it goes by since: it stays with the department in which they worked.
       return [date, showing(date, { ...best.asked, bound: then.bound ?? best.asked.bound })]

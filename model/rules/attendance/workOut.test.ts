@@ -437,6 +437,18 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
   ] as [string, Record<string, Planned>, string, string][])
     expect(said([{ versions, plan: it, presses }]), about).toEqual([outcome])
 
+  // Told on Sunday that they are in the office from Monday on, they go home by their shift, and that was no overtime.
+  const paid = terms([], {}).overtimes.map(it => ({ ...it, allowOvertime: 1, calculationType: byPunches }))
+  const sunday = '2026-11-15'
+  const moving: Told = {
+    versions: [always({ ...terms(shifts, { clockType: byShifts }), overtimes: paid })],
+    others: { 2: [always(hours('09:00', '18:00'))] },
+    bound: [bound('2026-01-01 00:00'), bound(`${sunday} 19:00`, 2)],
+    plan: { [sunday]: { shiftId: 2, was: [], isOutside: false } },
+  }
+  expect(said([{ ...moving, presses: '14:45' }], sunday, at(`${sunday} 20:00`))).toEqual(['3/ 迟到15'])
+  expect(said([{ ...moving, presses: '14:20,22:31' }], sunday)).toEqual(['1/1'])
+
   // Moved to the office since, also for days gone by, they had rested all the same.
   const moved = { ...bound('2026-11-20 10:00', 2), holdsFrom: '2026-11-01' }
   const others = { 2: [always(hours('09:00', '18:00'))] }
