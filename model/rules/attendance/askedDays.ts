@@ -86,9 +86,9 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
   /** Whoever has been moved may have come by each rule that was theirs on that day, unless it was a slip of some minutes. */
   const alsoOn = (date: string, came: number, ruleId: number | null | undefined): Held[] =>
     company.bound.flatMap((bound, index, all) => {
+      if (!bound.ruleId || bound.ruleId === ruleId || bound.isSpared || bound.holdsFrom > date) return []
       const [day, next] = [dayOf(bound.at), all[index + 1]]
-      const wasTheirs = bound.holdsFrom <= date && (!next || (next.at > momentAt(date, 0) && dayOf(next.at) > day))
-      if (!wasTheirs || !bound.ruleId || bound.ruleId === ruleId || bound.isSpared) return []
+      if (next && (next.at <= momentAt(date, 0) || dayOf(next.at) === day)) return []
       const versions = company.versionsOf(bound.ruleId)
       const moment = day === date ? Math.max(bound.at, came) : came
       const { shiftId, isOutside } = company.planOf(bound.ruleId, date)

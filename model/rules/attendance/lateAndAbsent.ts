@@ -104,14 +104,17 @@ const absenceOn = (duty: Duty, applications: Excuse[]) => {
 
 /** When they come and go around their leave, and whether a press is missing without which the period begins or ends. */
 export const expectedIn = (duty: Duty, span: Span, applications: Excuse[]) => {
+  const { in: start, out: end, mustIn, mustOut } = span
+  const isFree = duty.workDuration !== undefined
+  if (isFree || (!applications.length && !duty.since)) return { isOff: false, in: start, out: end, mustIn, mustOut }
   const { leave, isExcused } = absenceOn(duty, applications)
-  const left = minus([[span.in, span.out]], leave)
+  const left = minus([[start, end]], leave)
   return {
     isOff: !left.length,
-    in: left[0]?.[0] ?? span.in,
-    out: left.at(-1)?.[1] ?? span.out,
-    mustIn: span.mustIn && !isExcused(span, span.in, true),
-    mustOut: span.mustOut && !isExcused(span, span.out, false),
+    in: left[0]?.[0] ?? start,
+    out: left.at(-1)?.[1] ?? end,
+    mustIn: mustIn && !isExcused(span, start, true),
+    mustOut: mustOut && !isExcused(span, end, false),
   }
 }
 

@@ -57,11 +57,7 @@ const slotsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Slot[]
         const kind = kindOf(duty, span)
         const isLoose = kind === 'loose'
         const expected = expectedIn(duty, span, papers)
-        const [first, last] = isLoose
-          ? [0, wholeDay - 1]
-          : kind === 'free'
-            ? [span.in, span.out]
-            : [expected.in, expected.out]
+        const [first, last] = isLoose ? [0, wholeDay - 1] : [expected.in, expected.out]
         return {
           ...expected,
           date,

@@ -123,15 +123,26 @@ export const sinceOn = ({ bound: all, isGone }: Company, date: string, bound: Bo
 /** When the clock refused them as they came or went, by what held until then: nobody could know that it would be mended. */
 export const shutOn = (facts: Facts, company: Company, date: string, { duty, isGiven }: Asked): Range[] => {
   if (!isWork(duty) || isGiven) return []
+  const { was, isLate } = company.planOf(Number(duty.ruleId), date)
   const changes = [
     ...company.bound.map(({ at }) => at),
     ...company.versionsOf(Number(duty.ruleId)).map(({ at }) => at),
-    ...company.planOf(Number(duty.ruleId), date).was.map(({ until }) => until),
+    ...was.map(({ until }) => until),
   ]
+  const isRefused = (it: Range) =>
+    duty.spans.some(
+      span =>
+        wasShutFor(span.in, true, { window: span.inWindow, shut: [it] }) ||
+        wasShutFor(span.out, false, { window: span.outWindow, shut: [it] }),
+    )
+  // After midnight a day that nobody had planned yet was open to whoever had begun it, and shut to all others.
+  const hasBegun = () => facts.presses.some(it => it.organizationId === company.id && it.date === date)
+  const afterMidnight: Range = [wholeDay, 2 * wholeDay]
+  const unplanned = isLate && isRefused(afterMidnight) && !hasBegun() ? [afterMidnight] : []
   const [first, last] = [momentAt(date, -wholeDay / 2), closesAt(duty)]
   const ends = new Set(changes.flatMap(at => (first < at ? Math.min(at, last) : [])))
   const edges = [first, ...[...ends].sort((one, other) => one - other)]
-  return edges.slice(1).flatMap((until, at) => {
+  const refused = edges.slice(1).flatMap((until, at) => {
     const held = heldAt(company, date, edges[at])
     // Before their first day under a rule nothing was missing anyway.
     if (!held.bound?.ruleId) return []
@@ -142,12 +153,7 @@ export const shutOn = (facts: Facts, company: Company, date: string, { duty, isG
       // Their last minute is open, too.
       open.map(([from, to]): Range => [from, to + 1]),
     )
-    return shut.filter(it =>
-      duty.spans.some(
-        span =>
-          wasShutFor(span.in, true, { window: span.inWindow, shut: [it] }) ||
-          wasShutFor(span.out, false, { window: span.outWindow, shut: [it] }),
-      ),
-    )
+    return shut.filter(isRefused)
   })
+  return [...unplanned, ...refused]
 }
