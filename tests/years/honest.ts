@@ -5,10 +5,12 @@ import type { Id } from '~/model/api/service'
 import { withUsualWindows } from '~/model/rules/attendance/clockWindows'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { clockRule, inside } from '~/tests/clocking'
+import { timestampToDateTimeString } from '~/model/rules/dates'
 import { linesOf } from '~/tests/sheet'
 import { fileEntry } from './firstMonths'
+import { leave, outing, reclock, trip } from './hours'
 import type { Life } from './life'
-import type { Company, Town } from './town'
+import type { Application, Company, Town } from './town'
 import type { Person } from './world'
 
 /** What each shift asks, in hours. */
@@ -22,6 +24,14 @@ const shifts = {
 type Shift = keyof typeof shifts
 /** Those of the office, by when it begins. */
 const officeFrom = (hour: number) => [`${String(hour).padStart(2, '0')}:00-12:00`, `13:00-${hour + 9}:00`]
+/** What people take off of a day that begins, has its middle and ends so. */
+const parts: ((from: number, noon: number, to: number) => [number, number])[] = [
+  (from, noon) => [from, noon],
+  (_, noon, to) => [noon, to],
+  (from, _, to) => [from, to],
+  from => [from, from + 60],
+  (_from, _noon, to) => [to - 90, to],
+]
 const rotation: Shift[] = ['早班', '早班', '中班', '中班', '夜班', '夜班', '休息', '休息', '厨房', '厨房']
 
 const spansOf = (texts: string[]) =>
@@ -56,12 +66,20 @@ interface Worker {
   comes: number
   goes: number
   lunch: number
-  /** By shifts: what they work, whatever HR knows of it. */
-  works?: Map<string, Shift>
+  /** What they work by shifts, whatever HR knows of it; on all other days the hours of the office. */
+  works: Map<string, Shift>
   /** In two companies: where they spend the morning and the afternoon. */
   halves?: [number, number]
   /** Days of which HR still has to hear. */
   unknown: Set<string>
+  /** They are about to change between shifts and the office. */
+  isMoving?: boolean
+  /** Which part of a day they take off, by which paper, and how many minutes later that is agreed to. */
+  takes: Map<string, { part: (typeof parts)[number]; type: number; after: number }>
+  /** Which press of a day they forget. */
+  forgets: Map<string, number>
+  /** Days of which a paper still waits. */
+  waits: Set<string>
   /** When they go home. */
   until: number
 }
@@ -79,6 +97,11 @@ const sheets = service()({ team: get('attendance/export', 'query') })
 const boss = ({ town }: Book) => [town.companies[0].boss]
 const here = ({ workers }: Book) => workers.map(({ person }) => person)
 const one = ({ workers }: Book, who: Person) => workers.find(({ person }) => person === who)!
+/** Whoever works for one company alone. */
+const ofOne = ({ town, workers }: Book) =>
+  workers.flatMap(({ person }) => (town.companiesOf(person).length < 2 ? person : []))
+const byShifts = ({ town, workers }: Book) =>
+  workers.filter(({ works, isMoving }) => !isMoving && [0, 1].every(days => works.has(dayAfter(town.today(), days))))
 const isWeekend = (date: string) => new Date(date).getUTCDay() % 6 === 0
 
 const plan = ({ town, ruleId, shiftIds }: Book, { person }: Worker, days: [date: string, shift?: Shift][]) => {
@@ -97,6 +120,24 @@ const plan = ({ town, ruleId, shiftIds }: Book, { person }: Worker, days: [date:
   return town.need(company.boss, () => attendanceApi.saveShiftSchedule(body as never), company)
 }
 
+/** Each under the rule by which they work from that day on. */
+const bind = async ({ town, workers, ruleId, officeRules: [officeRule] }: Book, date: string) => {
+  const [company] = town.companies
+  const own = workers.filter(({ person }) => town.placeOf(person, company))
+  const membersOf = (id: Id) =>
+    own.filter(({ works }) => works.has(date) === (id === ruleId)).map(({ person }) => person)
+  const put = (id: Id, people: Person[]) => {
+    const ruleMembers = people.map(person => ({ objectType: 4, objectId: person.id }))
+    return town.need(company.boss, () => attendanceApi.putClockAll(id, { ruleMembers } as never), company)
+  }
+  const before = await town.need(company.boss, () => attendanceApi.getClockMember(), company)
+  const stay = (id: Id) =>
+    membersOf(id).filter(person => before.some(it => it.ruleId === id && it.objectId === person.id))
+  // Nobody has two rules.
+  for (const id of [ruleId, officeRule]) await put(id, stay(id))
+  for (const id of [ruleId, officeRule]) await put(id, membersOf(id))
+}
+
 const press = async (town: Town, person: Person, company: Company, isKnown: boolean) => {
   const { msg } = await town.ask(
     person,
@@ -105,20 +146,88 @@ const press = async (town: Town, person: Person, company: Company, isKnown: bool
   )
   if (isKnown) expect(msg, `${person.name} presses the clock`).toBe('打卡成功')
 }
+/** Files it wherever they work, and has it agreed to some time later. */
+const file = async ({ town }: Book, { person, waits }: Worker, date: string, paper: Paper) => {
+  const { type, values, after, more } = paper
+  for (const company of town.companiesOf(person)) {
+    const filed = await town.apply(person, company, type, { reason: '-', ...values }, undefined, undefined, more)
+    expect(filed, `${person.name} files a paper`).toBeTypeOf('object')
+    const does = async () => {
+      expect(await town.decide(filed as Application, company.boss, true)).toBe('')
+      waits.delete(date)
+    }
+    town.world.later.push({ at: Date.now() + after * 60_000, does })
+  }
+}
+interface Paper {
+  type: number
+  values: Record<string, string>
+  after: number
+  more?: object
+}
+const takeOff = (book: Book, worker: Worker, date: string, [from, to]: number[]) => {
+  const { type, after } = worker.takes.get(date)!
+  const [startDate, endDate] = [from, to].map(minute => timestampToDateTimeString(momentAt(date, minute)))
+  const values = { startDate, endDate, duration: '0.1', leaveType: '3', location: '-', description: '-' }
+  worker.waits.add(date)
+  book.town.world.later.push({
+    at: momentAt(date, from - 60),
+    does: () => file(book, worker, date, { type, values, after }),
+  })
+}
+/** Reads some days later what is missing, and says when they came or went. */
+const mend = (book: Book, worker: Worker, date: string) => {
+  const { town } = book
+  const { person, waits, unknown } = worker
+  waits.add(date)
+  const does = async (): Promise<void> => {
+    // Nothing is missing yet of a day that HR has still to plan.
+    if (unknown.has(date)) return void town.world.later.push({ at: Date.now() + 86_400_000, does })
+    const range = { startDate: `${date} 00:00:00`, endDate: `${date} 23:59:59` }
+    const rows = await town.need(person, () => attendanceApi.getStatisticStaff(range as never))
+    const row = rows.find(({ detail }) => detail.length)
+    if (!row) return void waits.delete(date)
+    const { clockTimeIntervalId, standardClockInTime, standardClockOutTime, curClockInTime } = row
+    const isIn = row.detail[0].result === 2 || !curClockInTime
+    const clockAgainDate = `${date} ${isIn ? standardClockInTime : standardClockOutTime}:00`
+    const values = { repairType: isIn ? '1' : '0', clockAgainDate }
+    await file(book, worker, date, { type: reclock, values, after: 300, more: { clockTimeIntervalId } })
+  }
+  town.world.later.push({ at: momentAt(date, 2 * 1440 + 600), does })
+}
+
 /** They press the clock when they come and when they go. */
 const liveThrough = (book: Book, date: string) => {
   const { town, workers, office } = book
   for (const worker of workers) {
-    const { person, comes, goes, lunch, works, halves = [0, 0], unknown } = worker
-    const spans = spansOf(works ? shifts[works.get(date)!] : isWeekend(date) ? [] : office)
+    const { person, comes, goes, lunch, works, halves = [0, 0], unknown, takes, forgets } = worker
+    const shift = works.get(date)
+    const spans = spansOf(shift ? shifts[shift] : isWeekend(date) ? [] : office)
+    if (!spans.length) continue
+    const [[first, noon], [, last]] = [spans[0], spans.at(-1)!]
+    const off = takes.get(date)?.part(first, spans.length > 1 ? noon : (first + noon) / 2, last)
+    if (off) takeOff(book, worker, date, off)
     // Until HR hears of it, the clock may be shut.
     const isKnown = !unknown.has(date)
-    for (const [at, [from, to]] of spans.entries())
-      for (const minute of [from - Math.min(comes, at ? 12 : 25), to + (at < spans.length - 1 ? lunch : goes)]) {
-        worker.until = momentAt(date, minute)
-        const does = () => press(town, person, town.companies[halves[at]], isKnown)
-        town.world.later.push({ at: worker.until, does })
+    const presses = spans.flatMap(([from, to], at) => {
+      const [start, end] = off
+        ? [from < off[0] ? from : Math.max(from, off[1]), to > off[1] ? to : Math.min(to, off[0])]
+        : [from, to]
+      if (start >= end) return []
+      return [
+        { at, minute: start - Math.min(comes, at ? 12 : 25) },
+        { at, minute: end + (at < spans.length - 1 ? lunch : goes) },
+      ]
+    })
+    for (const [index, { at, minute }] of presses.entries()) {
+      if (index === forgets.get(date)) {
+        mend(book, worker, date)
+        continue
       }
+      worker.until = momentAt(date, minute)
+      const does = () => press(town, person, town.companies[halves[at]], isKnown)
+      town.world.later.push({ at: worker.until, does })
+    }
   }
 }
 
@@ -145,13 +254,19 @@ export const honest: Life<Book> = {
         goes: 0,
         lunch: 0,
         unknown: new Set(),
+        takes: new Map(),
+        forgets: new Map(),
+        waits: new Set(),
         until: 0,
-        ...(at < 4 ? { works: new Map() } : {}),
+        works: new Map(),
       })
     }
     const ruleFor = async (place: Company, all: Worker[], more: object) => {
       const members = all.map(({ person }) => ({ objectType: 4, objectId: person.id }))
-      const rule = clockRule('打卡', members, more, { FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1' })
+      const rule = clockRule('打卡', members, more, {
+        FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1',
+        ALLOW_SPULLY_CLOCK_IN: '1',
+      })
       return (await town.need(place.boss, () => attendanceApi.addRule(rule as never), place)).id
     }
     const office = officeFrom(9)
@@ -193,15 +308,36 @@ export const honest: Life<Book> = {
         return Promise.resolve()
       },
     },
+    'takes a part of a day off': {
+      often: 6,
+      by: here,
+      does(who, book, dice) {
+        const { takes, forgets } = one(book, who)
+        const date = dayAfter(book.town.today(), 1 + dice.below(4))
+        const after = dice.pick([30, 300, 2000, 6000])
+        if (!forgets.has(date))
+          takes.set(date, { part: dice.pick(parts), type: dice.pick([leave, leave, trip, outing]), after })
+        return Promise.resolve()
+      },
+    },
+    'forgets the clock, and says so later': {
+      by: ofOne,
+      does(who, book, dice) {
+        const { takes, forgets, isMoving } = one(book, who)
+        const date = dayAfter(book.town.today(), 1 + dice.below(4))
+        if (!isMoving && !takes.has(date)) forgets.set(date, dice.below(4))
+        return Promise.resolve()
+      },
+    },
     'swaps the shift of tomorrow': {
       often: 6,
-      by: ({ workers }) => workers.flatMap(({ works, person }) => (works ? person : [])),
+      by: book => byShifts(book).map(({ person }) => person),
       does(who, book, dice) {
-        const { town, workers } = book
+        const { town } = book
         const date = dayAfter(town.today())
-        const pair = [one(book, who), dice.pick(workers.filter(({ works, person }) => works && person !== who))]
-        const [own, other] = pair.map(({ works }) => works!.get(date)!)
-        const around = pair.map(({ works }) => [-1, 1].map(days => works!.get(dayAfter(date, days))!))
+        const pair = [one(book, who), dice.pick(byShifts(book).filter(({ person }) => person !== who))]
+        const [own, other] = pair.map(({ works }) => works.get(date)!)
+        const around = pair.map(({ works }) => [-1, 1].map(days => works.get(dayAfter(date, days))!))
         // Nobody begins before they have ended, and had some sleep.
         const isPossible = [other, own].every((shift, at) => {
           const [before, after] = around[at]
@@ -212,7 +348,7 @@ export const honest: Life<Book> = {
         })
         if (own === other || !isPossible || pair.some(({ unknown }) => unknown.has(date))) return Promise.resolve()
         for (const [at, worker] of pair.entries()) {
-          worker.works!.set(date, [other, own][at])
+          worker.works.set(date, [other, own][at])
           worker.unknown.add(date)
         }
         const at = momentAt(date, dice.pick([-60, 720, 1440 + 600]))
@@ -221,7 +357,7 @@ export const honest: Life<Book> = {
           at,
           async does() {
             for (const worker of pair) {
-              await plan(book, worker, [[date, worker.works!.get(date)]])
+              await plan(book, worker, [[date, worker.works.get(date)]])
               worker.unknown.delete(date)
             }
           },
@@ -252,12 +388,98 @@ export const honest: Life<Book> = {
         return Promise.resolve()
       },
     },
+    'goes over to the shifts, or to the office': {
+      by: ofOne,
+      does(who, book, dice) {
+        const { town, workers, ruleId, officeRules } = book
+        const [company] = town.companies
+        const worker = one(book, who)
+        const { works, unknown } = worker
+        const from = dayAfter(town.today(), 2 + dice.below(3))
+        const hadShifts = works.has(from)
+        // Two are left who can swap, and nobody comes to the office from a night.
+        if ((hadShifts && byShifts(book).length < 3) || works.get(dayAfter(from, -1)) === '夜班')
+          return Promise.resolve()
+        if (unknown.size || workers.some(({ isMoving }) => isMoving)) return Promise.resolve()
+        worker.isMoving = true
+        const days = Array.from({ length: 200 }, (_, day): [string, Shift] => [
+          dayAfter(from, day),
+          rotation[day % rotation.length],
+        ])
+        for (const [date, shift] of days) {
+          if (hadShifts) works.delete(date)
+          else works.set(date, shift)
+        }
+        for (const [date] of days.slice(0, 2)) unknown.add(date)
+        town.world.write(`  from ${from} on ${hadShifts ? 'in the office' : 'by shifts'}`)
+        town.world.later.push({
+          at: momentAt(from, dice.pick([-300, 600, 1440 + 600])),
+          async does() {
+            await bind(book, dayAfter(from))
+            // Their shifts of earlier still stand there.
+            if (!hadShifts) await plan(book, worker, [[dayAfter(from, -1)], ...days])
+            const id = hadShifts ? officeRules[0] : ruleId
+            const found = await town.need(company.boss, () => attendanceApi.getMendable(id), company)
+            if (found.days) await town.need(company.boss, () => attendanceApi.mendDays(id), company)
+            unknown.clear()
+            worker.isMoving = false
+          },
+        })
+        return Promise.resolve()
+      },
+    },
+    'leaves, and is let in again the next week': {
+      by: ofOne,
+      async does(who, book, dice) {
+        const { town } = book
+        const [company] = town.companies
+        const worker = one(book, who)
+        const { works, unknown, waits, forgets } = worker
+        const [lastDay, isByShifts] = [dayAfter(town.today(), 1 + dice.below(2)), works.has(town.today())]
+        const back = dayAfter(lastDay, 5 + dice.below(4))
+        if (isByShifts && byShifts(book).length < 3) return
+        // They say first what they have forgotten.
+        if (waits.size || [...forgets.keys()].some(date => date >= town.today())) return
+        if (unknown.size || book.workers.some(({ isMoving }) => isMoving)) return
+        // On their last day nobody is there until after midnight.
+        if (['中班', '夜班'].includes(works.get(lastDay)!)) return
+        worker.isMoving = true
+        for (let date = dayAfter(lastDay); date < back; date = dayAfter(date)) {
+          works.set(date, '休息')
+          unknown.add(date)
+        }
+        unknown.add(back)
+        const place = town.placeOf(who, company)!
+        const values = { department: [{ name: '无' }], leaveOfficeDate: lastDay, leaveOfficeReason: '1', handover: '-' }
+        const filed = await town.apply(who, company, 44, values)
+        expect(filed).toBeTypeOf('object')
+        town.world.later.push({
+          at: momentAt(lastDay, dice.pick([0, 600, 1440 + 600])),
+          async does() {
+            expect(await town.decide(filed as Application, company.boss, true)).toBe('')
+            Object.assign(place, { lastDay, until: [lastDay, town.today()].sort()[1] })
+          },
+        })
+        town.world.later.push({
+          at: momentAt(back, dice.pick([10, 360])),
+          async does() {
+            await fileEntry({ town, company }, who.mobile, who.name, { id: -1, name: '无' }, back)
+            town.places.push({ person: who, company, departments: [{ from: '', id: null }] })
+            await bind(book, back)
+            const days = [...works].filter(([date]) => date >= back)
+            if (isByShifts) await plan(book, worker, days)
+            unknown.clear()
+            worker.isMoving = false
+          },
+        })
+      },
+    },
     'deletes the plan of a day, and mends it some days later': {
       often: 2,
       by: boss,
       async does(_, book, dice) {
-        const { town, workers } = book
-        const worker = dice.pick(workers.filter(({ works }) => works))
+        const { town } = book
+        const worker = dice.pick(byShifts(book))
         const date = dayAfter(town.today(), 1 + dice.below(3))
         if (worker.unknown.has(date)) return
         await plan(book, worker, [[date]])
@@ -265,7 +487,7 @@ export const honest: Life<Book> = {
         town.world.later.push({
           at: momentAt(date, 600 + 1440 * dice.below(5)),
           async does() {
-            await plan(book, worker, [[date, worker.works!.get(date)]])
+            await plan(book, worker, [[date, worker.works.get(date)]])
             worker.unknown.delete(date)
           },
         })
@@ -288,8 +510,10 @@ export const honest: Life<Book> = {
       }
       const lines = linesOf((await town.need(company.boss, () => sheets.team(query), company)) as Uint8Array)
       const isOver = (line: Record<string, string>) => {
-        const { unknown, until } = workers.find(({ person }) => person.name === line.姓名)!
-        return !unknown.has(line.日期) && (line.日期 < dayAfter(today, -1) || until < Date.now())
+        const { unknown, waits, until } = workers.find(({ person }) => person.name === line.姓名)!
+        // A press may count for the day before the one that HR has still to hear of.
+        const isTold = ![0, 1].some(days => unknown.has(dayAfter(line.日期, days))) && !waits.has(line.日期)
+        return isTold && (line.日期 < dayAfter(today, -1) || until < Date.now())
       }
       expect(lines.filter(isOver), 'who was there has no fault').toEqual([])
     }
