@@ -200,7 +200,9 @@ export const learning: Life<Book> = {
           { name: `您有新的表单需要填写：${form.name}`, linkId: form.id },
         )
         // Who is locked out can't be taken off a list that doesn't show them.
-        form.asked = [...form.asked.filter(place => !town.isHere(place.person)), ...next.map(placeOf)]
+        // Who goes at midnight stays until then, though nothing is open to them any more.
+        const placeThere = (person: Person) => placeOf(person) ?? form.asked.findLast(place => place.person === person)!
+        form.asked = [...form.asked.filter(place => !town.isHere(place.person)), ...next.map(placeThere)]
       },
     },
     'gives a form another name': {
