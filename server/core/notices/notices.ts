@@ -304,10 +304,11 @@ export const openNotices = (
     })
 
   /** Found by what they tell of and by whose they are: some subjects have thousands of readers, and some readers hold thousands. */
-  const ofSubject = (same: string, { ifWaiting = false } = {}) =>
-    `(n.userId, n.id) IN (SELECT userId, id FROM notice INDEXED BY ${ifWaiting ? 'notice_waits' : 'notice_by_text'}
+  const idsOfSubject = (same: string, { ifWaiting = false } = {}) =>
+    `SELECT userId, id FROM notice INDEXED BY ${ifWaiting ? 'notice_waits' : 'notice_by_text'}
       WHERE text IN (SELECT id FROM notice_text WHERE ${same}) AND userId IN (SELECT value FROM json_each(?))
-        ${ifWaiting ? 'AND waits' : ''})`
+        ${ifWaiting ? 'AND waits' : ''}`
+  const ofSubject = (...which: Parameters<typeof idsOfSubject>) => `(n.userId, n.id) IN (${idsOfSubject(...which)})`
 
   const deliver = resumableWork(
     'a notice to many',
@@ -526,9 +527,10 @@ export const openNotices = (
     withdraw(linkId: RecordId, userIds: UserId[] = holders(linkId)) {
       atomic(() => {
         deliver.cancel(textsOf(linkId), new Set(userIds))
-        const theirs = query<{ userId: UserId; id: number }>(
-          `SELECT n.userId, n.id FROM notice n WHERE ${ofSubject('linkId = ?')}`,
-        ).all(linkId, JSON.stringify(userIds))
+        const theirs = query<{ userId: UserId; id: number }>(idsOfSubject('linkId = ?')).all(
+          linkId,
+          JSON.stringify(userIds),
+        )
         callOff(
           nextId(store),
           theirs.map(({ userId, id }) => [userId, id]),
