@@ -28,7 +28,12 @@ let asleep: Promise<unknown> | undefined
 globalThis.addEventListener?.('pagehide', ({ persisted }) => {
   if (!persisted) return
   asleep = new Promise(awake => addEventListener('pageshow', awake, { once: true })).then(() => (asleep = undefined))
-  for (const change of reading) change.abort()
+  for (const change of reading)
+    try {
+      change.abort()
+    } catch {
+      // It has ended, and nobody has heard of it yet.
+    }
 })
 const mayEnd = (change: IDBTransaction) => {
   reading.add(change)
