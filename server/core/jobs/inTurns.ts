@@ -28,5 +28,7 @@ export const inTurns = async <T, Found>(
     at += some.length
     many = fitting(some.length, performance.now() - begun, size)
   }
+  // To answer with thousands takes one of its own.
+  if (all.length > size) await nextTurn(name)
   return found
 }

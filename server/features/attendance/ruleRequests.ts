@@ -177,7 +177,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           rules.covered(rule).filter(({ userId }) => atFault.has(userId) === isFirst),
         )
         // Of thousands the first tell on which days: it is for faults that rules are mended.
-        await inTurns('days that a mended rule would change', [...first, ...last], 2, people => {
+        await inTurns('days that a mended rule would change', [...first, ...last], 1, people => {
           for (const { userId } of Date.now() - begun < 8000 ? people : [])
             for (const date of days.changedBy(rule, userId, range)) found.add(date)
           return []
