@@ -31,7 +31,10 @@ export const serveApplicationLists = (
         .join(' '),
     )
     if (!kinds) return { userId: peopleBy(keyword) }
-    return { userId, either: [{ userId: peopleBy(keyword) }, { name: { like: kinds }, userId: peopleBy(others) }] }
+    return {
+      userId,
+      either: [{ userId: peopleBy(keyword) }, { name: { like: kinds }, userId: others ? peopleBy(others) : undefined }],
+    }
   }
 
   type Filter = {

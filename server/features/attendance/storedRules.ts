@@ -331,12 +331,13 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       )
     },
     /** Without those who have left: they find their place again when they come back. */
-    there: (list: Member[], organizationId: OrganizationId): Member[] =>
-      members.from(list as MemberBody[], organizationId).map(it => {
-        const departmentName =
-          it.objectType === nodeTypes.person && staff.placesOfNamesakes(organizationId).get(Number(it.objectId))
+    there(list: Member[], organizationId: OrganizationId): Member[] {
+      const places = staff.placesOfNamesakes(organizationId)
+      return members.from(list as MemberBody[], organizationId).map(it => {
+        const departmentName = it.objectType === nodeTypes.person && places.get(Number(it.objectId))
         return departmentName ? { ...it, departmentName } : it
-      }),
+      })
+    },
     /** With the people of now: also with those who joined a listed department since. */
     current(known: Stored<KeptRule>): Stored<KeptRule> {
       const { organizationId, ruleMembers, ruleWhiteList } = known

@@ -74,11 +74,11 @@ export const openWhoseRule = (
   const note = (organizationId: OrganizationId, people: Noted[]) => {
     const [today, now] = [getFormattedDate(), Date.now()]
     const [yesterday, tomorrow] = [dayAfter(today, -1), dayAfter(today)]
+    const names = ['ruleId', 'isSpared', 'departmentId'] as const
     const touched = new Map<string, UserId[]>()
     const told = new Map<string, RuleChange>()
     for (const { userId, at = now, last, standing } of people) {
       const row = rowOf(standing)
-      const names = ['ruleId', 'isSpared', 'departmentId'] as const
       if (last ? names.every(name => last[name] === row[name]) : !row.ruleId) continue
       const day = at === now ? today : formatDate(new Date(at))
       const holdsFrom = [day, last && endOf(userId, organizationId, last)].filter(Boolean).sort()[0]!
