@@ -168,7 +168,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const range = { from: firstOfLastMonth(), to: dayAfter(getFormattedDate(), -1) }
         const found = new Set<string>()
         const dates = datesOf({ startDate: range.from, endDate: range.to })
-        const faults = await inTurns('faults of last month', dates, 5, some =>
+        const faults = await inTurns('faults of last month', dates, 2, some =>
           days.faulty(rule.organizationId, { from: some[0], to: some.at(-1)! }),
         )
         const begun = Date.now()
