@@ -16,6 +16,9 @@ export interface Place {
   due: number
 }
 
+/** Until this minute of the next day whoever is still there goes home by the day that they began. */
+export const goneHome = 240
+
 /** The first window that is open; `days` are yesterday, today and tomorrow, which may begin this evening. */
 export const clockAt = (days: Day[], now: number): Place | undefined => {
   const today = formatDate(new Date(now))
@@ -50,10 +53,11 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           const end = isIn(span.outWindow)
             ? [{ rank: isToday ? (done ? 2 : 1) : begun && !done ? 0 : last, place: place(0) }]
             : []
-          // Whoever is still there goes home by the day that they began, until four in the morning. They may have worked another
-          // shift, of which nobody has told the office yet: then it hasn't seen them come, or took that for an end.
+          // They may have worked another shift, of which nobody has told the office yet: then it hasn't seen them come, or took
+          // that for an end.
           const isThere = !pressed.length || pressed.length % 2 > 0
-          const staysLate = duty.date < today && isThere && span === duty.spans.at(-1) && minuteIn(today, now) < 240
+          const staysLate =
+            duty.date < today && isThere && span === duty.spans.at(-1) && minuteIn(today, now) < goneHome
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
             ...(end.length || !staysLate ? end : [{ rank: 3, place: place(0) }]),

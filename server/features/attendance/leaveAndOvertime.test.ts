@@ -142,6 +142,29 @@ test('the office counts for itself how long a car is away', async () => {
   expect(params.find(({ code }) => code === 'userCarDuration')!.value).toBe('9')
 })
 
+test('whoever works beyond midnight on their last day still clocks out', async () => {
+  const [late, forgot] = ['13900000019', '13900000020']
+  await at('2026-11-30T07:00:00')
+  await office().ask(boss, () => attendanceApi.addRule(clockRule('晚班', [late, forgot].map(member)) as never))
+  for (const mobile of [late, forgot])
+    expect(
+      await apply(mobile, 44, {
+        department: [{ name: '-' }],
+        leaveOfficeDate: '2026-12-01',
+        leaveOfficeReason: '1',
+      }),
+    ).toBe('审批通过')
+  await at('2026-12-01T08:50:00')
+  for (const mobile of [late, forgot]) await punch(mobile)
+  await at('2026-12-02T00:20:00')
+  expect(await punch(late)).toBe('打卡成功')
+  await at('2026-12-02T00:25:00')
+  const left = () => [late, forgot].map(mobile => !office().office.staff.membership(id(mobile), organizationId()))
+  expect(left()).toEqual([true, false])
+  await at('2026-12-02T04:01:00')
+  expect(left()).toEqual([true, true])
+})
+
 describe('a day as it should have been', () => {
   const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-10-30T07:00:00')
 

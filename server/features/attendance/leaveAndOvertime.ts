@@ -168,7 +168,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     return faults[result as keyof typeof faults]
   }
   applicationEffects.on(departure, {
-    isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnNightShift(userId, organizationId),
+    isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isStillAtWork(userId, organizationId),
   })
   applicationEffects.on(reclock, {
     fill(application) {

@@ -4,12 +4,12 @@ import { away, reclock } from '~/model/rules/applicationTypes'
 import { dayStates } from '~/model/rules/attendance/attendanceCodes'
 import { outOfOffice, publicHoliday, restDay } from '~/model/rules/attendance/clockTypes'
 import type { Day } from '~/model/rules/attendance/lateAndAbsent'
-import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
+import { clockAt, goneHome, type Place } from '~/model/rules/attendance/nextPunch'
 import { closesAt, freeDayType, isExtraSpan, isWork, settlingMoments } from '~/model/rules/attendance/requiredWork'
 import type { Bound, Facts, Version } from '~/model/rules/attendance/facts'
 import { type Worked, workOut } from '~/model/rules/attendance/workOut'
 import { formatDate } from '~/model/rules/dates'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { nowWorkingFor } from '../../core/jobs/blockedThread'
 import { turn } from '../../core/jobs/inTurns'
 import type { Office } from '../../core/office'
@@ -216,10 +216,15 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
         tomorrow?.duty.spans.some(({ inWindow }) => inWindow[0] < 0) ? tomorrow : undefined,
       ].filter(day => day !== undefined)
     },
-    /** Yesterday's shift isn't over yet. */
-    isOnNightShift(userId: UserId, organizationId: OrganizationId, now = Date.now()) {
-      const duty = it.of(userId, organizationId, dayAfter(todayAt(now), -1), { now })?.duty
-      return isWork(duty) && now < closesAt(duty)
+    /** Yesterday's shift isn't over yet, or they haven't gone home and still may say so. */
+    isStillAtWork(userId: UserId, organizationId: OrganizationId, now = Date.now()) {
+      const day = it.of(userId, organizationId, dayAfter(todayAt(now), -1), { now })
+      if (!day) return false
+      const presses = day.details.flatMap(it => [it.in.time, it.out.time]).filter(time => time !== undefined)
+      return (
+        (isWork(day.duty) && now < closesAt(day.duty)) ||
+        (presses.length % 2 > 0 && now < momentAt(todayAt(now), goneHome))
+      )
     },
     /** Where a punch of this moment belongs. */
     place: (userId: UserId, organizationId: OrganizationId, now: number): Place | undefined =>
