@@ -29,4 +29,7 @@ test('of free hours a leave takes as many as it lasts, until the day has no more
   expect(taken(240, ['14:00', '18:00'])).toEqual([4])
   expect(taken(420, ['09:00', '12:00'], ['13:00', '18:00'])).toEqual([3, 4])
   expect(taken(600, ['09:00', '12:00'], ['13:00', '18:00'])).toEqual([3, 7])
+  const midnight = dayAfter(monday) + ' 00:00'
+  expect(taken(480, ['09:00', '12:00'], ['18:00', midnight]), 'an evening off').toEqual([3, 5])
+  expect(taken(480, ['18:00', dayAfter(monday) + ' 18:00']), 'it begins the evening before').toEqual([0])
 })

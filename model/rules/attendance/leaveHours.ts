@@ -1,7 +1,7 @@
 import type { CalendarDay, Duty } from '~/model/records/attendance'
 import { freeHours } from './clockTypes'
 import { officeClock, readMoment } from '../dates'
-import { minuteIn } from '../dayMinutes'
+import { minuteIn, wholeDay } from '../dayMinutes'
 import { lengthOf, minus, overlap, type Range } from './minuteRanges'
 import { isWork } from './requiredWork'
 
@@ -45,8 +45,13 @@ export const leaveOn = (
     return { taken: minutesOf(set, leave), length: lengthOf(set) }
   }
   const length = Math.max(0, told.workDuration) || usualDay
+  // An evening off is one for whoever works then, but not where a leave of days merely begins with it.
+  const isWithin = ({ from, to }: Time) => minuteIn(date, from) >= 0 && minuteIn(date, to) <= wholeDay
   const takenBy = (all: Time[]) => {
-    const away = all.reduce((sum, it) => sum + minutesOf(usualHours, it), 0)
+    const away = all.reduce(
+      (sum, it) => sum + (minutesOf(usualHours, it) || (isWithin(it) ? minutesOf([[0, wholeDay]], it) : 0)),
+      0,
+    )
     return away < usualDay ? Math.min(length, away) : length
   }
   return { taken: takenBy([...before, leave]) - takenBy(before), length }
