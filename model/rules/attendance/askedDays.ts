@@ -209,7 +209,8 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
         one.work < than.work && !isRight && (one.work > 0 || !than.punches.length)
       const isMoved = !isSame && !!last.bound?.ruleId && !last.bound.isSpared
       // Whoever was moved to other days of work has worked this one by the rule that they had.
-      const inOrder = isMoved && !last.isMended ? [asThen, ...asSince] : [...asSince, asThen]
+      const isOtherDay = isMoved && !last.isMended && isWork(then.duty) && !isWork(later[0]?.duty)
+      const inOrder = isOtherDay ? [asThen, ...asSince] : [...asSince, asThen]
       const whole = inOrder.reduce((one, other) =>
         other.fault < one.fault || (other.fault === one.fault && isMilder(other, one)) ? other : one,
       )

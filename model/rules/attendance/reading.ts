@@ -96,11 +96,16 @@ interface Times {
   elsewhere: number[]
 }
 /** From when on presses belong to the next period: the least fault of both wins, then what is nearest to the set times. */
-const setBorder = (one: Slot, next: Slot, after: Slot | undefined, { times, elsewhere }: Times) => {
-  const [half, end] = [one, next].map(slot => (slot.in + slot.out) / 2)
+const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined, { times, elsewhere }: Times) => {
+  const middleOf = (slot: Slot) => (slot.in + slot.out) / 2
+  const isSameDay = one.date === next.date
+  // On leave for all of a period, they may still stay into it, or be back from it, at any time.
+  const half = Math.max(since - minute, isSameDay && one.isOff ? one.opens - minute : middleOf(one))
+  const end = isSameDay && next.isOff ? next.latest : middleOf(next)
   const until = next.kind === 'set' ? end : Math.min(next.out + minute, after?.opens ?? Infinity)
   const near = times.filter(time => half < time && time < until && (time <= one.latest || time >= next.opens))
-  if (!near.length) return next.kind === 'set' ? Math.min(next.opens, end) : next.opens
+  // What was pressed before belongs to a night, also where the next day asks for nothing.
+  if (!near.length) return Math.max(half + minute, next.kind === 'set' ? Math.min(next.opens, end) : next.opens)
   const missingIn = (from: number, to: number, isMust: boolean) =>
     elsewhere.some(time => from < time && time < to) ? 0 : isMust ? missing : spared
   const costOf = (at: number) => {
@@ -109,7 +114,8 @@ const setBorder = (one: Slot, next: Slot, after: Slot | undefined, { times, else
     const ends =
       last === undefined
         ? // The first press after a night ends it, unless it is much nearer to what comes next.
-          missingIn(half, first, one.mustOut) + (one.date < next.date && next.kind === 'set' ? 240 : 0)
+          missingIn(half, first, one.mustOut || (!one.isOff && next.kind !== 'set' && first - one.out < hour)) +
+          (one.date < next.date && next.kind === 'set' ? 240 : 0)
         : Math.abs(last - one.out) / minute + (former >= one.out && last - former > 4 * hour ? single : 0)
     const begins =
       next.kind !== 'set'
@@ -125,7 +131,7 @@ const setBorder = (one: Slot, next: Slot, after: Slot | undefined, { times, else
 
 const borderAfter = (since: number, one: Slot, next: Slot, after: Slot | undefined, all: Times) =>
   one.kind === 'set'
-    ? setBorder(one, next, after, all)
+    ? setBorder(since, one, next, after, all)
     : next.kind === 'set'
       ? next.opens
       : one.kind === 'free'

@@ -453,6 +453,21 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
   }
   expect(said([{ ...moving, presses: '14:45' }], sunday, at(`${sunday} 20:00`))).toEqual(['3/ 迟到15'])
   expect(said([{ ...moving, presses: '14:20,22:31' }], sunday)).toEqual(['1/1'])
+  // Nor is it overtime for whoever comes from the office on a Sunday.
+  const coming = { ...moving, bound: [bound('2026-01-01 00:00', 2), bound(`${sunday} 19:00`)] }
+  const paidOffice = { 2: [always({ ...hours('09:00', '18:00'), overtimes: paid })] }
+  expect(said([{ ...coming, others: paidOffice, presses: '14:20,22:31' }], sunday)).toEqual(['1/1'])
+
+  // Home from a night, they are told that they are in the office from then on: that morning isn't missing.
+  const twice = terms([
+    shift(1, [
+      ['09:00', '12:00'],
+      ['13:00', '18:00'],
+    ]),
+  ])
+  const plans = Object.fromEntries(['2026-11-16', today].map(date => [date, { shiftId: 3, was: [], isOutside: false }]))
+  const home = { versions, others: { 2: [always(twice)] }, plan: plans, presses: '2026-11-16 22:20,06:33' }
+  expect(said([{ ...home, bound: [bound('2026-01-01 00:00'), bound(`${today} 15:00`, 2)] }])).toEqual(['7/7 7/7'])
 
   // Moved to the office since, also for days gone by, they had rested all the same.
   const moved = { ...bound('2026-11-20 10:00', 2), holdsFrom: '2026-11-01' }
