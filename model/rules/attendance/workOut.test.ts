@@ -579,6 +579,30 @@ test('who works for several companies is in one of them at a time, and misses ea
       ['1/1', '3/1 迟到60'],
     ],
     [
+      'late at the first',
+      [
+        [usual, '09:40,12:03'],
+        [usual, '12:58,18:02'],
+      ],
+      ['3/1 迟到40', '1/1'],
+    ],
+    [
+      'late at the second, where they began',
+      [
+        [usual, '12:58,18:02'],
+        [usual, '09:40,12:03'],
+      ],
+      ['1/1', '3/1 迟到40'],
+    ],
+    [
+      'late at the second, after a morning at the first that asks for none',
+      [
+        [afternoon, '10:00,12:03'],
+        [usual, '12:58,18:02'],
+      ],
+      ['1/7', '3/1 迟到60'],
+    ],
+    [
       'left both at four',
       [
         [usual, '08:55,12:03'],

@@ -2,12 +2,12 @@ import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, OrganizationId } from '~/model/records/ids'
 import { overtime } from '../applicationTypes'
 import { dayOf } from '../dates'
-import { dayAfter, momentAt, wholeDay } from '../dayMinutes'
+import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { daysAt, excused } from './askedDays'
 import { publicHoliday, restDay, workday } from './clockTypes'
 import { commuting, type Company, type Facts, inMinutes, type Paper, touches } from './facts'
 import type { Day, Punch } from './lateAndAbsent'
-import { lengthOf, minus, type Range } from './minuteRanges'
+import { common, lengthOf, minus, type Range } from './minuteRanges'
 import { beginningOf, overtimeOf } from './overtime'
 import { isWork } from './requiredWork'
 import { shutOn } from './ruleOfDay'
@@ -41,6 +41,20 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
   for (let date = first; date <= dayAfter(to); date = dayAfter(date)) dates.push(date)
   const all = facts.companies.map(company => daysAt(facts, company, dates, now))
 
+  const dutyOn = ({ askedOn }: ReturnType<typeof daysAt>, date: string) => {
+    const { duty } = askedOn(date)
+    return isWork(duty) ? duty : undefined
+  }
+  /** What they had missed of its set hours when they came there first. */
+  const lateTo = (it: ReturnType<typeof daysAt>, date: string, until: number): Range[] => {
+    const [duty, [first]] = [dutyOn(it, date), it.punchesOn(date)]
+    if (!duty || duty.workDuration !== undefined || !first || first.time > until) return []
+    return common(
+      duty.spans.map((span): Range => [span.in, span.out]),
+      [[everything[0], minuteIn(date, first.time)]],
+    )
+  }
+
   const elsewhereOn = (date: string, own: Punch[], company: Company, duty: Duty, charged: Range[]): Range[] => {
     if (all.length === 1) return []
     const others = all.filter(it => it.company !== company)
@@ -51,7 +65,7 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
       ),
     ])
     const away = awayElsewhere(facts, company, date, { own, clocked })
-    if (own.length) return away
+    if (own.length) return [...away, ...others.flatMap(it => lateTo(it, date, own[0].time))]
     // Nobody says how long those work who come at no set times.
     if (clocked.length && !charged.length) return [everything]
     const taken = [...away, ...charged]
@@ -60,11 +74,6 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
       return 2 * (out - start - lengthOf(minus([[start, out]], taken))) >= wanted
     }
     return [...taken, ...duty.spans.filter(isMostly).map((span): Range => [span.in, span.out + 1])]
-  }
-
-  const dutyOn = ({ askedOn }: ReturnType<typeof daysAt>, date: string) => {
-    const { duty } = askedOn(date)
-    return isWork(duty) ? duty : undefined
   }
 
   return (date: string): Map<OrganizationId, Worked> => {
