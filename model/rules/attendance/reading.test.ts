@@ -165,7 +165,7 @@ test('who is on leave for a part of the day misses no press, and takes none from
       '0/22:20 1/02:33 1/20:00 2/01:00',
       '22:20-02:33 | 20:00-01:00 | -',
     ],
-    ['its other half, without a press at its end', '夜空', '0/22:30-1/02:30', '1/02:20', '-02:20 早退240 | -'],
+    ['its other half, without a press at its end', '夜空', '0/22:30-1/02:30', '1/02:20', '02:20- 缺卡1 | -'],
     [
       'late from a long way to the doctor',
       '两',
@@ -177,7 +177,7 @@ test('who is on leave for a part of the day misses no press, and takes none from
     expect(shownOf(worked(plan, presses.split(' ').map(minuteOf), away).days), about).toBe(outcome)
 })
 
-test('who pressed the clock when they came and when they went has no fault, and no press counts twice', () => {
+test('who pressed the clock when they came and went has no fault; a press that was forgotten is missed alone', () => {
   let seed = 7
   const below = (most: number) => (seed = (seed * 48_271) % 2_147_483_647) % most
   const spans: Record<string, [number, number][]> = {
@@ -202,14 +202,34 @@ test('who pressed the clock when they came and when they went has no fault, and 
       // Nobody begins before they have ended.
       if (!(plan.endsWith('夜') && '早厨两日'.includes(next))) plan += next
     }
-    const minutes = [...plan].flatMap((name, day) =>
+    const byDay = [...plan].map((name, day) =>
       (spans[name] ?? (below(2) ? [[600, 1000]] : [])).flatMap(([from, to], at, all) => {
         const late = at < all.length - 1 ? below(name === '厨' ? 50 : 25) : below(4) ? below(20) : below(110)
         return [from - below(at ? 12 : 25), to + late].map(minute => day * 1440 + minute)
       }),
     )
+    const minutes = byDay.flat()
+    const textOf = (minute: number) => `${Math.floor(minute / 1440)}/${timeText(minute)}`
     const { days, taken } = worked(plan, minutes)
-    const story = `${plan} ${minutes.map(it => `${Math.floor(it / 1440)}/${timeText(it)}`).join(' ')}`
+    const story = `${plan} ${minutes.map(textOf).join(' ')}`
     expect([days.flatMap(({ detail }) => detail), taken.length], story).toEqual([[], minutes.length])
+
+    const day = below(6)
+    const own = spans[plan[day]]?.flat() ?? []
+    // Before hours that nobody planned, an end that is missing may be any press.
+    if (!own.length || plan.includes('空')) continue
+    // They come an hour later, or go earlier.
+    const [first, last] = [day * 1440 + own[0], day * 1440 + own.at(-1)!]
+    const isLate = below(2) > 0
+    const away = (isLate ? [first, first + 60] : [last - 90, last]).map(textOf).join('-')
+    const changed = byDay[day].with(isLate ? 0 : -1, isLate ? first + 50 : last - 88)
+    const forgotten = below(own.length)
+    const left = byDay.with(day, changed.toSpliced(forgotten, 1)).flat()
+    const faults = worked(plan, left, away).days.map(({ detail }) =>
+      detail.map(({ result, time }) => `${labels[result]}${time}`).join(),
+    )
+    const isExcused = forgotten === (isLate ? 0 : own.length - 1)
+    const missed = faults.map((_, at) => (at === day && !isExcused ? '缺卡1' : ''))
+    expect(faults, `${plan} ${left.map(textOf).join(' ')} ${away}`).toEqual(missed)
   }
 })

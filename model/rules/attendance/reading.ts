@@ -121,7 +121,8 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
       next.kind !== 'set'
         ? ((near.length - at) % 2) * single
         : first === undefined
-          ? missingIn(last, end, next.mustIn)
+          ? // Who is on leave in the morning presses the clock when they come.
+            missingIn(last, end, next.mustIn || (!isSameDay && !next.isOff))
           : Math.abs(first - next.in) / minute
     return ends + begins
   }
@@ -174,7 +175,9 @@ export const readPresses = (
         time: press.time,
         scope: press.scope,
         spanId: span?.id ?? 0,
-        side: !span || minuteIn(slot.date, press.time) <= span.inWindow[1] ? 1 : 0,
+        // When their leave begins they go, and when it ends they come, whatever the window says.
+        side:
+          !span || time <= slot.in || (time < slot.out && minuteIn(slot.date, press.time) <= span.inWindow[1]) ? 1 : 0,
       })
     }
     since = until
