@@ -543,7 +543,14 @@ export const attendance: Life<Book> = {
       async does(_, { clockers, holidays, known }, dice) {
         await holidays.change(dice)
         known.clear()
-        for (const clocker of clockers) for (const date of clocker.days.keys()) revise(clocker, date)
+        for (const clocker of clockers)
+          for (const date of clocker.days.keys()) {
+            revise(clocker, date)
+            const { shift, clocked } = clocker.days.get(date)!
+            // On a day that was free after all a single press may have begun a night.
+            if (!shift && clocked?.length === 1)
+              for (const open of [date, dayAfter(date)]) revise(clocker, open, { isOpen: true })
+          }
       },
     },
     'is without power for some hours': {
