@@ -155,6 +155,7 @@ test('who is on leave for a part of the day misses no press, and takes none from
   for (const [about, plan, away, presses, outcome] of [
     ['home after lunch', '两', '0/12:00-0/18:00', '0/08:55 0/12:35', '08:55-12:35 -'],
     ['back long before the afternoon begins', '两', '0/09:00-0/12:00', '0/12:10 0/18:02', '- 12:10-18:02'],
+    ['and pressed twice', '两', '0/09:00-0/12:00', '0/12:57 0/13:02 0/18:02', '- 12:57-18:02'],
     ['back from it at ten', '两', '0/09:00-0/12:00', '0/10:00 0/18:02', '- 10:00-18:02'],
     ['there until the evening all the same', '两', '0/13:00-0/18:00', '0/08:55 0/18:02', '08:55-18:02 -'],
     ['half a night', '夜空', '1/02:30-1/06:30', '0/22:20 1/02:30', '22:20-02:30 | -'],

@@ -106,15 +106,15 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
   const near = times.filter(time => half < time && time < until && (time <= one.latest || time >= next.opens))
   // What was pressed before belongs to a night, also where the next day asks for nothing.
   if (!near.length) return Math.max(half + minute, next.kind === 'set' ? Math.min(next.opens, end) : next.opens)
-  const missingIn = (from: number, to: number, isMust: boolean) =>
-    elsewhere.some(time => from < time && time < to) ? 0 : isMust ? missing : spared
+  const missingIn = (from: number, to: number, { isOff }: Slot, isMust: boolean) =>
+    isOff || elsewhere.some(time => from < time && time < to) ? 0 : isMust ? missing : spared
   const costOf = (at: number) => {
     const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
     if (last > one.latest || first < next.opens) return Infinity
     const ends =
       last === undefined
         ? // The first press after a night ends it, unless it is much nearer to what comes next.
-          missingIn(half, first, one.mustOut || (!one.isOff && next.kind !== 'set' && first - one.out < hour)) +
+          missingIn(half, first, one, one.mustOut || (next.kind !== 'set' && first - one.out < hour)) +
           (one.date < next.date && next.kind === 'set' ? 240 : 0)
         : Math.abs(last - one.out) / minute + (former >= one.out && last - former > 4 * hour ? single : 0)
     const begins =
@@ -122,7 +122,7 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
         ? ((near.length - at) % 2) * single
         : first === undefined
           ? // Who is on leave in the morning presses the clock when they come.
-            missingIn(last, end, next.mustIn || (!isSameDay && !next.isOff))
+            missingIn(last, end, next, next.mustIn || !isSameDay)
           : Math.abs(first - next.in) / minute
     return ends + begins
   }
