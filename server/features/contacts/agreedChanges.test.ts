@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
 import { nowText } from '~/model/rules/dates'
-import { passed } from '~/model/rules/decisionStates'
+import { passed, withdrawn } from '~/model/rules/decisionStates'
 import { noDepartment } from '~/model/rules/departmentTree'
 import { staffOffice } from '~/tests/staffOffice'
 import { kind } from '../../core/data/records'
@@ -44,7 +44,11 @@ const enter = (mobile: string, employeeName: string, from = 0, filer = boss) =>
 /** Whether it can be taken back; then it is. */
 const recall = (paper: ReturnType<typeof agree>, by = boss) => {
   const undo = office().office.applicationEffects.recall(paper, idOf(by))
-  if (undo) office().office.atomic(undo)
+  if (undo)
+    office().office.atomic(() => {
+      undo()
+      kind<Filed>(office().office.store, 'application').change(paper.id, { status: withdrawn })
+    })
   return !!undo
 }
 
@@ -89,6 +93,26 @@ test('who has said yes isn’t asked again when their day is put right', async (
   await wait(3)
   expect(place(mobile)).toMatchObject({ firstDay: day(0) })
 })
+
+test.each([
+  { first: 10, second: 3, after: 3 },
+  { first: 3, second: 10, after: 3 },
+  { first: 10, second: 3, after: 0 },
+])(
+  'who has said yes comes on their day, whatever an entry of a wrong day has done until it was taken back: %o',
+  async ({ first, second, after }) => {
+    const { mobile, name } = person('叶雨', [sister()])
+    const papers = [first, second].map(from => ({ from, paper: enter(mobile, name, from) }))
+    await asksToJoin(mobile)
+    await wait(after)
+    expect(place(mobile)?.firstDay).toBe(after ? day(0) : undefined)
+    expect(recall(papers.find(({ from }) => from === 3)!.paper)).toBe(true)
+    expect(place(mobile)).toBeUndefined()
+    expect((await waiting()).join(), 'nothing is left to be decided').not.toContain(name)
+    await wait(10 - after)
+    expect(place(mobile)?.firstDay).toBe(day(0))
+  },
+)
 
 test.each(['叶新', '笔误'])('who was let in as %s by the wrong company comes to the right one', async employeeName => {
   office().office.staff.manage(idOf(boss), [sister()])

@@ -74,7 +74,16 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     return made
   }
 
-  const isOffered = ({ entered, offeredUntil = '' }: Change) => !entered && offeredUntil >= getFormattedDate()
+  /** What was agreed since holds, also where it was carried out first. */
+  const isOutdated = ({ id, organizationId }: Stored<Change>, entered: UserId) => {
+    const last = changes.first({ entered, organizationId }, '-id')
+    return !!last && last.id > id && applications.get(last.applicationId)?.status === passed
+  }
+
+  const isOffered = (change: Stored<Change>) => {
+    const { entered, offeredTo, offeredUntil = '' } = change
+    return !entered && !!offeredTo && offeredUntil >= getFormattedDate() && !isOutdated(change, offeredTo)
+  }
   /** Once for all entries that are to come: a later one may put the first right. */
   const hasAccepted = (offeredTo: UserId, organizationId: OrganizationId) =>
     changes.find({ offeredTo, organizationId }).some(change => change.isAccepted && isOffered(change))
@@ -120,12 +129,6 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       created: Date.now(),
     })
 
-  /** What was agreed since holds, also where it was carried out first. */
-  const isOutdated = ({ id, organizationId }: Stored<Change>, entered: UserId) => {
-    const last = changes.first({ entered, organizationId }, '-id')
-    return !!last && last.id > id && applications.get(last.applicationId)?.status === passed
-  }
-
   const enter = (change: Stored<Change>, application: Stored<Filed>) => {
     const { organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date, offeredTo } = change
     const asked = accounts.get(offeredTo)
@@ -141,8 +144,8 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       letIn(id, organizationId, place)
       const became = membership(id, organizationId)
       changes.change(change.id, { entered: id, ...(known && { was: { ...known, on: today() }, became }) })
-      // Should they leave and ask once more, somebody decides.
-      changes.changeAll({ offeredTo: id, organizationId }, { offeredUntil: '' })
+      // Should they leave, nobody takes them back unasked.
+      changes.changeAll({ offeredTo: id, organizationId }, { isAccepted: false })
       if (!known) welcome(id, organizationId)
       // All who may take it back find it among their copies.
       const others = staff.holders(organizationId, ...managers, 'ROLE_HUMAN_MANAGER')
@@ -173,7 +176,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
         if (offered.status === pending) {
           // Their page tells what has become of it.
           if (!offered.isAccepted) requests.add({ ...request, status: passed })
-          changes.change(offered.id, { isAccepted: true })
+          changes.changeAll({ offeredTo: userId, organizationId }, { isAccepted: true })
           return offered.date
         }
         requests.add(request)
@@ -305,9 +308,17 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     /** Only by the entry that holds: people come back, and a later one puts an earlier one right. */
     putOut(change: Change, application: Filed) {
       const who = cameBy(change, application)
-      return who && membership(who, change.organizationId)?.firstDay === change.date
-        ? people.putOut(who, change.organizationId)
-        : undefined
+      const { organizationId, date, offeredTo } = change
+      const putOut =
+        who && membership(who, organizationId)?.firstDay === date ? people.putOut(who, organizationId) : undefined
+      return (
+        putOut &&
+        (() => {
+          putOut()
+          // Another one may still be to come, and they have said yes.
+          if (offeredTo) changes.changeAll({ offeredTo, organizationId }, { isAccepted: true })
+        })
+      )
     },
     /** Who comes back the day after their last one has to be gone first. */
     isStillLeaving(change: Change, leaves: (userId: UserId, before: string) => boolean) {
