@@ -40,7 +40,10 @@ test('who has left the company reads what a colleague elsewhere has sent them si
   at('2026-11-02T10:00:00')
   staff.memberships.remove(here)
   const reads = async (report: number) => (await office().as(reader)('GET', `report/${report}/detail?`)).code
-  expect([await reads(before), await reads(await send())]).toEqual([403, 0])
+  const since = await send()
+  expect([await reads(before), await reads(since)]).toEqual([403, 0])
+  const { records } = (await office().ask(reader, () => reportApi.myReceive({}))).data
+  expect(records.flatMap(({ reports }) => reports.map(({ id }) => id))).toEqual([since])
 })
 
 test('nobody owes a report of a period that they are on leave for', async () => {
