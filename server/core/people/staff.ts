@@ -1,5 +1,6 @@
 import type { DepartmentId, Given, GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { companyWithoutDevices } from '~/model/rules/companyWithoutDevices'
+import { timestampToDateTimeString } from '~/model/rules/dates'
 import { madeUpName } from '~/model/rules/madeUpNames'
 import { functions } from '~/model/rules/staffRoles'
 import { fullTime, permanent } from '~/model/rules/personnelFileFields'
@@ -44,6 +45,12 @@ export interface LastAtWork {
   /** The working days since then, in any company, on which they were absent. */
   missed: number
   mustClock?: boolean
+}
+
+/** Of records with a company and the time at which they were written. */
+interface Heard {
+  organizationId?: (OrganizationId | null)[]
+  either?: { organizationId?: OrganizationId | (OrganizationId | null)[]; createTime?: { from: string } }[]
 }
 
 export type Employee = Stored<Membership> & { account: Stored<Account> }
@@ -227,6 +234,14 @@ export const openStaff = (store: Store) => {
       ? []
       : [...new Set(all)].filter(id => !own.some(place => place.organizationId === id))
   }
+
+  /** Of what comes from companies that somebody has left, only that of colleagues elsewhere is theirs, who have written it since. */
+  const heardSince = (userId: UserId) =>
+    leftBy(userId).flatMap(organizationId => {
+      if (membership(userId, organizationId)) return []
+      const times = left.find({ userId, organizationId }).map(({ time }) => time)
+      return { organizationId, createTime: { from: timestampToDateTimeString(Math.max(...times) + 999) } }
+    })
 
   /** The only way out of a company: all that somebody held there goes its way, whoever ends it. */
   const endPlace = (place: Stored<Membership>, { hasWorked = true } = {}) =>
@@ -437,33 +452,20 @@ export const openStaff = (store: Store) => {
     goneText: (userIds: UserId[], ...places: OrganizationId[]) =>
       `${userIds.map(userId => nameIn(userId, ...places)).join('、')}已不在组织机构中，请重新选择`,
 
+    heardSince,
     /**
      * Approvers and readers may work elsewhere: a company's list leaves out only what concerns somebody in another one of
      * theirs, and what is over in one that they have left.
      */
-    heardIn(
-      userId: UserId,
-      organizationId: OrganizationId | undefined,
-      isOver = true,
-    ): { organizationId?: (number | null)[] } {
-      const others = organizationId
-        ? memberships
-            .find({ userId })
-            .map(place => place.organizationId)
-            .filter(id => id !== organizationId)
-        : []
-      const out = [...others, ...(isOver ? leftBy(userId) : [])]
-      return out.length
-        ? {
-            organizationId: [
-              ...organizations
-                .find()
-                .map(({ id }) => id)
-                .filter(id => !out.includes(id)),
-              null,
-            ],
-          }
-        : {}
+    heardIn(userId: UserId, organizationId: OrganizationId | undefined, isOver = true): Heard {
+      const but = (out: OrganizationId[]): Heard =>
+        out.length ? { organizationId: [...organizations.ids({}).filter(id => !out.includes(id)), null] } : {}
+      const own = organizationId ? memberships.find({ userId }).map(place => place.organizationId) : []
+      const former = isOver ? leftBy(userId) : []
+      return {
+        ...but(own.filter(id => id !== organizationId)),
+        ...(former.length ? { either: [but(former), ...heardSince(userId)] } : {}),
+      }
     },
 
     headed,

@@ -1,10 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { applicationApi } from '~/model/api'
-import { applicationOffice, brand, head, planner, trip } from '~/tests/applicationOffice'
+import { applicationOffice, brand, head, planner, sister, trip } from '~/tests/applicationOffice'
 import { kind } from '../../core/data/records'
 import type { Filed } from '../../core/decisions/applicationEffects'
 
-const { office, id, submit, list } = applicationOffice()
+const { office, id, submit, list, decide } = applicationOffice()
 
 test('without pages one reads what lies in some days, whenever it was filed', async () => {
   const outing = {
@@ -46,6 +46,26 @@ test('a search finds people and kinds, however many others wait', async () => {
   staff.accounts.change(staff.accounts.first({ name: '何雨桐' })!.id, { name: '付雨桐' })
   expect(new Set(await found('付'))).toEqual(new Set(['付雨桐 外出', '付雨桐 请假', '钱诗涵 付款']))
   expect(new Set(await found('付', `&applicationUserIds=${waits.userId}`))).toEqual(new Set(['钱诗涵 付款']))
+})
+
+test('who has left a company finds what they have decided there for a colleague elsewhere since, and nothing of before', async () => {
+  const { staff } = office().office
+  const { id: _, ...place } = staff.memberships.first({ userId: id(head) })!
+  const { id: here } = staff.memberships.add({ ...place, userId: id(sister), heads: [], roles: [] })
+  const decided = async (reason: string) => {
+    expect((await submit(planner, 12, { ...trip, reason }, [sister])).msg).toBe('提交成功')
+    const [record] = await list(sister, 'audit/list/me?result=0,3')
+    expect((await decide(sister, record, 'reject')).code).toBe(0)
+    return record.id
+  }
+  const found = async (keyword = '') =>
+    (await list(sister, `audit/list/me?result=1,2&keyword=${encodeURIComponent(keyword)}`)).map(record => record.id)
+  const before = await decided('在职')
+  expect(await found()).toEqual([before])
+  vi.setSystemTime(Date.now() + 60_000)
+  staff.memberships.remove(here)
+  const since = await decided('离职后')
+  expect([await found(), await found('出差'), await found('请假')]).toEqual([[since], [since], []])
 })
 
 test('whoever files without end holds up neither those who follow their days nor the office', async () => {

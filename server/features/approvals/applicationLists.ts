@@ -50,14 +50,18 @@ export const serveApplicationLists = (
   const filtered = (
     { applicationType, jobCategory, status, startDate, endDate, applicationUserIds, keyword }: Filter,
     list: Where<Filed>,
-  ): Where<Filed> => ({
-    ...(applicationType.some(Boolean) ? { applicationType } : {}),
-    jobCategory: jobCategory || undefined,
-    ...(status.length ? { status } : {}),
-    ...sought(keyword, applicationUserIds, list),
-    ...(startDate || endDate ? { createTime: { from: startDate, to: endDate } } : {}),
-    ...list,
-  })
+  ): Where<Filed> => {
+    const found = sought(keyword, applicationUserIds, list)
+    return {
+      ...(applicationType.some(Boolean) ? { applicationType } : {}),
+      jobCategory: jobCategory || undefined,
+      ...(status.length ? { status } : {}),
+      ...found,
+      ...(startDate || endDate ? { createTime: { from: startDate, to: endDate } } : {}),
+      ...list,
+      either: found.either?.flatMap(way => (list.either ?? [{}]).map(other => ({ ...way, ...other }))) ?? list.either,
+    }
+  }
 
   const list = (query: Parameters<typeof records.page>[0], where: Where<Filed>, userId: UserId) => {
     const { records: found, total } = records.page(query, where, '-id')

@@ -15,7 +15,7 @@ const few = 50
 /** What somebody has written or received, by day, and each report whole. */
 export const serveLists = (
   { office, serve }: FeatureContext,
-  { reports, personOf, itemOf, mayRead, heardIn, mayCorrect }: Reports,
+  { reports, personOf, itemOf, mayRead, mayCorrect }: Reports,
 ) => {
   const { staff } = office
   /** What a card shows of it: hundreds may come in one day. */
@@ -89,7 +89,7 @@ export const serveLists = (
           : { receivers: { has: user.id }, unread: query.isRead ? { lacks: user.id } : undefined }
       return byDay(query, {
         ...filter(query),
-        ...heardIn(user.id, here()),
+        ...staff.heardIn(user.id, here()),
         ...concerns,
         ...(query.reportUserIds.length ? { userId: query.reportUserIds } : {}),
       })

@@ -6,7 +6,7 @@ import { reportKindOf } from '~/model/rules/reportForms'
 import type { Param } from '~/model/rules/templateFields'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Asked } from '../../core/requests/http'
-import { kind, type Stored, type Where } from '../../core/data/records'
+import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { inTurns, nextTurn } from '../../core/jobs/inTurns'
 import { openDeadlines } from './reportDeadlines'
@@ -181,23 +181,11 @@ export const openReports = (office: Office) => {
       return cycles
     }
   }
-  /** Of what their former companies send them, only that of colleagues elsewhere, who have written it since, is theirs. */
-  const heardSince = (userId: UserId) =>
-    staff.leftBy(userId).flatMap(organizationId => {
-      if (staff.membership(userId, organizationId)) return []
-      const left = staff.left.find({ userId, organizationId }).map(({ time }) => time)
-      return { organizationId, createTime: { from: timestampToDateTimeString(Math.max(...left) + 999) } }
-    })
   const isReader = ({ receivers, organizationId, createTime }: Report, userId: UserId) =>
     receivers.includes(userId) &&
     (staff.isOpenTo(userId, organizationId) ||
       (staff.worksHere(userId) &&
-        heardSince(userId).some(it => it.organizationId === organizationId && it.createTime.from <= createTime)))
-  /** What was sent to them, as the list of one of their companies shows it. */
-  const heardIn = (userId: UserId, organizationId: OrganizationId): Where<Report> => ({
-    ...staff.heardIn(userId, organizationId, false),
-    either: [staff.heardIn(userId, undefined), ...heardSince(userId)],
-  })
+        staff.heardSince(userId).some(it => it.organizationId === organizationId && it.createTime.from <= createTime)))
   /** Whose reports somebody counts and reads, whoever they are written to. */
   const followed = (userId: UserId, organizationId: OrganizationId) =>
     staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors, superAdmin)
@@ -229,7 +217,6 @@ export const openReports = (office: Office) => {
     onLeave,
     cycleOf,
     mayRead,
-    heardIn,
     followed,
     mayCorrect,
     teamOf,
