@@ -216,6 +216,19 @@ test('a transfer that is taken back leads into no department that is gone by the
   expect(place(mobile)).toMatchObject({ departmentId: null, heads: [], position: '主管' })
 })
 
+test('a transfer into a department that was founded by mistake, too, can be taken back once that is gone', async () => {
+  const { departments } = office().office.staff
+  const [own, wrong] = ['辛组', '壬组'].map(
+    name => departments.add({ name, organizationId: home(), parentId: home() }).id,
+  )
+  const { mobile, id } = person('辛组长', [home()], { departmentId: own, heads: [own] })
+  const paper = agree(id, transfer, 0, { newDepartment: '壬组' })
+  expect((await office().as(boss)('DELETE', `department/${wrong}`)).code).toBe(0)
+  expect(place(mobile)).toMatchObject({ departmentId: null })
+  expect(recall(paper, mobile)).toBe(true)
+  expect(place(mobile)).toMatchObject({ departmentId: own, heads: [own] })
+})
+
 test('a manager whose last day is over lets nobody in from another company of theirs', async () => {
   const chief = person('前经理', [home(), sister()], { roles: ['ROLE_ORGANIZATION_MANAGER'] })
   const admin = person('前超管', [home(), sister()])

@@ -121,6 +121,8 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
   const putBack = ({ id, became }: Stored<Change>, { userId, organizationId, ...was }: Membership) => {
     const place = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
     const [before, then, now] = [was, became ?? place, place].map(postOf)
+    // Whose department was dissolved since has moved nowhere.
+    if (!departments.get(then.departmentId)) now.departmentId ??= then.departmentId
     const isElsewhere = ![before, then].some(({ departmentId }) => departmentId === now.departmentId)
     const isFree = (id: DepartmentId) =>
       departments.get(id) && (now.heads.includes(id) || !memberships.first({ heads: { has: id } }))
