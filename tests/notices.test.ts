@@ -332,11 +332,15 @@ test('everybody hears of what concerns them, as it is written down', async () =>
     await ok(ask('manager', () => addressBookApi.deldepartment({ id })))
     await decide()
   })
-  await when('or of somebody who works elsewhere', async () => {
-    const { name: employeeName, mobile } = staff.accounts.first({ mobile: '13900000022' })!
-    await apply('head', entry, { ...enters, employeeName, mobile, joinDate })
+  const elsewhere = staff.accounts.first({ mobile: '13900000022' })!
+  const enterIn = async (days: number) => {
+    const { name: employeeName, mobile } = elsewhere
+    await apply('head', entry, { ...enters, employeeName, mobile, joinDate: dayAfter(joinDate, days) })
     await decide()
-  })
+  }
+  await when('or of somebody who works elsewhere', () => enterIn(30))
+  await ok(ask(elsewhere.id, () => userApi.joinOrganization({ organizationId: company })))
+  await when('who has said yes, and comes on another day', () => enterIn(20))
 
   // ——— Staff
   await when('a bulletin is published', () =>

@@ -81,13 +81,16 @@ test('who works elsewhere and has said yes comes on their day, unless the entry 
   expect(await asksToJoin(comes.mobile)).toContain('请等待管理员审核')
 })
 
-test('who has said yes isn’t asked again when their day is put right', async () => {
+test('who has said yes isn’t asked again when their day is put right, but reads of it', async () => {
   const { mobile, name } = person('叶春', [sister()])
   const wrong = enter(mobile, name, 10)
   await asksToJoin(mobile)
   enter(mobile, name, 3)
   const { records } = (await office().as(mobile)('GET', 'message/notice/list?typeCode=NOTICE')).data
-  expect(records.filter((it: { name: string }) => it.name.includes('已同意您入职'))).toHaveLength(1)
+  expect(records.map((it: { name: string }) => it.name)).toEqual([
+    `您将于${day(3)}加入海澜演艺有限公司`,
+    '海澜演艺有限公司已同意您入职，提交加入申请后生效',
+  ])
   expect(recall(wrong)).toBe(true)
   expect(await waiting(), 'nothing is left to be decided').not.toContain(name)
   await wait(3)

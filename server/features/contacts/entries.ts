@@ -85,25 +85,25 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     return !entered && !!offeredTo && offeredUntil >= getFormattedDate() && !isOutdated(change, offeredTo)
   }
   /** Once for all entries that are to come: a later one may put the first right. */
-  const hasAccepted = (offeredTo: UserId, organizationId: OrganizationId) =>
-    changes.find({ offeredTo, organizationId }).some(change => change.isAccepted && isOffered(change))
+  const accepted = (offeredTo: UserId, organizationId: OrganizationId) =>
+    changes.find({ offeredTo, organizationId }, '-id').find(change => change.isAccepted && isOffered(change))
 
   const offer = (offeredTo: UserId, { id, date, organizationId }: Stored<Change>) => {
     const offeredUntil = dayAfter(date > getFormattedDate() ? date : getFormattedDate(), patience)
-    const isAccepted = hasAccepted(offeredTo, organizationId)
-    changes.change(id, { isGranted: true, offeredTo, offeredUntil, isAccepted })
-    if (isAccepted) return
+    const known = accepted(offeredTo, organizationId)
+    changes.change(id, { isGranted: true, offeredTo, offeredUntil, isAccepted: !!known })
+    if (known?.date === date) return
     const { name: companyName } = staff.organizations.get(organizationId)!
     notices.send(
       [offeredTo],
       {
         typeCode: 'NOTICE',
-        name: `${companyName}已同意您入职，提交加入申请后生效`,
-        asks: true,
+        name: known ? `您将于${date}加入${companyName}` : `${companyName}已同意您入职，提交加入申请后生效`,
+        asks: !known,
         canWait: true,
         until: readMoment(`${offeredUntil} 23:59:59`).getTime(),
         linkId: id,
-        params: { isOffer: true, companyName, createTime: Date.now() },
+        params: { isOffer: !known, companyName, createTime: Date.now() },
       },
       true,
     )
@@ -138,7 +138,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     const place = placeIn(application, date)
     const known = membership(id, organizationId)
     if (isGranted) {
-      if (!hasAccepted(id, organizationId) && !people.isFree(id, organizationId)) return offer(id, change)
+      if (!accepted(id, organizationId) && !people.isFree(id, organizationId)) return offer(id, change)
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, vouchedAs(application))
       letIn(id, organizationId, place)
@@ -270,7 +270,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     isOffered,
     /** Who has said yes counts with the entry that is taken back: the managers decide, and they hear of it. */
     askInstead({ offeredTo, isAccepted, organizationId }: Change) {
-      if (!offeredTo || !isAccepted || hasAccepted(offeredTo, organizationId)) return
+      if (!offeredTo || !isAccepted || accepted(offeredTo, organizationId)) return
       if (!membership(offeredTo, organizationId)) ask(offeredTo, organizationId)
     },
     check(application: Filed) {
