@@ -5,7 +5,7 @@ import { kind, nextId, type Stored, type Where } from '../data/records'
 import type { Saying } from '../notices/notices'
 import { codes, refuse } from '../refusal'
 import type { DecisionParts, Waiting } from './recheckQueue'
-import { type Chain, type Decided, openSteps, type Person, type Step } from './whoDecides'
+import { type Chain, type Decided, isNext, openSteps, type Person, type Step } from './whoDecides'
 
 export interface Decision {
   auditOpinion?: string
@@ -128,7 +128,9 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
       const leaveOut = (before: Record_, now: Record_) => {
         settle(before, now)
         const concerned = outlives?.(now) ?? []
-        const lost = before.turn.filter(userId => !maySee(now, userId) && !concerned.includes(userId))
+        const lost = before.turn.filter(
+          userId => !isNext(now, userId) && !maySee(now, userId) && !concerned.includes(userId),
+        )
         if (lost.length) notices.withdraw(now.id, lost)
         return now
       }

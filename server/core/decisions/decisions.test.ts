@@ -305,6 +305,27 @@ test('who comes back finds what waits for them, and the managers no longer do', 
   await close()
 })
 
+test('whose last day is over decides nothing more, also from another company; they find it again if that was a slip', async () => {
+  const { office, close, leaves, file, attempt, told, one, boss, organizationId } = await open()
+  const { staff } = office
+  const { id: _, ...place } = staff.membership(one, organizationId)!
+  staff.memberships.add({ ...place, organizationId: staff.organizations.add({ name: '新公司', parentId: null }).id })
+  const isOver = (isOver?: boolean) => {
+    staff.memberships.change(staff.membership(one, organizationId)!.id, { isOver })
+    staff.changed(one)
+  }
+  const { id } = file([one, boss], { together: true })
+  isOver(true)
+  expect([attempt(() => leaves.decide(one, id, passed)), leaves.maySee(leaves.records.get(id)!, one)]).toEqual([
+    '权限不足',
+    false,
+  ])
+  expect(attempt(() => leaves.decide(boss, id, passed))).toBe('ok')
+  isOver()
+  expect([told(one), attempt(() => leaves.decide(one, id, passed))]).toEqual([['asked'], 'ok'])
+  await close()
+})
+
 test('who stands in for another company keeps nothing that they may no longer read', async () => {
   const { office, close, leaves, told, one, three, boss, organizationId } = await open()
   const { staff } = office

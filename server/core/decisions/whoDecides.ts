@@ -71,6 +71,9 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
   /** Still in the company for which they act; another one may employ them, too. */
   const isThere = ({ userId, organizationId }: Filer) =>
     staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
+  /** Once their last day there is over they do nothing more, though others step in at midnight only. */
+  const canAct = (step: Filer) =>
+    isThere(step) && (!step.organizationId || !!staff.openPlace(step.userId, step.organizationId))
 
   const decidersFor = ({ userId }: Pick<Filer, 'userId'>, organizationId: OrganizationId | null) => {
     const found = standIns(organizationId)
@@ -143,7 +146,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       const open = record.steps.filter(step => step.result === inTurn)
       const standsInFor = (step: Step) => !isThere(step) && it.decidersNow([step], record).includes(userId)
       return (
-        open.find(step => step.userId === userId && isThere(step)) ??
+        open.find(step => step.userId === userId && canAct(step)) ??
         (isNext(record, userId) ? open.find(standsInFor) : undefined)
       )
     },
@@ -177,11 +180,11 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       record.steps.some(
         step =>
           step.userId === userId &&
-          isThere(step) &&
+          canAct(step) &&
           // What went out to them stays theirs, also when it is taken back.
           (!step.isCopy || record.status === passed || record.copied.includes(userId)),
       ) ||
-      isNext(record, userId) ||
+      !!it.stepOpenTo(userId, record) ||
       (record.organizationId !== null &&
         staff.rolesOf(userId, record.organizationId).some(role => managers.includes(role))),
 

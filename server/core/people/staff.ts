@@ -403,7 +403,9 @@ export const openStaff = (store: Store) => {
     /** When somebody was last at work for a company; told by the feature that keeps it. */
     lastAtWork: (_userId: UserId, _organizationId: OrganizationId): LastAtWork => ({ press: 0, paper: 0, missed: 0 }),
 
+    /** Where others find them, until the midnight that ends it. What somebody may do there themselves asks `openPlace`. */
     membership,
+    openPlace,
     openPlaces,
     /** Anybody can get an account; whoever works nowhere is a stranger. */
     worksHere: (userId: UserId) => !!openPlaces(userId).length,

@@ -26,17 +26,17 @@ const {
 
 /** What is open to them, and where others find them. `left` in the pay list: what is owed can still be paid. */
 const table = `
-                          login reads disk file group book search pay
-works here                yes   yes   yes  yes  yes   yes  yes    here
-left                      yes   -     -    -    -     -    -      left
-left, works elsewhere     yes   -     -    yes  -     -    yes    left
-last day was yesterday    yes   -     -    -    yes   yes  yes    here
-the same, works elsewhere yes   -     -    yes  yes   yes  yes    here
-ended by the operator     yes   -     -    -    -     -    -      left
-entered by mistake        yes   -     -    -    -     -    -      -
-joined by mistake         yes   -     -    -    -     -    -      -
-comes no more             yes   -     -    -    -     -    -      left
-locked out                -     -     -    -    yes   -    -      here
+                          login reads owns disk file group book search pay
+works here                yes   yes   yes  yes  yes  yes   yes  yes    here
+left                      yes   -     -    -    -    -     -    -      left
+left, works elsewhere     yes   -     -    -    yes  -     -    yes    left
+last day was yesterday    yes   -     -    -    -    yes   yes  yes    here
+the same, works elsewhere yes   -     -    -    yes  yes   yes  yes    here
+ended by the operator     yes   -     -    -    -    -     -    -      left
+entered by mistake        yes   -     -    -    -    -     -    -      -
+joined by mistake         yes   -     -    -    -    -     -    -      -
+comes no more             yes   -     -    -    -    -     -    -      left
+locked out                -     -     -    -    -    yes   -    -      here
 `
 
 test('whoever is gone is gone behind all doors, also after a start without the settings', async () => {
@@ -83,6 +83,12 @@ test('whoever is gone is gone behind all doors, also after a start without the s
       }),
     ]),
   )
+  const customers = new Map<number, number>()
+  for (const { id, mobile } of everybody) {
+    await office().as(mobile)('POST', 'custom/own/add', { organizationId: home(), name: '客户', phone: mobile })
+    const { records } = (await office().as(mobile)('GET', `custom/own/list?origin=1&organizationId=${home()}`)).data
+    customers.set(id, records[0].id)
+  }
   const rows = async () => {
     const [book, pay] = [
       (await office().as(boss)('GET', 'employee/list?pageSize=200')).data.records,
@@ -102,6 +108,12 @@ test('whoever is gone is gone behind all doors, also after a start without the s
         (await ask('POST', 'oauth/sms', { mobile: who.mobile, code: 'halvo-demo' })).code === 0,
         (await ask('GET', 'employee/list')).code === 0,
         // From wherever they still work.
+        (
+          await office().as(who.mobile)('PUT', `custom/own/${customers.get(who.id)}`, {
+            name: '客户',
+            phone: who.mobile,
+          })
+        ).code === 0,
         (await office().as(who.mobile)('POST', 'cloud/disk/file', folder)).code === 0,
         files.mayOpen(photos.get(who.id)!, office().pass(who.mobile).cookie),
         im.groupStore.members('all').has(who.imId),

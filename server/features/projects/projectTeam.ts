@@ -31,6 +31,7 @@ export const openTeam = (
   { staff, store }: Office,
   projects: Kind<Led & Decided>,
   isThere: (person: Person) => boolean,
+  canAct: (person: Person) => boolean,
 ) => {
   const groups = kind<Groups & Decided & { pmProjectId: number }>(store, 'pm member', ['pmProjectId status'])
   const live = { status: [pending, passed] }
@@ -68,7 +69,9 @@ export const openTeam = (
         person =>
           person.userId === userId && (!person.organizationId || !!staff.membership(userId, person.organizationId)),
       ),
-    has: (project: Stored<Led & Decided>, userId: UserId) => it.of(project).some(person => person.userId === userId),
+    /** Who may do something in it. */
+    has: (project: Stored<Led & Decided>, userId: UserId) =>
+      parts(project).some(person => person.userId === userId && canAct(person)),
 
     /** Projects of other companies in which somebody has a part for the one where they are. */
     elsewhere(userId: UserId, here: OrganizationId): number[] {

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
-import { pmContractApi, pmRiskApi } from '~/model/api'
+import { pmContractApi, pmProgressApi, pmRiskApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
-import { projectsOffice } from '~/tests/projectsOffice'
+import { fourStages, projectsOffice } from '~/tests/projectsOffice'
 
-const boss = '13800000001'
-const { office, concert } = projectsOffice()
+/** `both` works for two companies. */
+const [boss, clerk, both] = ['13800000001', '13800000002', '13800000005']
+const { office, idOf, concert, formOf, running } = projectsOffice()
 
 test('a record is found by the name that heads its list, and by that of its project', async () => {
   const named = async (ask: (query: object) => Promise<Envelope<{ records: { name: string }[] }>>, word: string) =>
@@ -14,4 +15,17 @@ test('a record is found by the name that heads its list, and by that of its proj
   expect(await contracts((await concert()).name)).toEqual(['新年音乐会演出合同'])
   expect(await contracts('装修合同')).toEqual([])
   expect(await named(pmRiskApi.risklist, '升降台')).toEqual(['升降台异响'])
+})
+
+test('whose last day in a company is over does nothing more for it in a project, wherever they still work', async () => {
+  const { staff } = office().office
+  const [own, other] = staff.organizationsOf(idOf(both))
+  const id = await running(clerk, formOf('告别演出', [boss], { 1: both }))
+  const place = staff.membership(idOf(both), own.id)!
+  const progress = { pmProjectId: id, progressDetails: fourStages }
+  const plans = async () => (await office().ask(both, () => pmProgressApi.getPmProgress(progress), other.id)).msg
+  staff.memberships.change(place.id, { isOver: true })
+  expect(await plans()).toBe('项目不存在')
+  staff.memberships.change(place.id, { isOver: undefined })
+  expect(await plans(), 'it was a slip').toBe('提交成功')
 })

@@ -200,18 +200,21 @@ export const openProjects = (office: Office) => {
   /** Still in the company for which they take part. */
   const isThere = ({ userId, organizationId }: Pick<Somebody, 'userId' | 'organizationId'>) =>
     staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
+  /** Whose last day there is over is still found by others until midnight, and does nothing more. */
+  const canAct = (person: Pick<Somebody, 'userId' | 'organizationId'>) =>
+    isThere(person) && (!person.organizationId || !!staff.openPlace(person.userId, person.organizationId))
   /** Who goes on with what somebody has left behind: the project's manager, or else its leaders, or else whoever decides. */
   const heirs = ({ managers, leaders, organizationId }: KeptProject): Pick<Somebody, 'userId' | 'organizationId'>[] =>
     [managers.filter(({ managerType }) => managerType === roles.manager), leaders]
-      .map(people => people.filter(isThere))
+      .map(people => people.filter(canAct))
       .find(people => people.length) ??
     staff.deciders(organizationId!).userIds.map(userId => ({ userId, organizationId: null }))
 
-  const team = openTeam(office, chain.records, isThere)
+  const team = openTeam(office, chain.records, isThere, canAct)
   /** Who filed something of a project, as long as they work there or have a part in it; then whoever goes on with it. */
   const hearers = ({ id, userId, organizationId, pmProjectId = id }: Somebody & { pmProjectId?: number }): number[] => {
     const project = chain.records.get(pmProjectId)!
-    return isThere({ userId, organizationId }) || team.has(project, userId)
+    return canAct({ userId, organizationId }) || team.has(project, userId)
       ? [userId]
       : heirs(project).map(person => person.userId)
   }
@@ -242,7 +245,7 @@ export const openProjects = (office: Office) => {
         record &&
         (isTheirs(seen, record, userId) ||
           (!!proposal && maySee(proposal, userId)) ||
-          !!staff.membership(userId, record.organizationId!))
+          !!staff.openPlace(userId, record.organizationId!))
       )
     })
   guard(chain, changes)
@@ -321,7 +324,7 @@ export const openProjects = (office: Office) => {
       managers.some(
         manager =>
           manager.userId === userId &&
-          isThere(manager) &&
+          canAct(manager) &&
           (manager.managerType === roles.manager || manager.managerType === role),
       ),
     /** Refuses what a project takes only while it runs; its own changes end a pause. */
@@ -352,7 +355,7 @@ export const openProjects = (office: Office) => {
       refuse(`${names.slice(0, 10).join('、')}${rest}不在参与项目的组织机构中，请重新选择`)
     },
     mayChange: (project: KeptProject, userId: UserId) =>
-      (isThere(project) ? [project] : heirs(project)).some(person => person.userId === userId),
+      (canAct(project) ? [project] : heirs(project)).some(person => person.userId === userId),
 
     /** Of any record that leaders decide on. */
     audited(record: Stored<Decided & { createTime: string }>, userId: UserId, trail: ReturnType<typeof chain.trail>) {
