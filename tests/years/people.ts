@@ -61,6 +61,28 @@ const end = (town: Town, place: Place, lastDay: string) => {
   place.until = lastDay < town.today() ? town.today() : lastDay
 }
 
+/** Who has worked somewhere, and nowhere any more. */
+const formerPeople = (town: Town) =>
+  town.people.filter(
+    it =>
+      it.mobile &&
+      !town.locked.has(it) &&
+      !isComing(town, it) &&
+      !town.listedIn(it).length &&
+      town.places.some(({ person }) => person === it),
+  )
+/** Those whose first day has come. */
+const begin = (town: Town) => {
+  for (const { person, company } of town.coming.filter(({ from }) => from <= town.today())) {
+    town.places.push({ person, company, departments: [{ from: '', id: null }] })
+    // Some had been put out elsewhere, and were without a number since.
+    person.mobile = town.world.office.staff.accounts.get(person.id)!.mobile
+    expect(person.mobile, `${person.name} can log in`).toBeTruthy()
+    town.silent.delete(person)
+  }
+  town.coming = town.coming.filter(({ from }) => from > town.today())
+}
+
 /** People join, move, leave one of two companies, come back, get locked; departments come and go. */
 export const people: Life<Town> = {
   begins: town => town,
@@ -119,12 +141,20 @@ export const people: Life<Town> = {
         town.asking.push({ person: who, company })
       },
     },
+    'is taken back by an entry': {
+      by: town => (formerPeople(town).length ? town.staff().map(({ person }) => person) : []),
+      async does(who, town, dice) {
+        const [{ company }, old] = [dice.pick(ownPlaces(town, who)), dice.pick(formerPeople(town))]
+        const from = dayAfter(town.today(), dice.below(9) - 2)
+        const filed = await town.apply(who, company, 41, entryForm(old.name, old.mobile, from))
+        expect(filed).toBeTypeOf('object')
+        expect(await town.decide(filed as Application, company.boss, true)).toBe('')
+        town.coming.push({ person: old, company, from })
+        begin(town)
+      },
+    },
     'wants to leave': {
-      by: town =>
-        town
-          .staff()
-          .filter(({ until }) => !until)
-          .map(({ person }) => person),
+      by: town => town.staff().map(({ person }) => person),
       async does(who, town, dice) {
         const place = dice.pick(ownPlaces(town, who))
         const lastDay = dayAfter(town.today(), dice.below(12) - 1)
@@ -349,16 +379,7 @@ export const people: Life<Town> = {
     'updates the office': { often: 1, by: ({ bosses }) => bosses, does: (_, { world }) => world.restart() },
   },
 
-  notes(town) {
-    for (const { person, company } of town.coming.filter(({ from }) => from <= town.today())) {
-      town.places.push({ person, company, departments: [{ from: '', id: null }] })
-      // Some had been put out elsewhere, and were without a number since.
-      person.mobile = town.world.office.staff.accounts.get(person.id)!.mobile
-      expect(person.mobile, `${person.name} can log in`).toBeTruthy()
-      town.silent.delete(person)
-    }
-    town.coming = town.coming.filter(({ from }) => from > town.today())
-  },
+  notes: begin,
 
   async holds(town) {
     for (const company of town.companies) {

@@ -23,7 +23,13 @@ interface Book {
   functions: Map<string, Set<Place>>
 }
 
-const codes = ['ROLE_GOVERNING_MANAGER', 'ROLE_REPORT_MANAGER']
+const codes = [
+  'ROLE_GOVERNING_MANAGER',
+  'ROLE_REPORT_MANAGER',
+  'ROLE_GENERAL_MANAGER',
+  'ROLE_PERSONNEL_MANAGER',
+  'ROLE_ORGANIZATION_MANAGER',
+]
 const all: object = { pageSize: 500 }
 const movesOf = ({ departments }: Place, { today }: Town) => departments.filter(({ from }) => from <= today()).length
 const isHere = ({ town }: Book, { person, company }: Place, place = town.placeOf(person, company)) =>
@@ -68,6 +74,23 @@ const askedFor = async (book: Book, { who, department }: Request) => {
 const somebodyIn = (book: Book, company: Company, dice: Dice) =>
   dice.pick(book.town.colleagues(company).filter(({ person }) => person !== company.boss))
 
+/** Who has a function, in the order in which they got it. */
+const holdersOf = ({ town, functions }: Book, code: string, company: Company) => {
+  const key = `${code} ${company.id}`
+  const found =
+    functions.get(key) ??
+    new Set(
+      town.world.office.staff.memberships
+        .find({ organizationId: company.id })
+        .filter(({ roles }) => roles.includes(code))
+        .flatMap(({ userId }) => town.colleagues(company).filter(({ person }) => person.id === userId)),
+    )
+  functions.set(key, found)
+  return found
+}
+const seenOf = (book: Book, holders: Set<Place>) =>
+  [...holders].filter(place => isHere(book, place) && stands(book, place)).map(({ person }) => person.id)
+
 /** Who may do what in a company: its functions, the heads of its departments, and what these are asked. */
 export const rights: Life<Book> = {
   begins(town) {
@@ -90,19 +113,8 @@ export const rights: Life<Book> = {
       async does(who, book, dice) {
         const company = book.town.ledBy(who)
         const [code, one, other] = [dice.pick(codes), somebodyIn(book, company, dice), somebodyIn(book, company, dice)]
-        const key = `${code} ${company.id}`
-        const holders =
-          book.functions.get(key) ??
-          new Set(
-            book.town.world.office.staff.memberships
-              .find({ organizationId: company.id })
-              .filter(({ roles }) => roles.includes(code))
-              .flatMap(({ userId }) => book.town.colleagues(company).filter(({ person }) => person.id === userId)),
-          )
-        book.functions.set(key, holders)
-        const seen = [...holders]
-          .filter(place => isHere(book, place) && stands(book, place))
-          .map(({ person }) => person.id)
+        const holders = holdersOf(book, code, company)
+        const seen = seenOf(book, holders)
         for (const { person } of [one, other])
           await book.town.need(
             who,
@@ -110,6 +122,45 @@ export const rights: Life<Book> = {
             company,
           )
         holders.add(one).add(other)
+      },
+    },
+    'takes a function back': {
+      by: ({ town }) => town.bosses,
+      async does(who, book, dice) {
+        const company = book.town.ledBy(who)
+        const code = dice.pick(codes)
+        const holders = holdersOf(book, code, company)
+        const seen = seenOf(book, holders)
+        const others = seen.filter(id => id !== who.id)
+        if (!others.length) return
+        const gone = dice.pick(others)
+        const userIds = seen.filter(id => id !== gone)
+        if (userIds.length) await book.town.need(who, () => roleManagerApi.addrole({ code, userIds, seen }), company)
+        else await book.town.need(who, () => roleManagerApi.delrole(code), company)
+        for (const place of holders) if (place.person.id === gone || !userIds.length) holders.delete(place)
+      },
+    },
+    'asks somebody into a department': {
+      by: ({ town }) =>
+        town.companies.filter(it => town.departments.some(({ company }) => company === it)).map(({ boss }) => boss),
+      async does(who, book, dice) {
+        const { town } = book
+        const company = town.ledBy(who)
+        const [department, place] = [
+          dice.pick(town.departments.filter(it => it.company === company)),
+          somebodyIn(book, company, dice),
+        ]
+        await town.need(
+          who,
+          () => userApi.joindepartment({ departmentId: department.id, userIds: [place.person.id] }),
+          company,
+        )
+        if (town.departmentOf(place) === department) return
+        const card = await cardOf(book, place.person, `${who.name}邀请您加入${department.name}`, company)
+        expect(card, `${place.person.name} reads that they are asked`).toBeTruthy()
+        if (dice.chance(30)) return town.need(place.person, () => userApi.refusedepartment(card!.id), company)
+        await town.need(place.person, () => userApi.passdepartment(card!.id), company)
+        town.move(place, town.today(), department)
       },
     },
     'proposes a head': {

@@ -142,7 +142,8 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       createTime: request.created,
     },
   })
-  const isAsked = ({ userId }: JoinRequest, who: number) => userId === who
+  const isAsked = ({ userId, organizationId }: JoinRequest, who: UserId) =>
+    userId === who && !!staff.openPlace(userId, organizationId)
   /** What has come of it, for those who work there. */
   const news = (userIds: (UserId | undefined)[], { organizationId }: JoinRequest, name: string) => ({
     userIds: userIds.flatMap(userId => (userId && membership(userId, organizationId) ? userId : [])),
