@@ -14,6 +14,8 @@ test('the clock offers the side that comes next', () => {
     [{ shift: 'A', punches: ['08:55', '18:02'] }, '+00:20', ''],
     [{ shift: 'B', punches: ['11:55'] }, '+00:20', '下班 18:00'],
     [{ shift: 'B', punches: ['08:55', '12:02'] }, '+00:20', ''],
+    // Forgotten in the morning.
+    [{ shift: 'B', punches: ['12:02', '12:48'] }, '+00:20', '下班 18:00'],
     [{ shift: 'C', punches: ['08:55', '12:33'] }, '13:49', '上班 14:00'],
     [{ shift: 'A', punches: ['08:50', '16:30'] }, '18:00', '下班 18:00'],
     [{ shift: 'B', punches: ['08:55'] }, '13:10', '上班 13:00'],

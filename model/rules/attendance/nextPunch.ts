@@ -19,11 +19,19 @@ export interface Place {
 /** Until this minute of the next day whoever is still there goes home by the day that they began. */
 export const goneHome = 240
 
+const pressesOf = (details: Day['details']) =>
+  details.flatMap(it => [it.in.time, it.out.time]).filter(time => time !== undefined)
+/** They have come, and not gone; some forget the clock in the morning. */
+export const isStillThere = (details: Day['details']) => {
+  const last = details.at(-1)
+  return (last?.in.time !== undefined && last.out.time === undefined) || pressesOf(details).length % 2 > 0
+}
+
 /** The first window that is open; `days` are yesterday, today and tomorrow, which may begin this evening. */
 export const clockAt = (days: Day[], now: number): Place | undefined => {
   const today = formatDate(new Date(now))
   const found = days.flatMap(({ duty, details }) => {
-    const pressed = details.flatMap(it => [it.in.time, it.out.time]).filter(time => time !== undefined)
+    const pressed = pressesOf(details)
     return duty.isOff
       ? []
       : details.flatMap(detail => {
@@ -55,7 +63,7 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
             : []
           // They may have worked another shift, of which nobody has told the office yet: then it hasn't seen them come, or took
           // that for an end.
-          const isThere = !pressed.length || pressed.length % 2 > 0
+          const isThere = !pressed.length || isStillThere(details)
           const staysLate =
             duty.date < today && isThere && span === duty.spans.at(-1) && minuteIn(today, now) < goneHome
           return [

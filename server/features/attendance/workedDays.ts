@@ -4,7 +4,7 @@ import { away, reclock } from '~/model/rules/applicationTypes'
 import { dayStates } from '~/model/rules/attendance/attendanceCodes'
 import { outOfOffice, publicHoliday, restDay } from '~/model/rules/attendance/clockTypes'
 import type { Day } from '~/model/rules/attendance/lateAndAbsent'
-import { clockAt, goneHome, type Place } from '~/model/rules/attendance/nextPunch'
+import { clockAt, goneHome, isStillThere, type Place } from '~/model/rules/attendance/nextPunch'
 import { closesAt, freeDayType, isExtraSpan, isWork, settlingMoments } from '~/model/rules/attendance/requiredWork'
 import type { Bound, Facts, Version } from '~/model/rules/attendance/facts'
 import { type Worked, workOut } from '~/model/rules/attendance/workOut'
@@ -220,10 +220,9 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     isStillAtWork(userId: UserId, organizationId: OrganizationId, now = Date.now()) {
       const day = it.of(userId, organizationId, dayAfter(todayAt(now), -1), { now })
       if (!day) return false
-      const presses = day.details.flatMap(it => [it.in.time, it.out.time]).filter(time => time !== undefined)
       return (
         (isWork(day.duty) && now < closesAt(day.duty)) ||
-        (presses.length % 2 > 0 && now < momentAt(todayAt(now), goneHome))
+        (isStillThere(day.details) && now < momentAt(todayAt(now), goneHome))
       )
     },
     /** Where a punch of this moment belongs. */
