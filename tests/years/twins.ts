@@ -19,6 +19,8 @@ export interface Twins {
   /** One more has the same rule, and one the wrong one. */
   companions: Person[]
   places: Place[]
+  /** One of their rules is gone. */
+  isOver?: boolean
   comes?: number
   goes?: number
   /** The last day on which one of them was away or locked out: until then they have nothing in common. */
@@ -32,7 +34,8 @@ const member = ({ id }: Person) => ({ objectType: 4, objectId: id })
 
 export const openTwins = (town: Town) => {
   const all: Twins[] = []
-  const areThere = ({ places }: Twins) =>
+  const areThere = ({ places, isOver }: Twins) =>
+    !isOver &&
     places.every(
       place => !place.until && town.isHere(place.person) && town.placeOf(place.person, place.company) === place,
     )
@@ -139,13 +142,17 @@ const wrong: Record<string, (given: Given) => Promise<() => Promise<unknown>>> =
     const { records } = await ask(() => attendanceApi.inquireSpecialDates({ ruleId } as never))
     return () => ask(() => attendanceApi.delSpecialDates(ruleId, records.at(-1)!.id!))
   },
-  async 'PUT api/v1/clock/rule/{}'({ ask, twins, dice }) {
-    const { ruleId, wrongRuleId, one, companions } = twins
+  async 'PUT api/v1/clock/rule/{}'({ ask, town, twins, dice }) {
+    const { company, ruleId, wrongRuleId, one, companions } = twins
     const put = (id: Id, people: object) => ask(() => attendanceApi.putClockAll(id, people as never))
     const spare = (people: Person[]) => put(ruleId, { ruleWhiteList: people.map(member) })
-    // Nobody has two rules.
+    // Nobody has two rules, and none is without people.
     const move = async (from: Id, to: Id, [stays, other]: Person[]) => {
-      await put(from, { ruleMembers: [member(stays)] })
+      if (town.members(company).includes(stays)) await put(from, { ruleMembers: [member(stays)] })
+      else {
+        await ask(() => attendanceApi.delRule(from))
+        twins.isOver = true
+      }
       await put(to, { ruleMembers: [one, other].map(member) })
     }
     const isSpared = dice.chance(50)
