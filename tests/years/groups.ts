@@ -1,5 +1,7 @@
+import type { AddressInfo } from 'node:net'
 import { expect } from 'vitest'
 import { groupChatId } from '~/server/im/messages/chatIds'
+import { type Line, openLine } from '~/tests/line'
 import type { Life } from './life'
 import type { Company, Town } from './town'
 import type { Person } from './world'
@@ -9,8 +11,10 @@ interface Group {
   owner: Person
   /** In the order in which they came. */
   members: Person[]
-  /** Who has left which company since. */
+  /** Who has left which company since they came. */
   left: { person: Person; company: Company }[]
+  /** What was said there, and who was there to hear it. */
+  said: { text: string; to: Person[] }[]
 }
 interface Book {
   town: Town
@@ -21,8 +25,32 @@ interface Book {
 }
 
 const imId = ({ id }: Person) => `u${id}`
-const come = (group: Group, more: Person[]) =>
+const come = (group: Group, more: Person[]) => {
   group.members.push(...more.sort((one, other) => (imId(one) < imId(other) ? -1 : 1)))
+  group.left = group.left.filter(({ person }) => !more.includes(person))
+}
+const go = (group: Group, person: Person, { isHere }: Town) => {
+  group.members = group.members.filter(member => member !== person)
+  if (group.owner === person) group.owner = group.members.find(isHere) ?? group.members[0]
+}
+
+/** Somebody's phone, for as long as they do one thing. */
+const onPhone = <T>({ world }: Town, { id }: Person, does: (line: Line) => Promise<T>) =>
+  world.inside(async ({ office, app }) => {
+    if (!app.server.listening) await app.listen({ port: 0, host: '127.0.0.1' })
+    const line = await openLine(`http://127.0.0.1:${(app.server.address() as AddressInfo).port}`)
+    const known = { clientId: `years${id}`, platform: 2 }
+    const token = office.im.tokens.issue(id, known.clientId, known.platform)
+    try {
+      // It knows all that there was before.
+      await line.ask('hello', { ...known, token, position: Date.now() * 1000, records: Date.now(), keepsFriends: true })
+      return await does(line)
+    } finally {
+      line.close()
+      await line.closed
+    }
+  })
+const chatOf = ({ id }: Group) => ({ type: 1, target: id, line: 0 })
 
 /** Who leaves their last company leaves every group; who leaves one of several, those that were its own, and those in which nobody works with them any more. */
 const settle = (book: Book) => {
@@ -41,16 +69,20 @@ const settle = (book: Book) => {
   book.seen = gone.at(-1)?.id ?? book.seen
   book.seenNeverCame = town.neverCame.length
   const works = new Map<Person, Company[]>(town.people.map(person => [person, [...town.listedIn(person)]]))
-  const all = [...gone, ...neverCame]
+  const all = [...gone, ...neverCame.map(place => ({ ...place, id: Infinity }))]
+  /** Who begins on the day after somebody's last one does so once they have left. */
+  const workedAt = (person: Person, company: Company, id: number) =>
+    works.get(person)!.includes(company) &&
+    (town.world.office.staff.membership(person.id, company.id)?.id ?? 0) < id
   for (const { person, company } of all) if (!works.get(person)!.includes(company)) works.get(person)!.push(company)
-  for (const { person, company } of all) {
+  for (const { person, company, id } of all) {
     const stays = works.get(person)!.filter(other => other !== company)
     works.set(person, stays)
     for (const group of groups) {
       const others = group.members.filter(member => member !== person)
       if (others.length === group.members.length) continue
       const isOwn = group.owner === person
-      const whose = (home: Company) => others.map(other => works.get(other)!.includes(home))
+      const whose = (home: Company) => others.map(other => workedAt(other, home, id))
       const shared = town.companies.filter(home => whose(home).every(Boolean))
       const homes = shared.length || isOwn ? shared : town.companies.filter(home => whose(home).some(Boolean))
       const left = [...group.left, { person, company }]
@@ -58,14 +90,21 @@ const settle = (book: Book) => {
       if (!neverCame.some(place => place.person === person && place.company === company)) group.left = left
       const hasLeft = left.some(it => it.person === person && homes.includes(it.company))
       if (stays.length && (!hasLeft || homes.some(home => stays.includes(home)))) continue
-      group.members = others
-      if (isOwn) group.owner = others.find(town.isHere) ?? others[0]
+      go(group, person, town)
     }
   }
   return book
 }
 
-/** Who is in which chat, against who works where. */
+const groupsOf = ({ groups }: Book, who: Person) => groups.filter(({ members }) => members.includes(who))
+const inGroups = (book: Book) => {
+  const { town } = settle(book)
+  return town.people.filter(
+    person => town.isHere(person) && town.companiesOf(person).length && groupsOf(book, person).length,
+  )
+}
+
+/** Who is in which chat, against who works where, and what they read there. */
 export const groups: Life<Book> = {
   begins: town => ({
     town,
@@ -93,13 +132,60 @@ export const groups: Life<Book> = {
             im.enter([who, ...others].map(imId), groupChatId(id))
           }),
         )
-        const group: Group = { id, owner: who, members: [who], left: [] }
+        const group: Group = { id, owner: who, members: [who], left: [], said: [] }
         come(group, others)
         book.groups.push(group)
       },
     },
+    'says something in a group': {
+      often: 9,
+      by: book => inGroups(book),
+      async does(who, book, dice) {
+        const group = dice.pick(groupsOf(book, who))
+        const text = `第${group.said.length}句`
+        const content = { type: 1, searchableContent: text }
+        await onPhone(book.town, who, line =>
+          line.ask('send', { key: `${group.id} ${text}`, conversation: chatOf(group), content }),
+        )
+        group.said.push({ text, to: [...group.members] })
+      },
+    },
+    'asks colleagues into a group, also such as have left it': {
+      often: 6,
+      by: book => inGroups(book),
+      async does(who, book, dice) {
+        const group = dice.pick(groupsOf(book, who))
+        const { town } = book
+        const more = town.people.filter(
+          person => town.listedIn(person).length && !group.members.includes(person) && dice.chance(5),
+        )
+        if (!more.length) return
+        await onPhone(town, who, line => line.ask('addMembers', { groupId: group.id, members: more.map(imId) }))
+        come(group, more)
+      },
+    },
+    'leaves a group, sends somebody away, or hands it on': {
+      often: 4,
+      by: book => inGroups(book),
+      async does(who, book, dice) {
+        const { town } = book
+        const group = dice.pick(groupsOf(book, who))
+        const { id: groupId, owner, members } = group
+        const other = dice.pick(members)
+        if (other === who || owner !== who) {
+          await onPhone(town, who, line => line.ask('quitGroup', { groupId }))
+          return go(group, who, town)
+        }
+        if (dice.chance(50)) {
+          await onPhone(town, who, line => line.ask('removeMembers', { groupId, members: [imId(other)] }))
+          return go(group, other, town)
+        }
+        await onPhone(town, who, line => line.ask('transferGroup', { groupId, owner: imId(other) }))
+        group.owner = other
+      },
+    },
   },
-  holds(book) {
+  async holds(book) {
     const { town, groups } = settle(book)
     const { groupStore } = town.world.office.im
     for (const { id, owner, members } of groups) {
@@ -113,6 +199,16 @@ export const groups: Life<Book> = {
         `whose ${id} is`,
       ).toEqual(members.length ? [owner.name] : [])
     }
-    return Promise.resolve()
+    const who = town.reader()
+    const heard = groups.filter(({ said }) => said.some(({ to }) => to.includes(who)))
+    await onPhone(town, who, async line => {
+      for (const group of heard) {
+        const { messages } = await line.ask('history', { conversation: chatOf(group), before: '0', count: 200 })
+        expect(
+          messages.flatMap(({ content }) => (content.type === 1 ? content.searchableContent : [])).reverse(),
+          `what ${who.name} reads in ${group.id}`,
+        ).toEqual(group.said.flatMap(({ text, to }) => (to.includes(who) ? text : [])))
+      }
+    })
   },
 }
