@@ -99,16 +99,16 @@ export const serveBookings = ({ office: { staff, files }, serve }: FeatureContex
       const stands = detail(booking, user.id)
       const changes = asked.changes({ ...stands, partakeUserIds: invited, annexs }, () => stands)
       const { title = booking.title, location, description = booking.description } = changes
+      const place = plan.placed(booking, location)
       plan.invite(booking, changes.partakeUserIds ?? invited, {
         title,
-        ...plan.placed(booking, location),
+        ...place,
         description,
         annex: changes.annexs ? attached(booking, changes.annexs, user.id) : booking.annex,
-        ...plan.moved(
-          booking,
-          changes.meetingStartTime ?? booking.meetingStartTime,
-          changes.meetingEndTime ?? booking.meetingEndTime,
-        ),
+        ...plan.moved(booking, place, {
+          meetingStartTime: changes.meetingStartTime || booking.meetingStartTime,
+          meetingEndTime: changes.meetingEndTime || booking.meetingEndTime,
+        }),
       })
       return done('修改会议成功！')
     },

@@ -40,30 +40,34 @@ const bookingTimes = (it: Books) => {
         it.book({ roomId: room.id, organizationId: room.organizationId, userId: application.userId, ...booked })
       },
     },
-    /** Where an edited booking is, with its room or without. */
+    /** Where an edited booking is. One that has left its closed room stays elsewhere as long as it names a place. */
     placed(booking: Stored<Booking>, location = whereIs(booking).location): Pick<Booking, 'location' | 'isElsewhere'> {
       const { roomId, isElsewhere } = booking
       if (location === whereIs(booking).location) return { location: booking.location, isElsewhere }
-      if (isClosed(rooms.get(roomId)!)) return { location, isElsewhere: !!location }
-      const day = dayOf(booking.meetingStartTime)
-      if (isElsewhere) refuseTaken(it, { roomId, day, span: spanOn(day, booking), own: booking.id })
-      return { location, isElsewhere: undefined }
+      const isAway = isElsewhere || isClosed(rooms.get(roomId)!)
+      return { location, isElsewhere: (isAway && !!location) || undefined }
     },
-    /** The times of an edited booking, when they can be had. */
-    moved(booking: Stored<Booking>, start: string | undefined, end: string | undefined): Booked {
-      const { meetingStartTime, meetingEndTime } = booking
-      if (!start || !end || (start === meetingStartTime && end === meetingEndTime))
-        return { meetingStartTime, meetingEndTime }
-      const room = rooms.get(booking.roomId)!
-      if (room.status || room.removed) refuse(`${room.name}已停用，请取消预定后另选会议室`)
+    /** The times of an edited booking, when its room can be had then, or it needs none. */
+    moved(
+      booking: Stored<Booking>,
+      { isElsewhere }: Pick<Booking, 'isElsewhere'>,
+      { meetingStartTime: start, meetingEndTime: end }: Booked,
+    ): Booked {
+      const { roomId, meetingStartTime, meetingEndTime } = booking
+      const isMoved = start !== meetingStartTime || end !== meetingEndTime
+      const times = { meetingStartTime: start, meetingEndTime: end }
       const day = dayOf(start)
-      const span = spanOn(day, { meetingStartTime: start, meetingEndTime: end })
-      if (span.from >= span.to) refuse('会议开始时间需小于结束时间！')
-      if (span.to > 1440 || span.from % 30 || span.to % 30) refuse('会议时间填写有误')
-      // A meeting under way may last longer.
-      if ((start === meetingStartTime ? end : start) <= nowText()) refuse('预定时间已过，请重新选择')
-      refuseTaken(it, { roomId: booking.roomId, day, span, own: booking.id })
-      return { meetingStartTime: start, meetingEndTime: end }
+      const span = spanOn(day, times)
+      if (isMoved) {
+        const room = rooms.get(roomId)!
+        if (!isElsewhere && isClosed(room)) refuse(`${room.name}已停用，请取消预定后另选会议室`)
+        if (span.from >= span.to) refuse('会议开始时间需小于结束时间！')
+        if (span.to > 1440 || span.from % 30 || span.to % 30) refuse('会议时间填写有误')
+        // A meeting under way may last longer.
+        if ((start === meetingStartTime ? end : start) <= nowText()) refuse('预定时间已过，请重新选择')
+      }
+      if (!isElsewhere && (isMoved || booking.isElsewhere)) refuseTaken(it, { roomId, day, span, own: booking.id })
+      return times
     },
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { applicationApi, meetingApi, noticeApi } from '~/model/api'
-import { bookingOffice, boss, brand, other, tech } from '~/tests/bookingOffice'
+import { bookingOffice, boss, brand, day, other, tech } from '~/tests/bookingOffice'
 
 const { office, id, room, apply, decide, mine } = bookingOffice()
 
@@ -38,8 +38,16 @@ test('a room that was deleted by mistake comes back with the meetings that still
     '提交成功',
   )
   await decide(brand)
-  const back = office().ask(tech, () => meetingApi.putschedule(moved, { ...body, location: '老地方' }))
-  expect((await back).msg).toContain('已被何雨桐预定')
+  const change = async (more: object) =>
+    (await office().ask(tech, () => meetingApi.putschedule(moved, { ...body, ...more }))).msg
+  expect(await change({ location: '' }), 'the room is somebody else’s by now').toContain('已被何雨桐预定')
+  const taken = { meetingStartTime: `${day} 12:30:00`, meetingEndTime: `${day} 13:00:00` }
+  expect(await change({ location: '咖啡厅二楼', ...taken }), 'there the times of the room say nothing').toBe(
+    '修改会议成功！',
+  )
+  expect(await office().ask(tech, () => meetingApi.scheduledetail(moved))).toMatchObject({
+    data: { roomName: '', location: '咖啡厅二楼' },
+  })
 })
 
 test('rooms are their organization’s, and its managers’ to change', async () => {

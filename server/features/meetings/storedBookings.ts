@@ -135,7 +135,11 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
   })
 
   /** The organizer stays if they are there, and so do the answers of those who are named again, for the time that they were given for. */
-  const invited = (booking: Booking, userIds: UserId[], start: string) => {
+  const invited = (
+    booking: Booking,
+    userIds: UserId[],
+    { meetingStartTime: start, isElsewhere }: Pick<Booking, 'meetingStartTime' | 'isElsewhere'>,
+  ) => {
     const { userId, participants, organizationId, roomId } = booking
     const answers = answersOf(booking).filter(it => it.start === start)
     const answerOf = (id: UserId) => answers.find(it => it.userId === id)?.status ?? undecided
@@ -149,7 +153,8 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
     const room = rooms.get(roomId)!
     // Who has declined needs no seat, though they are asked again for another time.
     const coming = [...known, ...added].filter(it => it.status !== declined).length
-    if (added.length && coming > room.containNumber) refuse(`参会人数超限，${room.name}最多容纳${room.containNumber}人`)
+    if (added.length && !isElsewhere && coming > room.containNumber)
+      refuse(`参会人数超限，${room.name}最多容纳${room.containNumber}人`)
     return [...known.map(it => (it.userId === userId ? it : { ...it, status: answerOf(it.userId) })), ...added]
   }
 
@@ -183,8 +188,9 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
     },
 
     invite(booking: Stored<Booking>, userIds: UserId[], changes: Partial<Booking> = {}) {
-      const { userId, meetingStartTime, meetingEndTime } = { ...booking, ...changes }
-      const participants = invited(booking, userIds, meetingStartTime)
+      const next = { ...booking, ...changes }
+      const { userId, meetingStartTime, meetingEndTime } = next
+      const participants = invited(booking, userIds, next)
       const starts = meetingStartTime !== booking.meetingStartTime
       const changed = change(booking, { ...changes, participants, answers: answersOf(booking) })
       if (isOver(changed)) return changed
@@ -201,7 +207,7 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
       )
       const news = [
         ...(starts || meetingEndTime !== booking.meetingEndTime ? ['时间'] : []),
-        ...(changed.location === booking.location ? [] : ['地点']),
+        ...(placeOf(changed) === placeOf(booking) ? [] : ['地点']),
       ]
       if (!news.length) return changed
       const stay = now.filter(id => before.includes(id))
