@@ -72,8 +72,7 @@ const settle = (book: Book) => {
   const all = [...gone, ...neverCame.map(place => ({ ...place, id: Infinity }))]
   /** Who begins on the day after somebody's last one does so once they have left. */
   const workedAt = (person: Person, company: Company, id: number) =>
-    works.get(person)!.includes(company) &&
-    (town.world.office.staff.membership(person.id, company.id)?.id ?? 0) < id
+    works.get(person)!.includes(company) && (town.world.office.staff.membership(person.id, company.id)?.id ?? 0) < id
   for (const { person, company } of all) if (!works.get(person)!.includes(company)) works.get(person)!.push(company)
   for (const { person, company, id } of all) {
     const stays = works.get(person)!.filter(other => other !== company)

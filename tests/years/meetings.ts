@@ -23,8 +23,9 @@ interface Meeting {
   day: string
   span: Span
   title: string
-  /** Beside the room. */
+  /** Beside the room, or in its place since that was closed. */
   location?: string
+  isElsewhere?: boolean
   organizer: Person
   /** 0 comes, 1 hasn't answered, 2 doesn't come. */
   people: Map<Person, number>
@@ -48,6 +49,8 @@ interface Book {
 }
 
 const all: object = { pageSize: 500 }
+/** As their page says it beside the room. */
+const placeOf = ({ room, location = '', isElsewhere }: Meeting) => (isElsewhere || room.isOpen ? location : '')
 const endOf = ({ day, span }: Meeting) => bookedOn(day, span).meetingEndTime
 /** Once they are known by their ids. */
 const toCome = ({ meetings }: Book) => meetings.filter(meeting => meeting.id && endOf(meeting) > nowText())
@@ -61,7 +64,13 @@ const dropGuest = ({ people, answers }: Meeting, person: Person) => {
   for (const key of answers.keys()) if (key.startsWith(`${person.id} `)) answers.delete(key)
 }
 const isFree = (book: Book, room: Room, day: string, span: Span, own?: Meeting) =>
-  !book.meetings.some(other => other !== own && other.room === room && other.day === day && overlaps(other.span, span))
+  !book.meetings.some(
+    other =>
+      other !== own && !other.isElsewhere && other.room === room && other.day === day && overlaps(other.span, span),
+  )
+const startOf = (day: string, span: Span) => bookedOn(day, span).meetingStartTime
+/** From today on. */
+const someDay = ({ town }: Book, dice: Dice) => dayAfter(town.today(), dice.below(15))
 const someSpan = (dice: Dice): Span => {
   const from = (16 + dice.below(8)) * 30
   return { from, to: from + 30 * (1 + dice.below(6)) }
@@ -130,30 +139,27 @@ const valid = ({ invitations, town: { placeOf } }: Book) =>
     return !invitation.isRevoked && ends > nowText()
   })
 
+const makeRoom = async (who: Person, { town, rooms }: Book, dice: Pick<Dice, 'below'>) => {
+  const company = town.ledBy(who)
+  const [name, containNumber] = [`会议室${rooms.length + 1}`, 2 + dice.below(6)]
+  await town.need(who, () => meetingApi.createmeet({ name, containNumber, position: '一层', deviceType: '1' }), company)
+  const { records } = await town.need(who, () => meetingApi.querymeet(all), company)
+  const { id } = records.find(room => room.name === name)!
+  rooms.push({ id: Number(id), company, name, containNumber, isOpen: true })
+}
+
 /** Rooms are made, closed and booked, meetings moved, answered, left and cancelled; people are invited, too, and answer. */
 export const meetings: Life<Book> = {
-  begins: town => ({ town, rooms: [], meetings: [], invitations: [] }),
+  async begins(town) {
+    const book: Book = { town, rooms: [], meetings: [], invitations: [] }
+    for (const boss of town.bosses) await makeRoom(boss, book, { below: () => 3 })
+    return book
+  },
   acts: {
     'makes a meeting room': {
       often: 1,
       by: ({ town }) => town.bosses,
-      async does(who, { town, rooms }, dice) {
-        const company = town.ledBy(who)
-        const [name, containNumber] = [`会议室${rooms.length + 1}`, 2 + dice.below(6)]
-        await town.need(
-          who,
-          () => meetingApi.createmeet({ name, containNumber, position: '一层', deviceType: '1' }),
-          company,
-        )
-        const { records } = await town.need(who, () => meetingApi.querymeet(all), company)
-        rooms.push({
-          id: Number(records.find(room => room.name === name)!.id),
-          company,
-          name,
-          containNumber,
-          isOpen: true,
-        })
-      },
+      does: makeRoom,
     },
     'changes a room while somebody else does, too': {
       often: 1,
@@ -205,7 +211,7 @@ export const meetings: Life<Book> = {
       async does(who, book, dice) {
         const { town, rooms, meetings } = book
         const room = dice.pick(standing({ rooms }).filter(({ company }) => town.placeOf(who, company)))
-        const [day, span] = [dayAfter(town.today(), 1 + dice.below(6)), someSpan(dice)]
+        const [day, span] = [someDay(book, dice), someSpan(dice)]
         const values = { meetingRoom: room.name, scheduleDate: day, scheduleTime: textOfSpan(span), pepoleCount: '2' }
         const booked = () =>
           void meetings.push({
@@ -219,15 +225,22 @@ export const meetings: Life<Book> = {
             answers: new Map(),
           })
         const filed = await town.apply(who, room.company, 21, values, booked, undefined, { meetingRoomId: room.id })
-        expect(typeof filed === 'object', String(filed)).toBe(room.isOpen && isFree(book, room, day, span))
-        if (typeof filed === 'object')
-          Object.assign(filed, {
-            until: bookedOn(day, span).meetingEndTime,
-            isHindered: () => !room.isOpen || !isFree(book, room, day, span),
-          })
+        expect(typeof filed === 'object', String(filed)).toBe(
+          room.isOpen && isFree(book, room, day, span) && startOf(day, span) > nowText(),
+        )
+        if (typeof filed !== 'object') return
+        Object.assign(filed, {
+          until: bookedOn(day, span).meetingEndTime,
+          isHindered: () => !room.isOpen || !isFree(book, room, day, span),
+        })
+        // Most get their answer before others want the room, too.
+        if (dice.chance(30)) return
+        expect(await town.decide(filed, room.company.boss, true)).toBe('')
+        await note(book)
       },
     },
     'changes their meeting': {
+      often: 15,
       by: book =>
         toCome(book)
           .filter(({ organizer }) => book.town.isHere(organizer))
@@ -246,11 +259,13 @@ export const meetings: Life<Book> = {
           await town.need(gone, () => meetingApi.deluserschedule(meeting.id), room.company)
           dropGuest(meeting, gone)
         }
-        const stays = room.isOpen && dice.chance(30)
-        const day = stays ? meeting.day : dayAfter(town.today(), 1 + dice.below(6))
+        const stays = dice.chance(room.isOpen ? 30 : 70)
+        const day = stays ? meeting.day : someDay(book, dice)
         const [span, title] = [stays ? meeting.span : someSpan(dice), `会议${dice.below(90)}`]
         const wanted = [...new Set([...opened, guest])]
         const location = dice.pick(['', '投影旁', '圆桌'])
+        const isSamePlace = location === placeOf(meeting)
+        const isElsewhere = isSamePlace ? !!meeting.isElsewhere : (!!meeting.isElsewhere || !room.isOpen) && !!location
         const body = {
           title,
           location,
@@ -260,18 +275,24 @@ export const meetings: Life<Book> = {
         }
         const { code, msg } = await town.ask(who, () => meetingApi.putschedule(meeting.id, body), room.company)
         const coming = [...people].filter(([, status]) => status !== 2).length + (people.has(guest) ? 0 : 1)
-        const fits = people.has(guest) || coming <= room.containNumber
-        expect([code === 0, msg]).toEqual([room.isOpen && isFree(book, room, day, span, meeting) && fits, msg])
+        const fits = isElsewhere || people.has(guest) || coming <= room.containNumber
+        const [start, before] = [startOf(day, span), startOf(meeting.day, meeting.span)]
+        const isMoved = start !== before || span.to !== meeting.span.to
+        const isLate = isMoved && (start === before ? bookedOn(day, span).meetingEndTime : start) <= nowText()
+        const needsRoom = !isElsewhere && (isMoved || !!meeting.isElsewhere)
+        const isShut = !isElsewhere && isMoved && !room.isOpen
+        const hasRoom = !isShut && (!needsRoom || isFree(book, room, day, span, meeting))
+        expect([code === 0, msg]).toEqual([hasRoom && fits && !isLate, msg])
         if (code) return
         for (const [person, status] of people) answers.set(timeOf(person, meeting), status)
         const answerTo = (person: Person) => answers.get(timeOf(person, { day, span })) ?? 1
         for (const person of people.keys()) if (person !== who) people.set(person, answerTo(person))
         if (!people.has(guest)) people.set(guest, guest === who ? 0 : answerTo(guest))
-        Object.assign(meeting, { day, span, title, location })
+        Object.assign(meeting, { day, span, title, isElsewhere }, isSamePlace ? {} : { location })
       },
     },
     'answers, or calls off': {
-      often: 6,
+      often: 9,
       by: book =>
         toCome(book).flatMap(({ people, organizer }) =>
           [...people.keys()].filter(person => person !== organizer && book.town.isHere(person)),
@@ -384,13 +405,17 @@ export const meetings: Life<Book> = {
         `rooms of ${company.name}`,
       ).toEqual(told)
     }
-    for (const { id, room, day, span, title, location = '', organizer, people } of toCome(book)) {
+    for (const meeting of toCome(book)) {
+      const { id, room, day, span, title, isElsewhere, organizer, people } = meeting
       for (const person of people.keys()) {
         // Who organizes it has made the last change.
         if (person === organizer) continue
         const said = lastTold(town.world.office, person, id)
         // What the room is called by now stands on the card below it.
-        const where = room.isOpen ? [room.name.replace(/改+$/, ''), location].filter(Boolean) : []
+        const where = [
+          ...(room.isOpen && !isElsewhere ? [room.name.replace(/改+$/, '')] : []),
+          ...(placeOf(meeting) ? [placeOf(meeting)] : []),
+        ]
         expect(
           [said?.includes(bookingTime(bookedOn(day, span))), ...where.map(it => !!said?.includes(it))],
           `${person.name} knows when and where ${title} is: ${said}`,
@@ -401,7 +426,8 @@ export const meetings: Life<Book> = {
       expect(found, `${title} of ${organizer.name}`).toMatchObject({
         title,
         ...bookedOn(day, span),
-        roomName: room.isOpen ? room.name : `${room.name}（已停用）`,
+        roomName: isElsewhere ? '' : room.isOpen ? room.name : `${room.name}（已停用）`,
+        location: placeOf(meeting),
         ifSelfCreate: 1,
       })
       const answers = (JSON.parse(found!.partakeName) as { name: string; status: number }[]).map(
