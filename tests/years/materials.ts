@@ -21,6 +21,8 @@ interface Parcel {
   code: string
   place: Place
   things: Wanted
+  /** By which it was handed out, together with others. */
+  press: number
   isCollected?: boolean
 }
 interface Book {
@@ -28,6 +30,8 @@ interface Book {
   items: Item[]
   parcels: Parcel[]
   asked: { id: number; place: Place; things: Wanted }[]
+  /** What came in, as it was booked. */
+  came: { id: number; item: Item; quantity: number }[]
   /** What ever came in less what was collected, by the records of the warehouse. */
   moved: Map<Company, number>
 }
@@ -48,7 +52,7 @@ const lack = (things: Wanted, times = 1) => {
 }
 /** What leavers never collected is back in the warehouse, and what they applied for has ended. */
 const settle = (book: Book) => {
-  const isOver = ({ place }: { place: Place }) => book.town.placeOf(place.person, place.company) !== place
+  const isOver = ({ place }: { place: Place }) => !book.town.isListed(place)
   for (const parcel of book.parcels)
     if (isOver(parcel) && !parcel.isCollected) add(parcel.things, { stock: 1, out: -1 })
   without(book.parcels, parcel => isOver(parcel) && !parcel.isCollected)
@@ -72,6 +76,7 @@ const sent = (things: Wanted) =>
   }))
 /** Each has one to collect, the newest ones of the company. */
 const hand = async ({ town, parcels }: Book, places: Place[], things: Wanted) => {
+  const press = ++count
   const [{ company }] = places
   const { records } = await town.need(
     company.boss,
@@ -85,7 +90,7 @@ const hand = async ({ town, parcels }: Book, places: Place[], things: Wanted) =>
       things.map(({ item, quantity }) => [item.id, quantity]),
     ])
     add(things, { stock: -1, out: 1 })
-    parcels.push({ id: Number(id), code, place, things })
+    parcels.push({ id: Number(id), code, place, things, press })
   }
 }
 
@@ -107,7 +112,7 @@ export const materials: Life<Book> = {
   begins: async town => {
     count = 0
     // What the demo has there stays out of it, but for the records.
-    const book: Book = { town, items: [], parcels: [], asked: [], moved: new Map() }
+    const book: Book = { town, items: [], parcels: [], asked: [], came: [], moved: new Map() }
     for (const company of town.companies) book.moved.set(company, await movedIn(book, company))
     return book
   },
@@ -146,25 +151,37 @@ export const materials: Life<Book> = {
       1,
     ),
     'books something in': boss(
-      async ({ town, items, moved }, who, company, dice) => {
+      async ({ town, items, came, moved }, who, company, dice) => {
         const [item, quantity] = [dice.pick(items.filter(item => item.company === company)), 1 + dice.below(30)]
         await town.need(who, () => materialApi.addMaterial({ materialId: item.id, quantity }), company)
+        const { records } = await town.need(
+          who,
+          () => materialApi.getMaterialList({ stockType: 1, ...all } as object),
+          company,
+        )
+        came.push({ id: Number(records[0].id), item, quantity })
         item.stock += quantity
         moved.set(company, moved.get(company)! + quantity)
       },
       withItems,
-      6,
+      8,
     ),
-    'books something in that never came': boss(async ({ town, items }, who, company, dice) => {
-      const [item, quantity] = [dice.pick(items.filter(item => item.company === company)), 1 + dice.below(9999)]
-      await town.need(who, () => materialApi.addMaterial({ materialId: item.id, quantity }), company)
-      const { records } = await town.need(
-        who,
-        () => materialApi.getMaterialList({ stockType: 1, ...all } as object),
-        company,
-      )
-      await town.need(who, () => materialApi.delMaterial(records[0].id), company)
-    }, withItems),
+    'finds out that something never came': boss(
+      async ({ town, items, came, moved }, who, company, dice) => {
+        const one = dice.pick(came.filter(({ item }) => item.company === company).slice(-5))
+        const { id, item, quantity } = one
+        const { code, msg } = await town.ask(who, () => materialApi.delMaterial(id), company)
+        const refusal = !items.includes(item)
+          ? `${item.name}已被删除`
+          : item.stock < quantity && `${item.name}库存不足，请先录入正确数量，再取消`
+        expect(code ? msg : '').toBe(refusal || '')
+        if (refusal) return
+        came.splice(came.indexOf(one), 1)
+        item.stock -= quantity
+        moved.set(company, moved.get(company)! - quantity)
+      },
+      ({ came }) => came.map(({ item }) => item.company.boss),
+    ),
 
     'hands things out': boss(
       async (book, who, company, dice) => {
@@ -194,14 +211,20 @@ export const materials: Life<Book> = {
     'takes something back': boss(
       async ({ town, parcels }, who, company, dice) => {
         const parcel = dice.pick(parcels.filter(({ place }) => place.company === company))
-        const { msg } = await town.ask(who, () => materialApi.delDistribute(parcel.id), company)
+        const { msg, data } = await town.ask(who, () => materialApi.delDistribute(parcel.id), company)
         expect(msg).toBe(parcel.isCollected ? '该物资已领取，不能取消' : '取消成功')
         if (parcel.isCollected) return
-        add(parcel.things, { stock: 1, out: -1 })
-        without(parcels, other => other === parcel)
+        const others = parcels.filter(it => it !== parcel && it.press === parcel.press && !it.isCollected)
+        expect(data?.others ?? 0, 'handed out together').toBe(others.length)
+        const isAll = !!data && dice.chance(50)
+        if (isAll) await town.need(who, () => materialApi.delDistributeTogether(Number(data.together)), company)
+        for (const back of [parcel, ...(isAll ? others : [])]) {
+          add(back.things, { stock: 1, out: -1 })
+          without(parcels, other => other === back)
+        }
       },
       has('parcels'),
-      2,
+      6,
     ),
     'scans what somebody collects': boss(
       async ({ town, parcels, moved }, who, company, dice) => {
