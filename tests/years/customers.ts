@@ -10,8 +10,8 @@ interface Customer {
   company: Company
   /** Who looks after them, also once they have left. */
   owner: Person
-  /** From whom they were taken over last. */
-  from?: string
+  /** From whom they were taken over, the last one at the end. */
+  former: Person[]
   /** Their new owner hasn't changed them yet. */
   isNew?: boolean
 }
@@ -50,7 +50,7 @@ export const customers: Life<Book> = {
         await town.need(who, () => ownCustomApi.addowncustom({ name, phone: '13800000000' }), company)
         const { records } = await town.need(who, () => ownCustomApi.querycustom({ origin: 1, pageSize: 1 }), company)
         expect(records[0].name, 'the newest one stands first').toBe(name)
-        book.customers.push({ id: Number(records[0].id), name, company, owner: who })
+        book.customers.push({ id: Number(records[0].id), name, company, owner: who, former: [] })
       },
     },
     'renames a customer, or loses one': {
@@ -87,8 +87,10 @@ export const customers: Life<Book> = {
         const isTaken = some.length > 0 && town.members(company).includes(heir)
         expect(code === 0, `${heir.name} takes over ${some.length}`).toBe(isTaken)
         if (!isTaken) return
-        for (const customer of some)
-          if (customer.owner !== heir) Object.assign(customer, { from: customer.owner.name, owner: heir, isNew: true })
+        for (const customer of some) {
+          customer.former.push(customer.owner)
+          Object.assign(customer, { owner: heir, isNew: true })
+        }
         taken.set(taker(heir, company), (taken.get(taker(heir, company)) ?? 0) + some.length)
       },
     },
@@ -98,12 +100,20 @@ export const customers: Life<Book> = {
         const { town, taken } = book
         const company = town.ledBy(who)
         const customer = dice.pick(justTaken(book, company))
-        const heir = dice.pick(town.members(company))
+        const { owner, former } = customer
+        const [before] = former.slice(-1)
+        // Whoever has come back gets theirs back.
+        const hasReturned = !!before && town.members(company).includes(before)
+        const heir = hasReturned && dice.chance(70) ? before : dice.pick(town.members(company))
         const body = { customIds: [customer.id], inheritUserId: heir.id, again: [customer.id] }
         await town.need(who, () => ownCustomApi.addinheritcustom(body), company)
-        const wrong = taker(customer.owner, company)
-        taken.set(wrong, taken.get(wrong)! - 1)
-        taken.set(taker(heir, company), (taken.get(taker(heir, company)) ?? 0) + 1)
+        if (heir === owner) return
+        const takes = (person: Person, count: number) =>
+          taken.set(taker(person, company), (taken.get(taker(person, company)) ?? 0) + count)
+        if (before) takes(owner, -1)
+        else former.push(owner)
+        if (heir === before) former.pop()
+        else takes(heir, 1)
         customer.owner = heir
       },
     },
@@ -127,7 +137,7 @@ export const customers: Life<Book> = {
       expect(
         records.map(({ name, originalUserName }) => `${name} ${originalUserName ?? ''}`).sort(),
         `customers of ${who.name} in ${company.name}`,
-      ).toEqual(own.map(({ name, from = '' }) => `${name} ${from}`).sort())
+      ).toEqual(own.map(({ name, former }) => `${name} ${former.at(-1)?.name ?? ''}`).sort())
       const { totalNumber } = await town.need(who, () => ownCustomApi.queryquantity({}), company)
       expect(totalNumber).toBe(own.length)
       expect(await town.need(who, () => ownCustomApi.queryowninheritquantity(), company)).toBe(

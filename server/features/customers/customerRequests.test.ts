@@ -33,8 +33,14 @@ const asks = async (who: string, path: string) => {
 }
 const names = async (who: string, query?: string) => (await list(who, query))?.records.map(({ name }) => name)
 const waiting = 'origin=0&isOffice=1'
-const handOver = (who: string, customIds: unknown[], inheritUserId: number) =>
-  office.as(who)('POST', 'custom/own/inherit', { projectId: 1, organizationId: company(), customIds, inheritUserId })
+const handOver = (who: string, customIds: unknown[], inheritUserId: number, again?: unknown[]) =>
+  office.as(who)('POST', 'custom/own/inherit', {
+    projectId: 1,
+    organizationId: company(),
+    customIds,
+    inheritUserId,
+    again,
+  })
 
 /** Out of one company, as an approved departure would do it. */
 const leave = (mobile: string, organizationId = company()) => {
@@ -121,7 +127,7 @@ test('a leaver’s customers wait for a successor, and the hand-over is kept as 
 test('customers that went to the wrong colleague can be given once more until these have changed them', async () => {
   const waits = (who: string, query = '') => list(who, `${waiting}&today=1${query}`)
   for (const name of ['陆先生', '钱女士', '孙先生']) await add(head, { name })
-  leave(head)
+  const comesBack = leave(head)
   const before = (await waits(boss))!
   const left = before.records.filter(({ heir }) => !heir)
   expect(left.map(({ name }) => name)).toEqual(['孙先生', '钱女士', '陆先生'])
@@ -140,8 +146,7 @@ test('customers that went to the wrong colleague can be given once more until th
   ).toEqual(records.slice(0, 6))
   expect(await names(boss, waiting), 'nobody else waits').toEqual(['孙先生'])
 
-  const again = (to: string) =>
-    office.as(boss)('POST', 'custom/own/inherit', { customIds: ids, inheritUserId: id(to), again: ids })
+  const again = (to: string) => handOver(boss, ids, id(to), ids)
   expect((await again(brand)).msg).toBe('分配成功！')
   expect(await names(tech)).not.toContain('钱女士')
   expect(await names(brand)).toEqual(expect.arrayContaining(['孙先生', '钱女士', '陆先生']))
@@ -158,4 +163,13 @@ test('customers that went to the wrong colleague can be given once more until th
   await edit(tech)
   expect((await again(brand)).msg, 'by now they know each other').toBe('所选客户已由他人跟进，请重新选择')
   expect((await waits(boss))!.records.find(({ id }) => id === ids[0])).toBeUndefined()
+
+  comesBack()
+  expect((await handOver(boss, ids.slice(1), id(head), ids.slice(1))).msg).toBe('分配成功！')
+  const own = (await list(head))!.records.filter(({ id }) => ids.includes(id))
+  expect(
+    own.map(({ originalUserName }) => originalUserName),
+    'whoever has come back has taken over nothing',
+  ).toEqual([undefined, undefined])
+  expect([await taken(tech), await taken(head)]).toEqual([1, 0])
 })

@@ -146,6 +146,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       const inheritName = nameOf(inheritUserId)
       const [givenOn, mended] = [getFormattedDate(), new Set(again)]
       const [from, lost] = [new Map<string, number>(), new Map<UserId, number>()]
+      let back = 0
       for (const id of ids) {
         const customer = customers.get(id)
         if (customer && customer.organizationId !== organizationId) refuse('权限不足', codes.noRight)
@@ -159,6 +160,12 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
         // To the wrong one: it counts as if they had never had them.
         const wrong = isFollowed && handOvers.first({ customerId: id }, '-id')
         if (wrong) lost.set(owner, (lost.get(owner) ?? 0) + 1)
+        // Who has come back finds them as they left them.
+        if (wrong && wrong.originalUserId === inheritUserId) {
+          handOvers.remove(wrong.id)
+          back++
+          continue
+        }
         const { originalUserName } = wrong
           ? handOvers.change(wrong.id, heir)
           : handOvers.add({
@@ -175,6 +182,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       }
       for (const [owner, count] of lost)
         tell([owner], organizationId, `${count}位客户已改由${inheritName}跟进`, { inherits: true })
+      if (back) tell([inheritUserId], organizationId, `${back}位客户重新由您跟进`, { inherits: true })
       if (from.size)
         tell(
           [inheritUserId],
