@@ -87,15 +87,22 @@ class Line extends EventEmitter {
   publish(topic: string, text: string) {
     this.wishes.push([topic, JSON.parse(text) as Record<string, unknown>])
   }
+  /** By the office, which hears nothing any more. */
+  isOver = false
   end() {
+    this.isOver = true
+    this.falls()
+  }
+  falls() {
     this.connected = false
     this.topics.clear()
     Line.open.delete(this)
   }
   breaks() {
-    this.end()
+    this.falls()
     this.emit('close')
     setTimeout(() => {
+      if (this.isOver) return
       this.connected = true
       Line.open.add(this)
       this.emit('connect')
