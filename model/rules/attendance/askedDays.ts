@@ -195,8 +195,8 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
           return soFar(date, duty) + minutesOf(judged(date, duty, punches, momentAt(date, 3 * wholeDay)))
         }
         const shut = shutOn(facts, company, date, asked)
-        // Hours that blame nobody only because the clock was shut give way to those by which they came and went.
-        const own = blameBy(shut) || (shut.length && blameBy([]) ? 0.5 : 0)
+        // Hours that blame nobody only because the clock was shut give way to those by which they came and went: who was spared had none.
+        const own = blameBy(shut) || (shut.length && !then.bound?.isSpared && blameBy([]) ? 0.5 : 0)
         // Nor may it take a press with which the next day began.
         const fault = own + (isWork(tomorrow?.duty) && !tomorrow.isGiven ? soFar(next, tomorrow.duty) : 0)
         return { asked, punches, own, fault, work: workOf(asked) }

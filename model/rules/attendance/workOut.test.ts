@@ -350,6 +350,17 @@ test('whose rule they have', () => {
       },
       '1/1',
     ],
+    [
+      'and refused by the clock until then',
+      {
+        bound: [
+          first,
+          bound('2026-11-10 10:00', 1, { isSpared: true }),
+          { ...bound('2026-11-20 10:00'), holdsFrom: '2026-11-01' },
+        ],
+      },
+      '7/7',
+    ],
     ['without a rule then', { bound: [bound('2026-11-20 10:00', 1)] }, ''],
     [
       'a re-clock says that they had come',
