@@ -249,6 +249,15 @@ export const reports: Life<Book> = {
         expect([haveReport, now], `an old day in ${company.name}`).toEqual([authors.length, then])
       }
     }
+    // Weeks and months, too, whenever they were written for.
+    const written = town.todays(reports.filter(({ period }) => period))
+    if (written) {
+      const { kind, period } = written
+      const { haveReportUsers } = await statistics(book, kind, period!)
+      expect(ids(haveReportUsers), `who wrote for ${new Date(period!).toISOString()} in ${kind.company.name}`).toEqual(
+        ids(reports.filter(other => other.kind === kind && other.period === period).map(({ by }) => by)),
+      )
+    }
     book.there = new Set(town.staff())
     for (const company of [town.companies[day % 3]]) {
       const income = reports

@@ -31,6 +31,8 @@ interface Share {
   by: Person
   company: Company
   to: Person[]
+  /** Who has opened it. */
+  read: Set<Person>
 }
 interface Book {
   town: Town
@@ -89,6 +91,10 @@ const settle = (book: Book) => {
   }
   return book
 }
+
+/** Nobody hands on what they may not read themselves. */
+const givenTo = ({ shares, entries }: Book, who: Person) =>
+  shares.filter(({ by, entry, to }) => entries.includes(entry) && to.includes(who) && reads(by, entry))
 
 const able = (book: Book, can: (who: Person) => boolean) => {
   settle(book)
@@ -331,7 +337,24 @@ export const spaces: Life<Book> = {
           company,
         )
         const { records } = await book.town.need(who, () => cloudDiskApi.getfileShareListMe({ isCancel: 0 }))
-        book.shares.push({ id: records[0].id, entry, by: who, company, to })
+        book.shares.push({ id: records[0].id, entry, by: who, company, to, read: new Set() })
+      },
+    },
+    'opens what was forwarded to them': {
+      often: 6,
+      by: book => able(book, who => givenTo(book, who).length > 0),
+      async does(who, book, dice) {
+        const share = dice.pick(givenTo(book, who))
+        await book.town.need(who, () => cloudDiskApi.readfileShare(share.id))
+        share.read.add(who)
+      },
+    },
+    'ends what they have forwarded': {
+      by: book => able(book, who => book.shares.some(({ by }) => by === who)),
+      async does(who, { town, shares }, dice) {
+        const share = dice.pick(shares.filter(({ by }) => by === who))
+        await town.need(who, () => cloudDiskApi.cancelfileShare(share.id))
+        without(shares, other => other === share)
       },
     },
     'leaves a space, or dissolves it': {
@@ -382,9 +405,17 @@ export const spaces: Life<Book> = {
         )
       }
       const given = await town.need(who, () => cloudDiskApi.getfileShareListMemberMe({ isCancel: 0, ...all }))
-      // Nobody hands on what they may not read themselves.
-      const open = shares.filter(({ by, entry, to }) => to.includes(who) && reads(by, entry))
+      const open = givenTo(book, who)
       expect(ids(given.records), `shared with ${who.name}`).toEqual(ids(open))
+
+      for (const { id, to, read } of shares.filter(({ by, entry }) => by === who && reads(who, entry)).slice(-3)) {
+        const { readQuantity, noReadQuantity } = await town.need(who, () => cloudDiskApi.getfileShareMeDateil(id))
+        const opened = to.filter(person => read.has(person)).length
+        expect([readQuantity, noReadQuantity], `who has opened what ${who.name} forwarded`).toEqual([
+          opened,
+          to.length - opened,
+        ])
+      }
 
       const { app, office } = town.world
       const cookie = `im=${office.im.tokens.issue(who.id, 'phone', 2)}`
