@@ -1,5 +1,6 @@
 import type { AddressInfo } from 'node:net'
 import { expect } from 'vitest'
+import type { WireConversation } from '~/model/im/wire'
 import { groupChatId } from '~/server/im/messages/chatIds'
 import { type Line, openLine } from '~/tests/line'
 import type { Life } from './life'
@@ -14,7 +15,9 @@ interface Group {
   /** Who has left which company since they came. */
   left: { person: Person; company: Company }[]
   /** What was said there, and who was there to hear it. */
-  said: { text: string; to: Person[] }[]
+  said: { text: string; by: Person; to: Person[] }[]
+  /** How much of it each has read. */
+  read: Map<Person, number>
 }
 interface Book {
   town: Town
@@ -34,17 +37,29 @@ const go = (group: Group, person: Person, { isHere }: Town) => {
   if (group.owner === person) group.owner = group.members.find(isHere) ?? group.members[0]
 }
 
-/** Somebody's phone, for as long as they do one thing. */
-const onPhone = <T>({ world }: Town, { id }: Person, does: (line: Line) => Promise<T>) =>
+/** Somebody's phone, for as long as they do one thing. A new one is told all conversations. */
+const onPhone = <T>(
+  { world }: Town,
+  { id }: Person,
+  does: (line: Line, chats: Promise<WireConversation[]>) => Promise<T>,
+  { isNew = false } = {},
+) =>
   world.inside(async ({ office, app }) => {
     if (!app.server.listening) await app.listen({ port: 0, host: '127.0.0.1' })
-    const line = await openLine(`http://127.0.0.1:${(app.server.address() as AddressInfo).port}`)
-    const known = { clientId: `years${id}`, platform: 2 }
-    const token = office.im.tokens.issue(id, known.clientId, known.platform)
+    const told: WireConversation[] = []
+    let isTold = (_: WireConversation[]) => {}
+    const chats = new Promise<WireConversation[]>(resolve => void (isTold = resolve))
+    const line = await openLine(`http://127.0.0.1:${(app.server.address() as AddressInfo).port}`, said => {
+      if (said.say !== 'chats') return
+      told.push(...said.chats)
+      if (!said.rest) isTold(told)
+    })
+    const phone = { clientId: `years${id}`, platform: 2 }
+    const token = office.im.tokens.issue(id, phone.clientId, phone.platform)
+    const known = isNew ? { position: 0, records: 0 } : { position: Date.now() * 1000, records: Date.now() }
     try {
-      // It knows all that there was before.
-      await line.ask('hello', { ...known, token, position: Date.now() * 1000, records: Date.now(), keepsFriends: true })
-      return await does(line)
+      await line.ask('hello', { ...phone, ...known, token, keepsFriends: !isNew })
+      return await does(line, chats)
     } finally {
       line.close()
       await line.closed
@@ -131,7 +146,7 @@ export const groups: Life<Book> = {
             im.enter([who, ...others].map(imId), groupChatId(id))
           }),
         )
-        const group: Group = { id, owner: who, members: [who], left: [], said: [] }
+        const group: Group = { id, owner: who, members: [who], left: [], said: [], read: new Map() }
         come(group, others)
         book.groups.push(group)
       },
@@ -146,7 +161,18 @@ export const groups: Life<Book> = {
         await onPhone(book.town, who, line =>
           line.ask('send', { key: `${group.id} ${text}`, conversation: chatOf(group), content }),
         )
-        group.said.push({ text, to: [...group.members] })
+        group.said.push({ text, by: who, to: [...group.members] })
+      },
+    },
+    'reads what was said': {
+      often: 6,
+      by: book => inGroups(book),
+      async does(who, book, dice) {
+        const group = dice.pick(groupsOf(book, who))
+        await onPhone(book.town, who, line => line.ask('read', { conversation: chatOf(group), time: Date.now() }))
+        group.read.set(who, group.said.length)
+        // What is said within the same moment counts as read, too.
+        await book.town.world.wait(1)
       },
     },
     'asks colleagues into a group, also such as have left it': {
@@ -200,14 +226,22 @@ export const groups: Life<Book> = {
     }
     const who = town.reader()
     const heard = groups.filter(({ said }) => said.some(({ to }) => to.includes(who)))
-    await onPhone(town, who, async line => {
+    const readsAll = async (line: Line, chats: Promise<WireConversation[]>) => {
+      const all = await chats
       for (const group of heard) {
         const { messages } = await line.ask('history', { conversation: chatOf(group), before: '0', count: 200 })
+        const own = group.said.filter(({ to }) => to.includes(who))
         expect(
           messages.flatMap(({ content }) => (content.type === 1 ? content.searchableContent : [])).reverse(),
           `what ${who.name} reads in ${group.id}`,
-        ).toEqual(group.said.flatMap(({ text, to }) => (to.includes(who) ? text : [])))
+        ).toEqual(own.map(({ text }) => text))
+        const news = group.said.slice(group.read.get(who) ?? 0).filter(it => own.includes(it) && it.by !== who)
+        expect(
+          all.find(({ conversation }) => conversation.target === group.id)?.unread.unread,
+          `what ${who.name} hasn't read in ${group.id}`,
+        ).toBe(news.length)
       }
-    })
+    }
+    await onPhone(town, who, readsAll, { isNew: true })
   },
 }
