@@ -47,7 +47,9 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const { duty, terms, departmentId } = given
     const bound: Bound = { at: 0, holdsFrom: '', ruleId: Number(duty.ruleId), isSpared: false, departmentId }
     const plan = terms?.clockType === byShifts ? company.planOf(Number(terms.id), date) : undefined
-    const isPlannedSince = !!plan?.isLate && plan.shiftId !== undefined
+    // They let nobody plan a day otherwise once the next one was over.
+    const isReplanned = plan?.was.some(({ until }) => until >= momentAt(date, 2 * wholeDay))
+    const isPlannedSince = isReplanned || (!!plan?.isLate && plan.shiftId !== undefined)
     // The earliest ones didn't write down who was spared.
     const wasSpared = duty.isOff === undefined && !duty.spans.length && company.bound.at(-1)?.isSpared
     return terms && (isPlannedSince || (given.asksAnew && !duty.isOff && !wasSpared))

@@ -76,7 +76,8 @@ const company = (
   isGone: ruleId => gone.includes(ruleId),
   given(date) {
     if (!given || date !== today) return
-    const duty = dutyOf(date, given.terms, { calendar: () => undefined, since: at(given.since ?? '00:00') })!
+    const [schedule] = given.terms.clockShifts
+    const duty = dutyOf(date, given.terms, { calendar: () => undefined, schedule, since: at(given.since ?? '00:00') })!
     return { ...given, duty: given.isFree ? { ...duty, spans: [] } : duty }
   },
 })
@@ -706,7 +707,7 @@ test('overtime is paid once, and on a public holiday with the shift itself', () 
 })
 
 test('a day of an earlier version stays as it was kept, until its rule is mended for the past', () => {
-  const terms = hours('09:00', '18:00')
+  const usual = hours('09:00', '18:00')
   const update = '2026-11-20 00:00'
   const mended = (terms: RuleTerms) => since('2026-11-25 10:00', '2026-10-01', terms)
   for (const [about, versions, given, presses, outcome, isSpared = false] of [
@@ -719,9 +720,27 @@ test('a day of an earlier version stays as it was kept, until its rule is mended
     ['of somebody spared', [], { isFree: true, asksAnew: true }, '', '', true],
   ] as [string, Version[], object, string, string, boolean?][]) {
     const holdsFrom = versions[0]?.holdsFrom ?? '2026-11-20'
-    const told = { given: { terms, ...given }, versions: [since(update, '', terms), ...versions], presses }
+    const told = { given: { terms: usual, ...given }, versions: [since(update, '', usual), ...versions], presses }
     expect(said([{ ...told, bound: [bound(update, 1, { holdsFrom, isSpared })] }]), about).toEqual([outcome])
   }
+
+  // They worked the late shift, which HR finds out next month.
+  const byPlan = terms(
+    [
+      ['06:00', '14:00'],
+      ['14:00', '22:00'],
+    ].map(([from, to], at) => shift(at + 1, [[from, to]])),
+    { clockType: byShifts },
+  )
+  const told = {
+    versions: [since(update, '', byPlan)],
+    bound: [bound(update)],
+    given: { terms: byPlan },
+    presses: '13:50,22:05',
+  }
+  const plan = (shiftId: number, ...was: Planned['was']) => ({ [today]: { shiftId, was, isOutside: false } })
+  expect(said([{ ...told, plan: plan(1) }])).not.toEqual(['1/1'])
+  expect(said([{ ...told, plan: plan(2, { shiftId: 1, until: at('2026-12-03 09:00') }) }])).toEqual(['1/1'])
 })
 
 test('a mended rule has no month of presses read anew for each of its days: HR waits for those of thousands', () => {

@@ -40,21 +40,19 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     if (own.commute?.id !== found.id && own.outside?.id !== found.id) asked.needs(...personnel)
     return found
   }
-  /** Days that have begun and may still be planned: yesterday and today, and for a month those that nobody had planned. */
-  const openDays = (rule: Stored<KeptRule>, from: string, to: string) => {
-    const today = getFormattedDate()
-    const yesterday = dayAfter(today, -1)
-    const [first, last] = [[from, dayAfter(today, -31)].sort()[1], [to, dayAfter(today, -2)].sort()[0]]
-    const open = new Set(
-      first <= last
-        ? rules.schedule.begunWithout(rule, { from: first, to: last }).map(({ userId, date }) => `${userId} ${date}`)
-        : [],
-    )
-    return (userId: UserId, date: string) => (yesterday <= date && date <= today) || open.has(`${userId} ${date}`)
-  }
+  /** So far back a mistake is put right: the month that is being paid. */
   const firstOfLastMonth = () => {
     const at = new Date()
     return formatDate(new Date(at.getFullYear(), at.getMonth() - 1, 1))
+  }
+  /** Days that have begun and may still be planned otherwise. */
+  const openDays = (rule: Stored<KeptRule>, from: string, to: string) => {
+    const today = getFormattedDate()
+    const yesterday = dayAfter(today, -1)
+    const [first, last] = [[from, firstOfLastMonth()].sort()[1], [to, dayAfter(today, -2)].sort()[0]]
+    const lived = first <= last ? rules.schedule.lived(rule, { from: first, to: last }) : []
+    const open = new Set(lived.map(({ userId, date }) => `${userId} ${date}`))
+    return (userId: UserId, date: string) => (yesterday <= date && date <= today) || open.has(`${userId} ${date}`)
   }
   const withAlone = (said: string, alone: Employee[]) =>
     alone.length ? `${said}，${someOf(office.staff, alone)}现在没有打卡规则` : said

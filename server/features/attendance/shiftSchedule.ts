@@ -85,14 +85,13 @@ export const openSchedule = (store: Office['store']) => {
       void query(
         'INSERT OR REPLACE INTO shift_day (ruleId, userId, date, shiftId, isOwn, isLate) VALUES (?, ?, ?, ?, ?, ?)',
       ).run(ruleId, userId, date, shiftId, Number(isOwn), Number(isLate)),
-    /** Days that have begun under this rule without a shift, or got theirs since: they may be planned. */
-    begunWithout: (
+    /** Days of work under this rule, with a shift or without. */
+    lived: (
       { id, organizationId }: { id: number; organizationId: OrganizationId },
       { from, to }: { from: string; to: string },
     ) =>
       query<{ userId: UserId; date: string }>(
-        `SELECT d.userId, d.date FROM day d LEFT JOIN shift_day s ON s.ruleId = d.ruleId AND s.userId = d.userId AND s.date = d.date
-         WHERE d.organizationId = ? AND d.date >= ? AND d.date <= ? AND d.ruleId = ? AND (s.userId IS NULL OR s.isLate)`,
+        'SELECT userId, date FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND ruleId = ?',
       ).all(organizationId, from, to, id),
     /** Chosen by themselves, where nobody had planned one. */
     chosenOn: (userId: UserId, ruleId: RecordId, date: string) =>

@@ -148,22 +148,26 @@ test('who comes on a day that nobody has planned may clock, and is judged once s
         attendanceApi.getShiftSchedule({ ruleId, startDate: '2026-11-30', endDate: first }),
       )
     ).data.userClockShiftChedules.map(({ openDays }) => openDays)
-  expect(await open()).toEqual([[first], [first], [first]])
+  const days = ['2026-11-30', first]
+  expect(await open()).toEqual([days, days, days])
   await plan([
     [early, first, morning],
     [late, first, night],
     [absent, first, morning],
-    // This one had begun with its shift.
+    // The plan of last month was wrong.
     [absent, '2026-11-30', rest],
   ])
   expect(await all()).toEqual(['3/1', '1/1', '6/6'])
-  expect([await day(late, '2026-12-02'), await day(absent, '2026-11-30')]).toEqual([undefined, '6/6'])
+  const monday = [late, absent].map(mobile => day(mobile, '2026-11-30'))
+  expect([await day(late, '2026-12-02'), ...(await Promise.all(monday))]).toEqual([undefined, '6/6', undefined])
   // A slip can still be mended.
   await plan([[absent, first, rest]])
-  expect([await day(absent, first), await open()]).toEqual([undefined, [[first], [first], [first]]])
+  expect([await day(absent, first), await open()]).toEqual([undefined, [days, days, days]])
   // HR has to know which of two it is.
   const { name } = office().account(early)
   office().office.staff.accounts.change(id(late), { name })
   await at('2026-12-03T09:00:30')
   expect((await said()).join()).toMatch(new RegExp(`${name}（[^）]+）、${name}（[^）]+）、.*今日未排班，请为其排班`))
+  await at('2027-01-04T07:00:00')
+  expect(await open(), 'what was paid a month ago').toEqual([[first], [first], [first]])
 })

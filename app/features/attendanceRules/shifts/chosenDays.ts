@@ -24,12 +24,11 @@ export const useChoice = (
     if (!isShown(userId)) return
     if (!date && week.value.days.some(day => isLocked(userId, day.date))) return toast('选择日期中存在已发生日期')
     const dates = date ? days(date) : week.value.days.filter(day => !isOut(day)).map(day => day.date)
+    // A week or a cycle that reaches into days to come leaves those gone by that had a shift.
+    const plansAhead = !dates.every(hasBegun)
     schedule.set(
       userId,
-      // A week or a cycle that begins on a day gone by leaves those that had a shift.
-      dates.flatMap((it, at) =>
-        dates.length > 1 && hasBegun(it) && schedule.at(userId, it) ? [] : [[it, entryOf(at)]],
-      ),
+      dates.flatMap((it, at) => (plansAhead && hasBegun(it) && schedule.at(userId, it) ? [] : [[it, entryOf(at)]])),
     )
   }
 
