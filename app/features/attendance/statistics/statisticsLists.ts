@@ -36,6 +36,7 @@ export interface Line {
   key: string
   title: string
   says: string
+  date?: string
   /** The day, or the person, that it is about. */
   day?: CommutingDayRecord
   row?: PersonRow | CommutingDayRecord
@@ -75,6 +76,7 @@ const ownDays = (rows: CommutingDayRecord[], state: number): Line[] => {
         : day.isNormal === dayStates.unsettled
           ? '结算中'
           : day.detail.map(faultText).join(','),
+    date: day.standardDate,
     day,
     wrong: day.isNormal === dayStates.wrong,
   }))
@@ -178,7 +180,12 @@ export const readOwn = async ({ category, range, first, second, person }: Asked)
       ...reply,
       data: reply.code
         ? []
-        : reply.data.map((row, at): Line => ({ key: String(at), title: dayText(row.attandanceDate), says: says(row) })),
+        : reply.data.map((row, at): Line => ({
+            key: String(at),
+            title: dayText(row.attandanceDate),
+            says: says(row),
+            date: row.attandanceDate,
+          })),
     }
   }
   if (category === 2) {
@@ -205,6 +212,6 @@ export const readOwn = async ({ category, range, first, second, person }: Asked)
     times.set(clockDate, (times.get(clockDate) ?? 0) + 1)
   return {
     ...reply,
-    data: [...times].map(([date, time]): Line => ({ key: date, title: dayText(date), says: `打卡${time}次` })),
+    data: [...times].map(([date, time]): Line => ({ key: date, title: dayText(date), says: `打卡${time}次`, date })),
   }
 }
