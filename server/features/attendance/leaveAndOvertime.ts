@@ -124,7 +124,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
           hours: Number(hoursOf(record) ?? paramOf(record, 'duration')) || 0,
         }),
     })
-  /** Who filed it gives up what is still to come; whoever agreed last has until midnight; of days gone by HR decides, and of its own papers another one. */
+  /** Who filed it gives up what is still to come; whoever agreed last has until midnight; of what has begun HR decides, and of its own papers another one. */
   const mayRecall = (record: Stored<Filed>, by: UserId) => {
     const { from, to } = periodOf(record)
     if (record.userId === by && to > Date.now()) return true
@@ -133,7 +133,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     if (last?.userId === by && last.time?.startsWith(getFormattedDate())) return true
     const personnel = staff.inCharge(record.organizationId!, 'ROLE_PERSONNEL_MANAGER')
     const isOther = by !== record.userId || personnel.every(userId => userId === by)
-    return from < momentAt(getFormattedDate(), 0) && personnel.includes(by) && isOther
+    return from < Date.now() && personnel.includes(by) && isOther
   }
   /** The rest of what has begun: its days until now stay. */
   const endNow = (record: Stored<Filed>) => {
