@@ -49,7 +49,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const plan = terms?.clockType === byShifts ? company.planOf(Number(terms.id), date) : undefined
     // They let nobody plan a day otherwise once the next one was over.
     const isReplanned = plan?.was.some(({ until }) => until >= momentAt(date, 2 * wholeDay))
-    const isPlannedSince = isReplanned || (!!plan?.isLate && plan.shiftId !== undefined)
+    const isPlannedSince = isReplanned || (plan?.plannedAt !== undefined && plan.shiftId !== undefined)
     // The earliest ones didn't write down who was spared.
     const wasSpared = duty.isOff === undefined && !duty.spans.length && company.bound.at(-1)?.isSpared
     return terms && (isPlannedSince || (given.asksAnew && !duty.isOff && !wasSpared))

@@ -31,8 +31,8 @@ export interface Planned {
   was: { shiftId: number; until: number }[]
   /** Between planned days one without a shift is free. */
   isOutside: boolean
-  /** It had begun without a shift. */
-  isLate?: boolean
+  /** It had begun without a shift, until somebody planned it. */
+  plannedAt?: number
 }
 /** A day as an earlier version has kept it: that is what its people were paid by. */
 export interface GivenDay {

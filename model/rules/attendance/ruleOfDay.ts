@@ -123,7 +123,7 @@ export const sinceOn = ({ bound: all, isGone }: Company, date: string, bound: Bo
 /** When the clock refused them as they came or went, by what held until then: nobody could know that it would be mended. */
 export const shutOn = (facts: Facts, company: Company, date: string, { duty, isGiven }: Asked): Range[] => {
   if (!isWork(duty) || isGiven) return []
-  const { was, isLate } = company.planOf(Number(duty.ruleId), date)
+  const { was, plannedAt = 0 } = company.planOf(Number(duty.ruleId), date)
   const changes = [
     ...company.bound.map(({ at }) => at),
     ...company.versionsOf(Number(duty.ruleId)).map(({ at }) => at),
@@ -137,8 +137,9 @@ export const shutOn = (facts: Facts, company: Company, date: string, { duty, isG
     )
   // After midnight a day that nobody had planned yet was open to whoever had begun it, and shut to all others.
   const hasBegun = () => facts.presses.some(it => it.organizationId === company.id && it.date === date)
-  const afterMidnight: Range = [wholeDay, 2 * wholeDay]
-  const unplanned = isLate && isRefused(afterMidnight) && !hasBegun() ? [afterMidnight] : []
+  const midnight = momentAt(date, wholeDay)
+  const afterMidnight: Range = [wholeDay, minuteIn(date, Math.min(plannedAt, momentAt(date, 2 * wholeDay)))]
+  const unplanned = plannedAt > midnight && isRefused(afterMidnight) && !hasBegun() ? [afterMidnight] : []
   const [first, last] = [momentAt(date, -wholeDay / 2), closesAt(duty)]
   const ends = new Set(changes.flatMap(at => (first < at ? Math.min(at, last) : [])))
   const edges = [first, ...[...ends].sort((one, other) => one - other)]

@@ -451,7 +451,7 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
 
   // They came at half past two, but the clock was shut: nobody had planned that night yet.
   const papers: Told['papers'] = [[trip, `${today} 22:30`, '2026-11-18 02:30']]
-  const unplanned = { [today]: { shiftId: 3, was: [], isOutside: false, isLate: true } }
+  const unplanned = { [today]: { shiftId: 3, was: [], isOutside: false, plannedAt: at('2026-11-18 09:00') } }
   expect(said([{ versions, plan: unplanned, papers }])).toEqual(['7/7'])
 
   // Told on Sunday that they are in the office from Monday on, they go home by their shift, and that was no overtime.

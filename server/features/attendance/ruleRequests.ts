@@ -392,7 +392,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           const planOf = late.length
             ? rules.schedule.planOf(userId, rule.id, { from: late[0], to: tomorrow })
             : undefined
-          const begunWithout = new Set(late.filter(date => !planOf!(date).shiftId || planOf!(date).isLate))
+          const begunWithout = new Set(late.filter(date => !planOf!(date).shiftId || planOf!(date).plannedAt))
           for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]])
             rules.schedule.clear(userId, rule.id, { from: first!, to: last! })
           for (const { shiftDate, shiftId } of clockShiftSchedules) {

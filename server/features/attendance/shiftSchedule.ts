@@ -27,10 +27,10 @@ export const openSchedule = (store: Office['store']) => {
         date,
       )?.shiftId,
     between: (ruleId: number, from: string, to: string, { userId }: { userId?: UserId } = {}) =>
-      query<{ userId: UserId; date: string; shiftId: number; isLate: number | null }>(
+      query<{ userId: UserId; date: string; shiftId: number }>(
         userId
-          ? 'SELECT userId, date, shiftId, isLate FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ? AND userId = ?'
-          : 'SELECT userId, date, shiftId, isLate FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ?',
+          ? 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ? AND userId = ?'
+          : 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ?',
       ).all(...[ruleId, from, to, ...(userId ? [userId] : [])]),
     /** One person's days, with what they had been planned as before. */
     planOf(userId: UserId, ruleId: RecordId, { from, to }: { from: string; to: string }) {
@@ -53,7 +53,8 @@ export const openSchedule = (store: Office['store']) => {
         const { shiftId, isLate } = planned.get(date) ?? {}
         return {
           shiftId,
-          isLate: !!isLate,
+          // Earlier versions kept no time.
+          plannedAt: isLate === 1 ? Infinity : isLate || undefined,
           was: former.filter(it => it.date === date),
           isOutside: first === null || date < first || date > last,
         }
@@ -84,7 +85,7 @@ export const openSchedule = (store: Office['store']) => {
     ) =>
       void query(
         'INSERT OR REPLACE INTO shift_day (ruleId, userId, date, shiftId, isOwn, isLate) VALUES (?, ?, ?, ?, ?, ?)',
-      ).run(ruleId, userId, date, shiftId, Number(isOwn), Number(isLate)),
+      ).run(ruleId, userId, date, shiftId, Number(isOwn), isLate ? Date.now() : 0),
     /** Days of work under this rule, with a shift or without. */
     lived: (
       { id, organizationId }: { id: number; organizationId: OrganizationId },
@@ -102,7 +103,7 @@ export const openSchedule = (store: Office['store']) => {
     clear(userId: UserId, ruleId: RecordId, { from, to }: { from: string; to: string }) {
       const which = 'WHERE ruleId = ? AND userId = ? AND date >= ? AND date <= ?'
       query(
-        `INSERT OR REPLACE INTO plan_was SELECT ruleId, userId, date, ?, shiftId FROM shift_day ${which} AND date <= ? AND isLate IS NOT 1`,
+        `INSERT OR REPLACE INTO plan_was SELECT ruleId, userId, date, ?, shiftId FROM shift_day ${which} AND date <= ? AND NOT coalesce(isLate, 0)`,
       ).run(Date.now(), ruleId, userId, from, to, getFormattedDate())
       query(`DELETE FROM shift_day ${which}`).run(ruleId, userId, from, to)
     },

@@ -168,6 +168,10 @@ test('who comes on a day that nobody has planned may clock, and is judged once s
   office().office.staff.accounts.change(id(late), { name })
   await at('2026-12-03T09:00:30')
   expect((await said()).join()).toMatch(new RegExp(`${name}（[^）]+）、${name}（[^）]+）、.*今日未排班，请为其排班`))
+  // Told in the morning to come at night, they stayed away.
+  await plan([[absent, '2026-12-03', night]])
+  await at('2026-12-04T12:00:00')
+  expect(await day(absent, '2026-12-03')).toBe('6/6')
   await at('2027-01-04T07:00:00')
   expect(await open(), 'what was paid a month ago').toEqual([[first], [first], [first]])
 })
