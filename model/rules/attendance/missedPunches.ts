@@ -5,6 +5,9 @@ import { settingOf } from './clockRuleSettings'
 
 /** Which missed punches may be filed later. */
 
+/** So many minutes after work somebody may have gone home: a night and overtime end on the next day. */
+export const longestOvertime = 720
+
 export const reclockWaits = '补卡申请审批中，请勿重复提交'
 /** Why a day can't be mended by a re-clock; `filed` counts those of its month that wait or have passed. */
 export const reclockRefusal = (

@@ -297,4 +297,20 @@ describe('a day as it should have been', () => {
     )
     expect(data.records[0].attendanceDetails[0]).toMatchObject({ clockInTime: '2026-11-12 09:35:00', clockInResult: 3 })
   })
+  test('a forgotten clock-out after midnight is mended by the hour at which they went home', async () => {
+    const [worker, date] = ['13900000011', '2027-03-02']
+    await office().ask(boss, () =>
+      attendanceApi.addRule(clockRule('加班', members(worker), {}, { ALLOW_SPULLY_CLOCK_IN: '1' })),
+    )
+    await at(`${date}T08:55:00`)
+    await punch(worker)
+    await at('2027-03-03T10:00:00')
+    const details = async () =>
+      (await office().ask(worker, () => attendanceApi.getAttendanceRecordMe({ startDate: date, endDate: date }))).data
+        .records[0].attendanceDetails
+    const [{ timeIntervalId: clockTimeIntervalId }] = await details()
+    const went = { repairType: '0', clockAgainDate: '2027-03-03 00:30:00' }
+    expect(await apply(worker, reclock, went, { clockTimeIntervalId })).toBe('审批通过')
+    expect(await details()).toMatchObject([{ clockOutTime: '2027-03-03 00:30:00', clockOutResult: 1 }])
+  })
 })

@@ -13,7 +13,7 @@ import {
 } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
-import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
+import { longestOvertime, reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
@@ -179,8 +179,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
         night?.details.some(
           ({ span }) =>
             Number(span.id) === application.clockTimeIntervalId &&
-            span.out >= 1440 &&
-            momentOf(application) < momentAt(before, span.out + 720),
+            momentOf(application) < momentAt(before, span.out + longestOvertime),
         ) && faultOf(night, application)
       return { clockDate: isOfNight ? before : date }
     },

@@ -22,7 +22,7 @@ test('a re-clock starts from the punch that was wrong, else from the side that w
   ] as const)
     expect(repairOf({ ...day, ...more, detail: [{ result }] }, side)).toEqual({
       says,
-      until: '2026-06-16 23:59:59',
+      until: type === '1' ? '2026-06-16 23:59:59' : '2026-06-17 05:59:59',
       values: { repairType: type, clockAgainDate: `2026-06-16 ${time}:00` },
     })
   const night = { ...day, standardClockInTime: '22:00', standardClockOutTime: '06:00', detail: [{ result: missing }] }
@@ -30,6 +30,7 @@ test('a re-clock starts from the punch that was wrong, else from the side that w
     '2026-06-16 22:00:00',
     '2026-06-17 06:00:00',
   ])
+  expect(repairOf(night, 0).until).toBe('2026-06-17 17:59:59')
   const free = { ...day, standardClockInTime: '05:00', standardClockOutTime: '04:59', detail: [{ result: missing }] }
   expect(repairOf(free, 1)).toMatchObject({ says: '上班补卡', values: { clockAgainDate: undefined } })
 })

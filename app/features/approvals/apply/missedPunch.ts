@@ -1,6 +1,7 @@
-import { dayAfter, minutesOf } from '~/model/rules/dayMinutes'
+import { dayAfter, minutesOf, timeText, wholeDay } from '~/model/rules/dayMinutes'
 import type { Values } from '~/model/rules/formFields'
 import { dayFaults } from '~/model/rules/attendance/attendanceCodes'
+import { longestOvertime } from '~/model/rules/attendance/missedPunches'
 import type { AbnormalDay } from './openForm'
 import type { Hours } from './ownWorkHours'
 
@@ -22,7 +23,7 @@ export const absenceOf = (day: AbnormalDay): Hours | undefined => {
   ]
 }
 
-/** What a re-clock starts from: which punch is meant, and when it was due. A night ends on the next day. */
+/** What a re-clock starts from: which punch is meant, and when it was due. */
 export const repairOf = (day: AbnormalDay, side?: number | string): { values: Values; says: string; until: string } => {
   const { result } = day.detail?.[0] ?? {}
   const [isLate, isEarly] = [result === dayFaults.late, result === dayFaults.early]
@@ -31,8 +32,9 @@ export const repairOf = (day: AbnormalDay, side?: number | string): { values: Va
   const why = isLate ? `迟到 ${timeOf(day.clockInTime)}` : isEarly ? `早退 ${timeOf(day.clockOutTime)}` : due
   const date =
     !isIn && day.standardClockOutTime <= day.standardClockInTime ? dayAfter(day.standardDate) : day.standardDate
+  const latest = due && !isIn ? minutesOf(due) + longestOvertime : wholeDay
   return {
-    until: `${date} 23:59:59`,
+    until: `${dayAfter(date, Math.floor((latest - 1) / wholeDay))} ${timeText(latest - 1)}:59`,
     values: { repairType: isIn ? '1' : '0', clockAgainDate: due && `${date} ${due.slice(0, 5)}:00` },
     says: `${isIn ? '上班' : '下班'}补卡${why ? `(${why})` : ''}`,
   }
