@@ -1,11 +1,12 @@
 import type { Duty } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { kindOf, options } from '~/model/rules/applicationForms'
-import { leave } from '~/model/rules/applicationTypes'
+import { leave, overtime } from '~/model/rules/applicationTypes'
 import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleSettings'
 import { attendanceResults, type Day, type DayDetail } from '~/model/rules/attendance/lateAndAbsent'
-import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
-import { isExtraSpan } from '~/model/rules/attendance/requiredWork'
+import { dayAfter, momentAt, timeText, wholeDay } from '~/model/rules/dayMinutes'
+import { isExtraSpan, isWork } from '~/model/rules/attendance/requiredWork'
+import { beginningOf } from '~/model/rules/attendance/overtime'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { dayFaults, dayStates, punched } from '~/model/rules/attendance/attendanceCodes'
 import { largeRead } from '../../core/jobs/readThread'
@@ -33,6 +34,18 @@ export interface SheetAsked {
 }
 
 const clock = (minute: number) => `${minute >= 1440 ? '次日' : ''}${timeText(minute)}`
+
+/** What was agreed for a morning may belong to the night before it, where its hours stand. */
+const isOvertimeOf = (
+  date: string,
+  { from, to }: { from: number; to: number },
+  workOn: (date: string) => Duty | undefined,
+) => {
+  const [before, current, next] = [-1, 0, 1].map(step => workOn(dayAfter(date, step)))
+  return (
+    to > momentAt(date, beginningOf(current, before)) && from < momentAt(date, wholeDay + beginningOf(next, current))
+  )
+}
 
 interface Line {
   name: string
@@ -71,14 +84,26 @@ export const attendanceSheet = largeRead(
     const said = (
       excuses: ExcuseRow[],
       date: string,
-      { duty, taken }: { duty: Duty | undefined; taken: ReturnType<typeof leaveCounter> },
+      {
+        duty,
+        taken,
+        workOn,
+      }: {
+        duty: Duty | undefined
+        taken: ReturnType<typeof leaveCounter>
+        workOn: (date: string) => Duty | undefined
+      },
     ) => {
       const end = Math.max(1440, ...(duty?.spans ?? []).map(({ out }) => out))
       const found = new Map<string, number>()
       for (const { type, applicationId, from, to } of excuses) {
         const hours = type === leave ? taken(date, { duty }, { from, to }).taken / 60 : 0
         if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
-        else if (type !== leave && from < momentAt(date, end) && (from === to || to > momentAt(date, 0)))
+        else if (
+          type === overtime
+            ? isOvertimeOf(date, { from, to }, workOn)
+            : type !== leave && from < momentAt(date, end) && (from === to || to > momentAt(date, 0))
+        )
           found.set(kindOf(type)!.name, 0)
       }
       const rounded = (hours: number) => Math.round(hours * 10) / 10
@@ -101,6 +126,10 @@ export const attendanceSheet = largeRead(
             .join(' · '),
         })
         const taken = leaveCounter(rules, days, { userId, organizationId }, date => calendar.has(date))
+        const workOn = (date: string) => {
+          const { duty } = days.day(userId, organizationId, date) ?? {}
+          return isWork(duty) ? duty : undefined
+        }
         const overtimes = days.overtimes(userId, organizationId, from, { to })
         const found: Line[] = []
         const asked = new Set<string>()
@@ -121,7 +150,7 @@ export const attendanceSheet = largeRead(
               rule: terms?.name ?? names.get(Number(ruleId)),
               date,
               detail,
-              ...said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, taken }),
+              ...said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, taken, workOn }),
               ...(at ? {} : once),
             })
         }
@@ -129,7 +158,7 @@ export const attendanceSheet = largeRead(
           for (const detail of day.details) {
             const { date, ruleId } = day.duty
             const excuses = days.excusesOf(userId, organizationId, date)
-            const more = said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, taken })
+            const more = said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, taken, workOn })
             found.push({ ...who(), rule: names.get(Number(ruleId)), date, detail, ...more })
           }
         // Days off ask nothing, but their overtime is paid, and trips go on; of others no clock tells, only their leave.
@@ -142,7 +171,7 @@ export const attendanceSheet = largeRead(
         for (const date of off) {
           const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}
           const overtime = overtimes.get(date)
-          const more = said(days.excusesOf(userId, organizationId, date), date, { duty, taken })
+          const more = said(days.excusesOf(userId, organizationId, date), date, { duty, taken, workOn })
           if (overtime || more.applications)
             found.push({
               ...who(departmentId),

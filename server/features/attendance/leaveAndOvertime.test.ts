@@ -298,19 +298,25 @@ describe('a day as it should have been', () => {
     expect(data.records[0].attendanceDetails[0]).toMatchObject({ clockInTime: '2026-11-12 09:35:00', clockInResult: 3 })
   })
   test('a forgotten clock-out after midnight is mended by the hour at which they went home', async () => {
-    const [worker, date] = ['13900000011', '2027-03-02']
+    const [worker, date, next] = ['13900000011', '2027-03-02', '2027-03-03']
     await office().ask(boss, () =>
       attendanceApi.addRule(clockRule('加班', members(worker), {}, { ALLOW_SPULLY_CLOCK_IN: '1' })),
     )
     await at(`${date}T08:55:00`)
     await punch(worker)
-    await at('2027-03-03T10:00:00')
+    expect(await apply(worker, overtime, { startDate: `${date} 18:00:00`, endDate: `${next} 00:30:00` })).toBe(
+      '审批通过',
+    )
+    await at(`${next}T08:55:00`)
+    await punch(worker)
     const details = async () =>
       (await office().ask(worker, () => attendanceApi.getAttendanceRecordMe({ startDate: date, endDate: date }))).data
         .records[0].attendanceDetails
     const [{ timeIntervalId: clockTimeIntervalId }] = await details()
-    const went = { repairType: '0', clockAgainDate: '2027-03-03 00:30:00' }
+    const went = { repairType: '0', clockAgainDate: `${next} 00:30:00` }
     expect(await apply(worker, reclock, went, { clockTimeIntervalId })).toBe('审批通过')
-    expect(await details()).toMatchObject([{ clockOutTime: '2027-03-03 00:30:00', clockOutResult: 1 }])
+    expect(await details()).toMatchObject([{ clockOutTime: `${next} 00:30:00`, clockOutResult: 1 }])
+    const lines = await sheet(worker, date, next)
+    expect(lines.map(line => [line['加班（小时）'], line['假勤']].join(' '))).toEqual(['6.5 加班、补卡', ' '])
   })
 })
