@@ -58,6 +58,7 @@ const shifts = {
     }),
   ]),
   T: shift(21, [interval(3, ['08:00', '16:00'], ['07:00', '09:00'], ['15:00', '18:00'])]),
+  L: shift(22, [interval(4, ['14:00', '22:00'], ['12:00', '21:59'], ['14:01', '23:59'])]),
   F: shift(30, [], { week, workDuration: 480, startNewDayClockTime: '05:00' }),
   /** Its clock-in window was set the wrong way round. */
   R: shift(14, [interval(1, ['09:00', '18:00'], ['10:00', '09:30'], late)], { week }),
@@ -135,7 +136,7 @@ export const office = ({
   since,
   isOff,
 }: Case) => {
-  const byShift = name === 'N' || name === 'T'
+  const byShift = ['N', 'T', 'L'].includes(name)
   const rule: ClockRule = {
     id: 1,
     organizationId: 1,

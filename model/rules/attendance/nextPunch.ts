@@ -4,7 +4,7 @@ import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
 import { isExtraSpan } from './requiredWork'
 import type { Day } from './lateAndAbsent'
-import { longest } from './reading'
+import { latestOut, longest } from './reading'
 
 /** Which punch comes next. */
 
@@ -15,9 +15,6 @@ export interface Place {
   /** When it is due, in ms. */
   due: number
 }
-
-/** Until this minute of the next day whoever is still there goes home by the day that they began. */
-export const goneHome = 240
 
 const pressesOf = (details: Day['details']) =>
   details.flatMap(it => [it.in.time, it.out.time]).filter(time => time !== undefined)
@@ -65,7 +62,7 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           // that for an end.
           const isThere = !pressed.length || isStillThere(details)
           const staysLate =
-            duty.date < today && isThere && span === duty.spans.at(-1) && minuteIn(today, now) < goneHome
+            duty.date < today && isThere && span === duty.spans.at(-1) && now < latestOut(duty.date, span)
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
             ...(end.length || !staysLate ? end : [{ rank: 3, place: place(0) }]),

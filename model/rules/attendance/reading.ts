@@ -41,8 +41,8 @@ export const longest = 18 * hour
 /** A press without its other one, or a second clock-out hours after the first. */
 const single = 1000
 
-/** Work may be clocked out of so long, whatever its window says. */
-const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
+/** Whoever is still there goes home by the day that they began, until four in the morning or after a second shift. */
+export const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
   Math.max(momentAt(date, span.in) + longest, momentAt(date, wholeDay + 240), momentAt(date, span.out) + 4 * hour)
 
 const kindOf = (duty: Duty, span: Span): Slot['kind'] =>

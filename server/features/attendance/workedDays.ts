@@ -4,12 +4,13 @@ import { away, reclock } from '~/model/rules/applicationTypes'
 import { dayStates } from '~/model/rules/attendance/attendanceCodes'
 import { outOfOffice, publicHoliday, restDay } from '~/model/rules/attendance/clockTypes'
 import type { Day } from '~/model/rules/attendance/lateAndAbsent'
-import { clockAt, goneHome, isStillThere, type Place } from '~/model/rules/attendance/nextPunch'
+import { clockAt, isStillThere, type Place } from '~/model/rules/attendance/nextPunch'
+import { latestOut } from '~/model/rules/attendance/reading'
 import { closesAt, freeDayType, isExtraSpan, isWork, settlingMoments } from '~/model/rules/attendance/requiredWork'
 import type { Bound, Facts, Version } from '~/model/rules/attendance/facts'
 import { type Worked, workOut } from '~/model/rules/attendance/workOut'
 import { formatDate } from '~/model/rules/dates'
-import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { nowWorkingFor } from '../../core/jobs/blockedThread'
 import { turn } from '../../core/jobs/inTurns'
 import type { Office } from '../../core/office'
@@ -222,7 +223,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       if (!day) return false
       return (
         (isWork(day.duty) && now < closesAt(day.duty)) ||
-        (isStillThere(day.details) && now < momentAt(todayAt(now), goneHome))
+        (isStillThere(day.details) && now < latestOut(day.duty.date, day.details.at(-1)!.span))
       )
     },
     /** Where a punch of this moment belongs. */
