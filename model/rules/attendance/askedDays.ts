@@ -19,7 +19,7 @@ const isInMinutes = ({ result }: Day['detail'][number]) => result === dayFaults.
 const minutesOf = ({ detail }: Day) => detail.reduce((sum, it) => sum + (isInMinutes(it) ? it.duration : 0), 0)
 /** A punch that is missing weighs more than any that came late. */
 const missingOf = ({ detail }: Day) => detail.reduce((sum, it) => sum + (isInMinutes(it) ? 0 : it.time * wholeDay), 0)
-const workOf = ({ duty }: Asked) =>
+export const workOf = ({ duty }: Asked) =>
   isWork(duty) ? (duty.workDuration ?? duty.spans.reduce((sum, span) => sum + span.out - span.in, 0)) : 0
 export const excused = (duty: Duty, elsewhere: Range[], shut: Range[]): Duty => ({
   ...duty,

@@ -639,6 +639,38 @@ test('who works for several companies is in one of them at a time, and misses ea
       ['3/1 迟到20', '7/7'],
     ],
     [
+      'a whole evening there',
+      [
+        [usual, ''],
+        [hours('15:00', '23:00'), '15:10,23:02'],
+      ],
+      ['7/7', '3/1 迟到10'],
+    ],
+    [
+      'a whole evening off there',
+      [
+        [usual, '2026-11-16 08:55'],
+        [hours('15:00', '23:00'), '', [leave, '15:00', '23:00']],
+      ],
+      ['7/7', '7/7'],
+    ],
+    [
+      'neither by day nor in the evening',
+      [
+        [usual, '2026-11-16 08:55'],
+        [hours('15:00', '23:00'), ''],
+      ],
+      ['6/6 旷工480', '7/7'],
+    ],
+    [
+      'never comes in the morning',
+      [
+        [morning, ''],
+        [afternoon, '12:50,18:00'],
+      ],
+      ['6/6 旷工180', '1/1'],
+    ],
+    [
       'free hours there',
       [
         [free, '10:20,16:00'],

@@ -3,7 +3,7 @@ import type { DepartmentId, OrganizationId } from '~/model/records/ids'
 import { overtime } from '../applicationTypes'
 import { dayOf } from '../dates'
 import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
-import { daysAt, excused } from './askedDays'
+import { daysAt, excused, workOf } from './askedDays'
 import { publicHoliday, restDay, workday } from './clockTypes'
 import { commuting, type Company, type Facts, inMinutes, type Paper, touches } from './facts'
 import type { Day, Punch } from './lateAndAbsent'
@@ -30,6 +30,9 @@ export interface Worked {
   punches: Punch[]
   overtime?: { dateType: number; checkComputation: number; minutes: number }
 }
+
+/** Half a day here and half a day there fit into one; an office by day and a theatre by night don't. */
+const longestDay = 14 * 60
 
 /** One person's days, by company: nobody is in two places, and each missed hour counts once. */
 export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: string }, now: number) => {
@@ -69,6 +72,10 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
     // Nobody says how long those work who come at no set times.
     if (clocked.length && !charged.length) return [everything]
     const taken = [...away, ...charged]
+    const asked = others.flatMap(it => dutyOn(it, date)?.spans ?? []).map((span): Range => [span.in, span.out])
+    // Each once, also where two others ask for it.
+    const there = lengthOf(common([everything], common(asked, taken)))
+    if (there + workOf({ duty }) > longestDay) return [everything]
     const isMostly = ({ in: start, out }: Duty['spans'][number]) => {
       const wanted = duty.workDuration === undefined ? out - start : Math.max(0, duty.workDuration)
       return 2 * (out - start - lengthOf(minus([[start, out]], taken))) >= wanted
