@@ -35,7 +35,7 @@ export const reminderKinds = {
 } as const
 
 /** Of a notice that asked for something, once nobody is waited for any more. */
-export const settledTitle = (name: string) => name.replace(/等待您的(审批|处理)$/, '')
+export const settledTitle = (name: string) => name.replace(/(等待您的(审批|处理)|，提交加入申请后生效)$/, '')
 
 /** `applicationNoticeType`: what somebody applies for. */
 export const requestTypes = { realName: 0, company: 1, department: 2 } as const

@@ -47,6 +47,16 @@ test('a fault leads to its list, and says when it is mended', () => {
   expect(card({ state: '已维修' })).toMatchObject({ title: '泵房的故障', task: ['已维修', true], opens })
 })
 
+test('an offer leads to the company until it is answered', () => {
+  const card = (params: Params) =>
+    cardOf(notice('NOTICE', { isOffer: true }, { name: '甲已同意您入职，提交加入申请后生效' }), {
+      isOffer: true,
+      ...params,
+    })
+  expect(card({})).toMatchObject({ details: '申请加入' })
+  expect(card({ state: '已加入' })).toEqual({ rows: [], title: '甲已同意您入职', task: ['已加入', true] })
+})
+
 test('the card of a project no longer waits for somebody who has decided', () => {
   const card = (params: Params) =>
     cardOf(notice('PROJECTAPPROVAL', params, { targetType: 1, name: '巡演等待您的审批' }), params)

@@ -195,13 +195,13 @@ const general = (notice: NoticeRecord, it: Params): Card => {
   if (notice.ifInvite) return speaking.includes(kind) ? { bubble } : {}
   if (isJoined(it)) return { rows, ...joined(it) }
   if (it.applicationNoticeType === requestTypes.department) return { rows, action: 'answer' }
+  if (it.isOffer) return { rows, ...(settled(notice, it) ?? { details: '申请加入' }) }
   return {
     rows,
-    details: it.isOffer
-      ? '申请加入'
-      : kind === noticeTypes.report ||
-          it.applicationNoticeType === requestTypes.realName ||
-          it.applicationNoticeType === requestTypes.company
+    details:
+      kind === noticeTypes.report ||
+      it.applicationNoticeType === requestTypes.realName ||
+      it.applicationNoticeType === requestTypes.company
         ? '查看详情'
         : undefined,
   }

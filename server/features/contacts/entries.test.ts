@@ -233,6 +233,11 @@ test('nobody is taken from another company: what is agreed there waits for their
     const join = async () => (await office().as(mobile)('POST', `organization/join?organizationId=${here.id}`)).msg
     expect(await join()).toBe(`您已加入${here.name}`)
     expect(staff.membership(id, here.id)).toMatchObject({ position: '票务员', firstDay: '2024-02-29' })
+    const offer = (await reads(mobile, 'message/notice/list?typeCode=NOTICE')).records.at(-1)
+    expect(JSON.parse(offer.paramsJSON), 'the offer asks for nothing more').toMatchObject({
+      isOffer: true,
+      state: '已加入',
+    })
     expect((await office().as(boss)('GET', `real/detail/${submission}`)).code, 'others were asked to check it').toBe(
       403,
     )

@@ -88,6 +88,14 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
   const accepted = (offeredTo: UserId, organizationId: OrganizationId) =>
     changes.find({ offeredTo, organizationId }, '-id').find(change => change.isAccepted && isOffered(change))
 
+  notices.withState(({ userId, linkId, params }) => {
+    const change = params.isOffer ? changes.get(linkId) : undefined
+    if (!change) return
+    const hasJoined = change.entered || membership(userId, change.organizationId)
+    if (!hasJoined && isOffered(change) && !change.isAccepted) return
+    return { state: hasJoined ? '已加入' : isOffered(change) ? '已同意' : '已失效' }
+  })
+
   const offer = (offeredTo: UserId, { id, date, organizationId }: Stored<Change>) => {
     const offeredUntil = dayAfter(date > getFormattedDate() ? date : getFormattedDate(), patience)
     const known = accepted(offeredTo, organizationId)
@@ -146,6 +154,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       changes.change(change.id, { entered: id, ...(known && { was: { ...known, on: today() }, became }) })
       // Should they leave, nobody takes them back unasked.
       changes.changeAll({ offeredTo: id, organizationId }, { isAccepted: false })
+      for (const offerId of changes.ids({ offeredTo: id, organizationId })) notices.settle(offerId)
       if (!known) welcome(id, organizationId)
       // All who may take it back find it among their copies.
       const others = staff.holders(organizationId, ...managers, 'ROLE_HUMAN_MANAGER')
@@ -177,6 +186,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
           // Their page tells what has become of it.
           if (!offered.isAccepted) requests.add({ ...request, status: passed })
           changes.changeAll({ offeredTo: userId, organizationId }, { isAccepted: true })
+          for (const offerId of changes.ids({ offeredTo: userId, organizationId })) notices.settle(offerId)
           return offered.date
         }
         requests.add(request)
