@@ -54,8 +54,8 @@ export const openAgreedChanges = ({ staff, store, notices, scheduledJobs }: Offi
   const applications = kind<Filed>(store, 'application')
   const { departments } = staff
 
-  const tell = (organizationId: OrganizationId, name: string) =>
-    notices.send(staff.deciders(organizationId).userIds, {
+  const tell = (organizationId: OrganizationId, name: string, userIds = staff.deciders(organizationId).userIds) =>
+    notices.send(userIds, {
       typeCode: 'NOTICE',
       name,
       asks: false,

@@ -32,7 +32,7 @@ const vouchedAs = (application: Filed) => ({
 export const openEntries = (office: Office, people: JoinRequests, agreed: AgreedChanges) => {
   const { staff, notices, store } = office
   const { accounts, memberships, membership } = staff
-  const { changes, applications, today, departmentIn, superiorIn, leaveOpen, letsIn } = agreed
+  const { changes, applications, today, tell, departmentIn, superiorIn, leaveOpen, letsIn } = agreed
   const { joins, letIn, welcome, requests } = people
   const ownerOf = (application: Filed) => accounts.first({ mobile: paramOf(application, 'mobile') })
   const isNamedIn = (application: Filed, { name }: { name: string }) =>
@@ -96,11 +96,18 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     return { state: hasJoined ? '已加入' : isOffered(change) ? '已同意' : '已失效' }
   })
 
-  const offer = (offeredTo: UserId, { id, date, organizationId }: Stored<Change>) => {
+  const offer = (offeredTo: UserId, application: Filed, { id, date, organizationId, ...before }: Stored<Change>) => {
     const offeredUntil = dayAfter(date > getFormattedDate() ? date : getFormattedDate(), patience)
     const known = accepted(offeredTo, organizationId)
     changes.change(id, { isGranted: true, offeredTo, offeredUntil, isAccepted: !!known })
     if (known?.date === date) return
+    // Else they wait for somebody who has read nothing, or whose number it isn't.
+    if (!known && before.offeredTo !== offeredTo)
+      tell(
+        organizationId,
+        `${paramOf(application, 'employeeName')}的手机号属于其他组织机构的在职人员，待本人提交加入申请后入职`,
+        [application.userId],
+      )
     const { name: companyName } = staff.organizations.get(organizationId)!
     notices.send(
       [offeredTo],
@@ -146,7 +153,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     const place = placeIn(application, date)
     const known = membership(id, organizationId)
     if (isGranted) {
-      if (!accepted(id, organizationId) && !people.isFree(id, organizationId)) return offer(id, change)
+      if (!accepted(id, organizationId) && !people.isFree(id, organizationId)) return offer(id, application, change)
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, vouchedAs(application))
       letIn(id, organizationId, place)
@@ -297,7 +304,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     /** Before their day: shifts are planned by then, and who works elsewhere is asked. */
     prepare(change: Stored<Change>, application: Filed) {
       const { id } = accountOf(application, true)
-      if (!people.isFree(id, change.organizationId)) offer(id, change)
+      if (!people.isFree(id, change.organizationId)) offer(id, application, change)
     },
     /** Whoever filed it may put them out until they have come, or look in on another day where nobody clocks; who lets people in also later. */
     mayRecall(application: Stored<Filed>, by: UserId) {
