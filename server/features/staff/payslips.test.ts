@@ -219,3 +219,18 @@ test('two who fill in the same pay or leave keep each other’s figures', async 
   await other('POST', 'leave/member', change(2))
   expect((await own()).map(({ duration }: { duration: number }) => duration)).toEqual([3, 0, 3, 0, 0, 0, 0, 0])
 })
+
+test('whoever has left reads which company pays them: they may work for another one by now', async () => {
+  const { staff } = office.office
+  const userId = idOf(tech)
+  const [place] = staff.memberships.find({ userId })
+  const company = staff.organizations.get(place.organizationId)!.name
+  const told = async () =>
+    (await office.as(tech)('GET', 'message/notice/list?typeCode=STAFFASSISTANT')).data.records[0]?.name
+  const pay = { userId, basicSalary: '1', payableSalary: '1', leftAmount: '1' }
+  await office.as(boss)('POST', 'person/wages', pay)
+  await office.as(boss)('POST', 'person/wages/release', { title: '末月', personWagesDtos: [{ userId }] })
+  expect(await told()).toBe('末月')
+  staff.endPlace(place)
+  expect(await told()).toBe(`${company}：末月`)
+})

@@ -125,8 +125,7 @@ export const servePayslips = ({ office, serve, uploads }: FeatureContext) => {
       asks: true,
       canWait,
       linkId: id,
-      // Who has left reads it wherever they are now.
-      organizationId: staff.membership(userId, organizationId) ? organizationId : null,
+      organizationId,
       params: { title, name, status: 0, createTime: Date.now() },
     })
   // What asked for a signature has gone with their other notices.
