@@ -220,6 +220,18 @@ test('who leaves the company decides nothing there any more, wherever else they 
   await close()
 })
 
+test('an approver from a sister company who leaves that keeps nobody here waiting', async () => {
+  const { office, close, leaves, three, boss, organizationId } = await open()
+  const { staff } = office
+  const guest = staff.accounts.first({ mobile: '13900000022' })!.id
+  const { id } = leaves.file({ userId: three, organizationId, days: 1 }, { approvers: [{ id: guest }] })
+  expect(leaves.records.get(id)!.turn).toEqual([guest])
+  for (const place of staff.memberships.find({ userId: guest })) staff.memberships.remove(place.id)
+  staff.changed(guest)
+  expect(leaves.records.get(id)!.turn).toContain(boss)
+  await close()
+})
+
 test('what waits for managers who may not decide it any more is asked anew after an update, once', async () => {
   const { office, close, leaves, file, attempt, told, three, boss, organizationId } = await open()
   const { id } = file([three])

@@ -68,12 +68,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
   /** Whose people step in for an approver who has left. */
   const standIns = (organizationId: OrganizationId | null) =>
     organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers)
-  /** Still in the company for which they act; another one may employ them, too. */
-  const isThere = ({ userId, organizationId }: Filer) =>
-    staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
-  /** Once their last day there is over they do nothing more, though others step in at midnight only. */
-  const canAct = (step: Filer) =>
-    isThere(step) && (!step.organizationId || !!staff.openPlace(step.userId, step.organizationId))
+  const { isThere, canAct } = staff
 
   const decidersFor = ({ userId }: Pick<Filer, 'userId'>, organizationId: OrganizationId | null) => {
     const found = standIns(organizationId)

@@ -407,6 +407,12 @@ export const openStaff = (store: Store) => {
     membership,
     openPlace,
     openPlaces,
+    /** Still in the company for which they act, or at all where none is named; another one may employ them, too. */
+    isThere: ({ userId, organizationId }: { userId: UserId; organizationId: OrganizationId | null }) =>
+      isActive(userId) && !!(organizationId ? membership(userId, organizationId) : memberships.first({ userId })),
+    /** Once their last day there is over they do nothing more, though others step in at midnight only. */
+    canAct: ({ userId, organizationId }: { userId: UserId; organizationId: OrganizationId | null }) =>
+      isActive(userId) && !!(organizationId ? openPlace(userId, organizationId) : memberships.first({ userId })),
     /** Anybody can get an account; whoever works nowhere is a stranger. */
     worksHere: (userId: UserId) => !!openPlaces(userId).length,
     isActive,

@@ -197,12 +197,7 @@ export const openProjects = (office: Office) => {
     },
   })
 
-  /** Still in the company for which they take part. */
-  const isThere = ({ userId, organizationId }: Pick<Somebody, 'userId' | 'organizationId'>) =>
-    staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
-  /** Whose last day there is over is still found by others until midnight, and does nothing more. */
-  const canAct = (person: Pick<Somebody, 'userId' | 'organizationId'>) =>
-    isThere(person) && (!person.organizationId || !!staff.openPlace(person.userId, person.organizationId))
+  const { isThere, canAct } = staff
   /** Who goes on with what somebody has left behind: the project's manager, or else its leaders, or else whoever decides. */
   const heirs = ({ managers, leaders, organizationId }: KeptProject): Pick<Somebody, 'userId' | 'organizationId'>[] =>
     [managers.filter(({ managerType }) => managerType === roles.manager), leaders]
