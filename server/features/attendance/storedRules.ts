@@ -358,13 +358,15 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     /** Whom it will ask once their agreed entry or transfer takes effect. */
     coming(known: Stored<KeptRule>) {
       const all = of(known.organizationId)
-      return staff
+      const found = staff
         .coming(known.organizationId)
         .filter(
           ({ userId, departmentId }) =>
             ruleFor({ id: userId, departments: departmentsOf(known.organizationId, departmentId) }, all).commute?.id ===
             known.id,
         )
+      // A second paper may put the first right.
+      return [...new Map(found.map(person => [person.userId, person])).values()]
     },
     /** Whoever has hours here needn't come on this day, though they usually would. */
     isDayOff(organizationId: OrganizationId, date: string) {

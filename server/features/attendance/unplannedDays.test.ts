@@ -28,7 +28,8 @@ test('newcomers of a shift team are planned before they come, or on the day itse
   const [morning, , midnight] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
   await at('2026-11-09T10:00:00')
   const newDepartment = [{ name: '舞台技术组', id: team }]
-  for (const mobile of [first, second])
+  // One has filed it once more: they come once.
+  for (const mobile of [first, second, second])
     expect(
       await apply(mobile, 43, { newDepartment, newDirectSuperior: [], TransferType: '1', transferDate: '2026-11-11' }),
     ).toBe('审批通过')

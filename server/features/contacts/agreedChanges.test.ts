@@ -178,6 +178,8 @@ test('an entry whose day was wrong says nothing on that day, once a later one ha
   for (const { mobile, name } of [stays, leaves]) for (const from of [4, 2]) enter(mobile, name, from)
   await wait(2)
   office().office.staff.endPlace(place(leaves.mobile)!)
+  const coming = office().office.staff.coming(home())
+  expect(coming.map(({ userId }) => userId)).toEqual(expect.not.arrayContaining([leaves.id]))
   await wait(2)
   expect([stays, leaves].map(({ mobile }) => place(mobile)?.firstDay)).toEqual([day(-2), undefined])
 })

@@ -284,6 +284,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
 
   return {
     enter,
+    isOutdated,
     isOffered,
     /** Who has said yes counts with the entry that is taken back: the managers decide, and they hear of it. */
     askInstead({ offeredTo, isAccepted, organizationId }: Change) {

@@ -155,18 +155,18 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     changes.find({ userId, status: pending, type: departure }).some(leaves => leaves.date < date)
 
   staff.coming = organizationId =>
-    changes
-      .find({ status: pending, type: [entry, transfer], organizationId })
-      .flatMap(({ type, userId, isGranted, applicationId }) => {
-        const application = applications.get(applicationId)
-        const newcomer =
-          application && type === entry && isGranted
-            ? accounts.first({ mobile: paramOf(application, 'mobile') })?.id
-            : undefined
-        const departmentId = application && departmentIn(application, type === entry ? 'department' : 'newDepartment')
-        const who = type === entry ? newcomer : userId
-        return who && departmentId !== undefined ? [{ userId: who, departmentId }] : []
-      })
+    changes.find({ status: pending, type: [entry, transfer], organizationId }).flatMap(change => {
+      const { type, userId, isGranted, applicationId } = change
+      const application = applications.get(applicationId)
+      const newcomer =
+        application && type === entry && isGranted
+          ? accounts.first({ mobile: paramOf(application, 'mobile') })?.id
+          : undefined
+      if (newcomer && entries.isOutdated(change, newcomer)) return []
+      const departmentId = application && departmentIn(application, type === entry ? 'department' : 'newDepartment')
+      const who = type === entry ? newcomer : userId
+      return who && departmentId !== undefined ? [{ userId: who, departmentId }] : []
+    })
 
   /** As it was typed, also where it had gone by: then nothing is open to them from now on. */
   const noteLastDay = ({ userId, organizationId }: Change, last?: Change) => {
