@@ -1,5 +1,6 @@
 import type { Span } from '~/model/records/attendance'
 import { formatDate } from '../dates'
+import { punched } from './attendanceCodes'
 import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
 import { isExtraSpan } from './requiredWork'
@@ -61,8 +62,13 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           // They may have worked another shift, of which nobody has told the office yet: then it hasn't seen them come, or took
           // that for an end.
           const isThere = !pressed.length || isStillThere(details)
+          // On leave at its end they have gone home before.
+          const isMissed = detail.out.result !== punched.notNeeded
           const staysLate =
-            duty.date < today && isThere && span === duty.spans.at(-1) && now < latestOut(duty.date, span)
+            duty.date < today &&
+            isThere &&
+            span === duty.spans.at(-1) &&
+            (minuteIn(today, now) < 240 || (isMissed && now < latestOut(duty.date, span)))
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
             ...(end.length || !staysLate ? end : [{ rank: 3, place: place(0) }]),
