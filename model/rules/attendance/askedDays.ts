@@ -103,7 +103,8 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
   const open = presses.filter(({ date }) => !given.get(date)?.isGiven)
   const elsewhere = facts.presses.flatMap(({ organizationId, time }) => (organizationId === company.id ? [] : time))
   const read = (askedOn: (date: string) => Asked | undefined, days = dates) => {
-    const found = readPresses(days, date => askedOn(date)?.duty, open, { papers, elsewhere })
+    // A leave that another company grants holds here, too.
+    const found = readPresses(days, date => askedOn(date)?.duty, open, { papers: facts.papers, elsewhere })
     return (date: string): Punch[] => {
       const { duty, terms, isGiven } = askedOn(date) ?? {}
       const kept = given.get(date)?.isGiven ? presses.filter(press => press.date === date) : []
@@ -111,7 +112,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
         // Asked by a rule that was mended since, it has the presses that it had.
         isGiven
           ? placed(duty, kept as (ClockPress & Punch)[])
-          : readPresses([date], () => duty, kept, { papers }).get(date)!
+          : readPresses([date], () => duty, kept, { papers: facts.papers }).get(date)!
       const own = duty && kept.length ? placedBy(duty) : []
       return [...own, ...(isGiven ? [] : (found.get(date) ?? []))].map(punch => {
         const { lon, lat } = presses.find(({ id }) => id === punch.id)!

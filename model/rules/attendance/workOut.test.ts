@@ -551,6 +551,14 @@ test('who works for several companies is in one of them at a time, and misses ea
       ['7/7', '6/6 旷工480'],
     ],
     [
+      'a morning of leave at one, and pressed twice at the other',
+      [
+        [twice, '', [leave, '09:00', '12:00']],
+        [twice, '12:57,13:02,18:02'],
+      ],
+      ['7/7 7/7', '7/7 1/1'],
+    ],
+    [
       'travels for one of them',
       [
         [usual, ''],
