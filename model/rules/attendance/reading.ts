@@ -115,7 +115,7 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
       last === undefined
         ? // The first press after a night ends it, unless it is much nearer to what comes next.
           missingIn(half, first, one, one.mustOut || (next.kind !== 'set' && first - one.out < hour)) +
-          (one.date < next.date && next.kind === 'set' ? 240 : 0)
+          (!isSameDay && next.kind === 'set' ? 240 : 0)
         : Math.abs(last - one.out) / minute + (former >= one.out && last - former > 4 * hour ? single : 0)
     const begins =
       next.kind !== 'set'
