@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { addressBookApi, applicationApi, userApi } from '~/model/api'
 import { dayAfter } from './hours'
 import type { Life } from './life'
-import { readAfterLeaving } from './told'
+import { lastTold, readAfterLeaving } from './told'
 import { type Application, entryForm, type Place, type Town } from './town'
 import type { Person } from './world'
 
@@ -61,6 +61,11 @@ const end = (town: Town, place: Place, lastDay: string) => {
   place.until = lastDay < town.today() ? town.today() : lastDay
 }
 
+const waitingFilers = (town: Town) =>
+  town
+    .waiting()
+    .filter(({ person, company }) => town.placeOf(person, company) && town.isHere(person))
+    .map(({ person }) => person)
 /** Who has worked somewhere, and nowhere any more. */
 const formerPeople = (town: Town) =>
   town.people.filter(
@@ -105,6 +110,11 @@ export const people: Life<Town> = {
         if (dice.chance(20))
           return town.need(company.boss, () => userApi.failOrganize(request!.organizationUserId), company)
         await town.need(company.boss, () => userApi.passOrganize(request!.organizationUserId), company)
+        // It was a slip: another one was meant.
+        if (dice.chance(10)) {
+          await town.need(company.boss, () => userApi.failOrganize(request!.organizationUserId), company)
+          return town.neverCame.push({ person: who, company })
+        }
         town.places.push({ person: who, company, departments: [{ from: '', id: null }] })
       },
     },
@@ -223,12 +233,16 @@ export const people: Life<Town> = {
         if (said) expect(await town.decide(application, who, false), 'it can still be refused').toBe('')
       },
     },
+    'reminds whoever is to decide': {
+      by: waitingFilers,
+      async does(who, town, dice) {
+        const { id, decider, company } = dice.pick(town.waiting().filter(({ person }) => person === who))
+        await town.need(who, () => applicationApi.expedite(id, {} as never), company)
+        expect(lastTold(town.world.office, decider, id), `${decider.name} reads that it waits`).toBeTruthy()
+      },
+    },
     'takes back what they have filed': {
-      by: town =>
-        town
-          .waiting()
-          .filter(({ person, company }) => town.placeOf(person, company) && town.isHere(person))
-          .map(({ person }) => person),
+      by: waitingFilers,
       async does(who, town, dice) {
         const { application } = dice.pick(town.waiting().filter(({ person }) => person === who))
         await town.need(who, () => applicationApi.applicationRevoke(application.id, {} as never), application.company)

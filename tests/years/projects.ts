@@ -619,6 +619,19 @@ export const projects: Life<Book> = {
       },
       6,
     ),
+    'takes a wrong paper out of the archive': deed(
+      answers(3),
+      ({ archive }) => archive && archive.names.length > 1,
+      async ({ book, town, who, project, dice }) => {
+        const { id, names } = project.archive!
+        const at = placeOf(book, who, project)
+        const query: object = { archivesId: id, fileName: '', ...all }
+        const { records } = await town.need(who, () => pmArchivesApi.getFileList(query as never), at)
+        const gone = dice.pick(records)
+        await town.need(who, () => pmArchivesApi.delFileList({ archivesDetailIds: gone.id } as never), at)
+        names.splice(names.indexOf(gone.fileName), 1)
+      },
+    ),
     'names who works on it': deed(
       answers(2),
       (project, book) => runs(project) && !waits(book, project, '人员', '人员变更'),
