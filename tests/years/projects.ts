@@ -875,8 +875,11 @@ export const projects: Life<Book> = {
         ({ name, paramsJSON, linkId }) =>
           /等待您的审批/.test(name) && !JSON.parse(paramsJSON).state && book.known.has(Number(linkId)),
       )
+      // With the boss all who manage the company are asked.
+      const isAsked = (decider: Person, { company }: Project) =>
+        decider === who || (decider === company.boss && town.manages(who, company))
       const waiting = papers.filter(
-        paper => codes[paper.kind.slice(0, 2)] === typeCode && deciderOf(book, paper) === who,
+        paper => codes[paper.kind.slice(0, 2)] === typeCode && isAsked(deciderOf(book, paper), paper.project),
       )
       for (const { linkId, name } of asking)
         expect(ids(waiting), `${name}, which asks ${who.name}`).toContain(Number(linkId))

@@ -63,9 +63,8 @@ const askedFor = async (book: Book, { who, department }: Request) => {
   const { town } = book
   const { company } = department
   const name = `${who.person.name}申请加入${department.name}`
-  const managers = town.world.office.staff.deciders(company.id as never).userIds
   const heads = headsOf(book, department).map(({ place }) => place.person)
-  for (const person of [...heads, ...town.people.filter(({ id }) => managers.includes(id))]) {
+  for (const person of [...heads, ...town.people.filter(it => town.manages(it, company))]) {
     const card = town.isHere(person) && (await cardOf(book, person, name, company))
     if (card) return { person, card }
   }

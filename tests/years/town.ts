@@ -155,6 +155,7 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     companies,
     /** Those who manage them. */
     bosses: companies.map(({ boss }) => boss),
+    manages: ({ id }: Person, company: Company) => world.office.staff.deciders(company.id).userIds.includes(id),
     ledBy: (boss: Person) => companies.find(company => company.boss === boss)!,
     departments,
     places,
