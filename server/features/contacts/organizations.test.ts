@@ -232,3 +232,14 @@ test('where people state their names themselves, the one that the office made up
   expect([await state('沈小满'), staff.accounts.get(id)!.isRealName]).toEqual(['提交成功', 1])
   settings.statesNames = undefined
 })
+
+test('who is gone since today reads why they can ask again tomorrow only', async () => {
+  const { memberships, membership, organizationsOf } = office.office.staff
+  const { id } = office.account(staff)
+  const [company] = organizationsOf(id)
+  const apply = async () => (await office.as(staff)('POST', `organization/join?organizationId=${company.id}`)).msg
+  expect(await apply()).toBe('您已在该组织机构')
+  memberships.change(membership(id, company.id)!.id, { isOver: true })
+  expect(await apply()).toBe('您今日刚离职，请明天再申请加入')
+  memberships.change(membership(id, company.id)!.id, { isOver: undefined })
+})

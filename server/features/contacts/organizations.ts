@@ -31,7 +31,8 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
     ({ query, user }: Asked) => {
       const organization = organizations.get(query.organizationId) ?? refuse('组织机构不存在', codes.notFound)
       if (!user.isRealName) refuse('请先进行实名')
-      if (membership(user.id, organization.id)) refuse('您已在该组织机构')
+      const place = membership(user.id, organization.id)
+      if (place) refuse(place.isOver ? '您今日刚离职，请明天再申请加入' : '您已在该组织机构')
       const request: JoinRequest = {
         what: 'organization',
         userId: user.id,
