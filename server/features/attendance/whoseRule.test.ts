@@ -342,4 +342,32 @@ describe('mistakes that are mended', () => {
     expect(await recall(stays, entry)).toBe('撤回成功')
     expect(await leavers()).not.toContain('秦朗')
   })
+
+  test('hours of the evening typed for those of the day are mended, though the next morning had ended each day without a fault', async () => {
+    const who = '13900000020'
+    await at('2026-12-01T08:00:00')
+    const rule = clockRule('场务', members(who))
+    const [{ clockShiftTimeIntervals: own }] = rule.clockShifts
+    const evening = [interval('19:00', '23:00', ['04:00', '22:59'], ['19:01', '23:59'])]
+    const ruleId = Number((await office().ask(boss, () => attendanceApi.addRule(rule))).data.id)
+    const says = async (hours: typeof own) => {
+      const [set] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+      const clockShiftTimeIntervals = [{ ...set.clockShiftTimeIntervals![0], ...hours![0] }]
+      await office().ask(boss, () => attendanceApi.putTime(set.id, { ...set, clockShiftTimeIntervals } as never))
+    }
+    await says(evening)
+    for (const time of ['01T09:00', '01T19:00', '02T09:00', '02T19:00', '03T09:00']) {
+      await at(`2026-12-${time}:00`)
+      await punch(who)
+    }
+    await at('2026-12-03T13:00:00')
+    await says(own)
+    expect((await office().ask(boss, () => attendanceApi.getMendable(ruleId))).data.days).toBe(2)
+    await office().ask(boss, () => attendanceApi.mendDays(ruleId))
+    await at('2026-12-04T08:00:00')
+    expect((await sheet(who, '2026-12-01', '2026-12-02')).map(line => [line.上班打卡, line.下班打卡])).toEqual([
+      ['2026-12-01 09:00', '2026-12-01 19:00'],
+      ['2026-12-02 09:00', '2026-12-02 19:00'],
+    ])
+  })
 })

@@ -322,8 +322,9 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       )
       const [now, then] = [facts, { ...facts, companies }].map(known => workOut(known, range, Date.now()))
       const said = (on: typeof now, date: string) => {
-        const { day, overtime } = on(date).get(organizationId) ?? {}
-        return JSON.stringify([day?.detail, overtime])
+        const { day, overtime, punches = [] } = on(date).get(organizationId) ?? {}
+        // By wrong hours the next morning may have ended a day: it blames nobody until that morning has a day of its own.
+        return JSON.stringify([day?.detail, overtime, punches.map(({ time, side }) => [time, side])])
       }
       const found: string[] = []
       for (let { from: date } = range; date <= range.to; date = dayAfter(date))
