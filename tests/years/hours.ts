@@ -150,12 +150,22 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
     .join(', ')
 }
 
-/** Leave takes the hours between the set times without the break; free hours have the usual ones, nine to six. */
+/** Leave takes the hours between the set times without the break; of free hours the usual ones, nine to six, or those of an evening off. */
 export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => {
   if (!shift) return 0
   const [from, to] = shift.isFree ? [9, 18] : [shift.from, shift.to]
-  const taken = both(between(hourOf(date, from), hourOf(date, to)), agreedHours(clocker, leave))
-  return taken.filter(hour => !isNoon(hour) || !(shift.isFree || shift.hasBreak)).length
+  const own = between(hourOf(date, from), hourOf(date, to)).filter(
+    hour => !isNoon(hour) || !(shift.isFree || shift.hasBreak),
+  )
+  if (!shift.isFree) return both(own, agreedHours(clocker, leave)).length
+  const isWithin = (hour: number) => hourOf(date, 0) <= hour && hour < hourOf(date, 24)
+  const taken = clocker.agreed.map(({ type, hours }) =>
+    type === leave ? both(own, hours).length || (hours.every(isWithin) ? hours.length : 0) : 0,
+  )
+  return Math.min(
+    own.length,
+    taken.reduce((sum, it) => sum + it, 0),
+  )
 }
 
 /** An hour belongs to the day of the last shift until the next shift may be clocked; a day off begins at midnight, or when the night before it is over. */
