@@ -139,7 +139,9 @@ const modules: Record<number, (it: Params) => Target> = {
     return to('/pages/EquipmentIntegration/index', { data: { name, img: '', value, code: '' } })
   },
   [noticeTypes.customers]: it =>
-    to(`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`),
+    it.isBack
+      ? to('/subpkgRoomClient/pages/customerContact/myclient')
+      : to(`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`),
   [noticeTypes.goods]: () => to('/subpkgApprove/pages/writeOff/index'),
   [noticeTypes.space]: () => to('/subpkg1/pages/microdisk/index', { tab: 2 }),
   [noticeTypes.calendar]: () => to('/subpkg2/pages/clock/ruleList'),

@@ -172,4 +172,6 @@ test('customers that went to the wrong colleague can be given once more until th
     'whoever has come back has taken over nothing',
   ).toEqual([undefined, undefined])
   expect([await taken(tech), await taken(head)]).toEqual([1, 0])
+  const { records: news } = (await office.as(head)('GET', 'message/notice/list?typeCode=NOTICE')).data
+  expect((news as NoticeRecord[])[0].name).toBe('2位客户重新由您跟进')
 })

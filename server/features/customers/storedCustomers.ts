@@ -83,14 +83,19 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     comment,
     words: wordsOf({ name, phone, belongCompany }),
   })
-  const tell = (userIds: UserId[], organizationId: OrganizationId, name: string, { inherits }: { inherits: boolean }) =>
+  const tell = (
+    userIds: UserId[],
+    organizationId: OrganizationId,
+    name: string,
+    opens: { inherits: boolean; isBack?: true },
+  ) =>
     notices.send(userIds, {
       typeCode: 'NOTICE',
       approvalType: noticeTypes.customers,
       name,
       asks: false,
       organizationId,
-      params: { inherits, createTime: Date.now() },
+      params: { ...opens, createTime: Date.now() },
     })
 
   const waits = (userId: UserId, organizationId: OrganizationId) => {
@@ -182,7 +187,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       }
       for (const [owner, count] of lost)
         tell([owner], organizationId, `${count}位客户已改由${inheritName}跟进`, { inherits: true })
-      if (back) tell([inheritUserId], organizationId, `${back}位客户重新由您跟进`, { inherits: true })
+      if (back) tell([inheritUserId], organizationId, `${back}位客户重新由您跟进`, { inherits: true, isBack: true })
       if (from.size)
         tell(
           [inheritUserId],
