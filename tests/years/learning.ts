@@ -3,7 +3,7 @@ import { cloudDiskApi, noticeApi, partyCourseApi, roleManagerApi } from '~/model
 import { get, service } from '~/model/api/service'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import { linesOf } from '~/tests/sheet'
-import type { Life } from './life'
+import type { Dice, Life } from './life'
 import type { Company, Place, Town } from './town'
 import type { Person } from './world'
 
@@ -137,7 +137,19 @@ const hears = async (town: Town, company: Company, people: Person[], notice: obj
 
 /** Managers ask people to fill in forms and to learn, while these join, move and leave. */
 export const learning: Life<Book> = {
-  begins: open,
+  async begins(town) {
+    const book = await open(town)
+    const dice: Dice = { pick: from => from[0], below: () => 0, chance: () => false }
+    // There is something to learn from the first day on.
+    for (const act of [
+      'adds something to learn from',
+      'begins a course',
+      'puts a section into a course, or an old one elsewhere',
+      'publishes a course',
+    ])
+      await learning.acts[act].does(book.company.boss, book, dice)
+    return book
+  },
   acts: {
     'hands the branch to a colleague, too': {
       often: 1,
@@ -436,6 +448,7 @@ export const learning: Life<Book> = {
     },
 
     'plans a training': {
+      often: 5,
       by: book => (book.courses.some(({ isOut }) => isOut) ? book.runs() : []),
       async does(who, { town, company, place, courses, trainings, placeOf, there }, dice) {
         const midnight = new Date(`${town.today()}T00:00:00+08:00`).getTime()
