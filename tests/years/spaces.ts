@@ -96,12 +96,17 @@ const settle = (book: Book) => {
 const givenTo = ({ shares, entries }: Book, who: Person) =>
   shares.filter(({ by, entry, to }) => entries.includes(entry) && to.includes(who) && reads(by, entry))
 
+/** What somebody leaves at midnight may be closed to them already: until then they do nothing here. */
+const isActive =
+  ({ town }: Book) =>
+  (who: Person) =>
+    town.isHere(who) && !town.shutOut().some(({ person }) => person === who)
 const able = (book: Book, can: (who: Person) => boolean) => {
   settle(book)
   return book.town
     .staff()
     .map(({ person }) => person)
-    .filter(can)
+    .filter(who => isActive(book)(who) && can(who))
 }
 const teamsOf = ({ spaces }: Book, who: Person) =>
   spaces.filter(({ members, isOwn }) => members.includes(who) && !isOwn)
@@ -124,7 +129,7 @@ const some = (dice: Dice, from: Person[], percent: number) => from.filter(() => 
 const changeMembers = async (book: Book, who: Person, space: Space, dice: Dice): Promise<unknown> => {
   const { members: opened = [] } = await book.town.need(who, () => cloudDiskApi.getSpaceDetail(space.id))
   const there = [...space.members]
-  if (dice.chance(40)) await changeMembers(book, dice.pick(space.members.filter(book.town.isHere)), space, dice)
+  if (dice.chance(40)) await changeMembers(book, dice.pick(space.members.filter(isActive(book))), space, dice)
   const added = some(
     dice,
     colleagues(book, who).filter(person => !there.includes(person)),
@@ -151,7 +156,7 @@ const changeReaders = async (book: Book, who: Person, entry: Entry, dice: Dice):
   if (dice.chance(40))
     await changeReaders(
       book,
-      dice.pick([entry.space.owner, entry.by].filter(person => book.town.isHere(person) && owns(person, entry))) ?? who,
+      dice.pick([entry.space.owner, entry.by].filter(person => isActive(book)(person) && owns(person, entry))) ?? who,
       entry,
       dice,
     )
