@@ -655,6 +655,22 @@ test('who works for several companies is in one of them at a time, and misses ea
       ['7/7', '3/1 迟到10'],
     ],
     [
+      'the same, with the phone in the wrong company first',
+      [
+        [usual, '14:55'],
+        [hours('15:00', '23:00'), '14:57,23:02'],
+      ],
+      ['1/7', '1/1'],
+    ],
+    [
+      'a day here, where they forgot to clock in, and an hour there at once',
+      [
+        [usual, '18:03'],
+        [hours('18:30', '20:00'), '18:20,20:01'],
+      ],
+      ['6/1 缺卡1', '1/1'],
+    ],
+    [
       'a whole evening off there',
       [
         [usual, '2026-11-16 08:55'],

@@ -33,6 +33,8 @@ export interface Worked {
 
 /** Half a day here and half a day there fit into one; an office by day and a theatre by night don't. */
 const longestDay = 14 * 60
+/** So soon whoever has clocked for the wrong company notices it, in ms. */
+const slip = 30 * 60_000
 
 /** One person's days, by company: nobody is in two places, and each missed hour counts once. */
 export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: string }, now: number) => {
@@ -58,35 +60,55 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
     )
   }
 
+  const pressesElsewhere = (date: string, company: Company) =>
+    all
+      .filter(it => it.company !== company)
+      .flatMap(it => [
+        ...it.punchesOn(date),
+        ...facts.presses.filter(
+          press => press.organizationId === it.company.id && !commuting(press) && press.date === date,
+        ),
+      ])
+  /** The phone still stood in the other company: there they went on to clock. */
+  const isSlip = (own: Punch[], clocked: { time: number }[]) =>
+    own.length === 1 && clocked.length > 1 && clocked.some(({ time }) => Math.abs(time - own[0].time) < slip)
+
   const elsewhereOn = (date: string, own: Punch[], company: Company, duty: Duty, charged: Range[]): Range[] => {
     if (all.length === 1) return []
     const others = all.filter(it => it.company !== company)
-    const clocked = others.flatMap(it => [
-      ...it.punchesOn(date),
-      ...facts.presses.filter(
-        press => press.organizationId === it.company.id && !commuting(press) && press.date === date,
-      ),
-    ])
-    const away = awayElsewhere(facts, company, date, { own, clocked })
-    if (own.length) return [...away, ...others.flatMap(it => lateTo(it, date, own[0].time))]
-    // Nobody says how long those work who come at no set times.
-    if (clocked.length && !charged.length) return [everything]
-    const taken = [...away, ...charged]
-    const asked = others.flatMap(it => dutyOn(it, date)?.spans ?? []).map((span): Range => [span.in, span.out])
-    // Each once, also where two others ask for it.
-    const there = lengthOf(common([everything], common(asked, taken)))
-    if (there + workOf({ duty }) > longestDay) return [everything]
-    const isMostly = ({ in: start, out }: Duty['spans'][number]) => {
-      const wanted = duty.workDuration === undefined ? out - start : Math.max(0, duty.workDuration)
-      return 2 * (out - start - lengthOf(minus([[start, out]], taken))) >= wanted
+    const clocked = pressesElsewhere(date, company)
+    const spans = duty.spans.map((span): Range => [span.in, span.out])
+    const whereNotHere = () => {
+      // Nobody says how long those work who come at no set times.
+      if (clocked.length && !charged.length) return [everything]
+      const taken = [...awayElsewhere(facts, company, date, { own: [], clocked }), ...charged]
+      const asked = others.flatMap(it => dutyOn(it, date)?.spans ?? []).map((span): Range => [span.in, span.out])
+      // Each once, also where two others ask for it.
+      const there = lengthOf(common([everything], common(asked, taken)))
+      if (there + workOf({ duty }) > longestDay) return [everything]
+      const isMostly = ([start, out]: Range) => {
+        const wanted = duty.workDuration === undefined ? out - start : Math.max(0, duty.workDuration)
+        return 2 * (out - start - lengthOf(minus([[start, out]], taken))) >= wanted
+      }
+      return [...taken, ...spans.filter(isMostly).map(([start, out]): Range => [start, out + 1])]
     }
-    return [...taken, ...duty.spans.filter(isMostly).map((span): Range => [span.in, span.out + 1])]
+    if (!own.length) return whereNotHere()
+    const elsewhere = isSlip(own, clocked) ? whereNotHere() : []
+    return elsewhere.length && !lengthOf(minus(spans, elsewhere))
+      ? elsewhere
+      : [
+          ...awayElsewhere(facts, company, date, { own, clocked }),
+          ...others.flatMap(it => lateTo(it, date, own[0].time)),
+        ]
   }
 
   return (date: string): Map<OrganizationId, Worked> => {
     const charged: Range[] = []
     const found = new Map<OrganizationId, Worked>()
-    const hasCome = (it: ReturnType<typeof daysAt>) => Number(it.punchesOn(date).length > 0)
+    const hasCome = (it: ReturnType<typeof daysAt>) => {
+      const own = it.punchesOn(date)
+      return Number(own.length > 1 || (own.length === 1 && !isSlip(own, pressesElsewhere(date, it.company))))
+    }
     const clockedLast = ({ company }: ReturnType<typeof daysAt>) =>
       facts.presses.findLast(it => it.organizationId === company.id && it.time < momentAt(date, 0))?.time ?? 0
     for (const it of all.toSorted(
