@@ -112,10 +112,11 @@ const nameOf = (userId: number) => {
   const roles = office.office.staff.rolesOf(userId, company).filter(role => role !== 'ROLE_EMPLOYEE')
   return found?.[0] ?? (roles.join('+') || 'others')
 }
+/** Who has left reads first which company it is about. */
 const noticeOf = ([userId]: number[], { typeCode, name }: Telling) =>
   office.office.notices
     .page(userId, null, typeCode, { pageSize: 200 })
-    .records.find(it => it.name === name) as NoticeRecord
+    .records.find(it => it.name === name || it.name.endsWith(`：${name}`)) as NoticeRecord
 const leadsTo = async ([userId]: number[], notice: NoticeRecord) => {
   const params = readParams(notice)
   const card = cardOf(notice, params)
