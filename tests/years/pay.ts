@@ -211,8 +211,11 @@ export const pay: Life<Book> = {
         ({ name, paramsJSON }) => `${name} ${(JSON.parse(paramsJSON) as { status: number }).status}`,
       )
       const isLeft = (slip: Payslip) => !slip.isSigned && !town.placeOf(who, slip.company)
-      for (const slip of own.filter(slip => isLeft(slip) || slip.place === town.placeOf(who, company)))
-        expect(told, 'it says what waits for a signature').toContain(`${slip.title} ${Number(slip.isSigned)}`)
+      for (const slip of own.filter(slip => isLeft(slip) || slip.place === town.placeOf(who, company))) {
+        // Of a company that they have left it names that first.
+        const title = isLeft(slip) ? `${slip.company.name}：${slip.title}` : slip.title
+        expect(told, 'it says what waits for a signature').toContain(`${title} ${Number(slip.isSigned)}`)
+      }
     }
 
     const company = town.todays(town.companies)
