@@ -351,7 +351,7 @@ export const honest: Life<Book> = {
           worker.works.set(date, [other, own][at])
           worker.unknown.add(date)
         }
-        const at = momentAt(date, dice.pick([-60, 720, 1440 + 600]))
+        const at = momentAt(date, dice.pick([-60, 720, 1440 + 600, 5 * 1440 + 600]))
         town.world.write(`  ${own} for ${other} of ${pair[1].person.name}`)
         town.world.later.push({
           at,
