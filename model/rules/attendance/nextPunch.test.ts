@@ -26,6 +26,7 @@ test('the clock offers the side that comes next', () => {
     [{ shift: 'N', next: 'T', punches: ['21:55', '+07:40'] }, '+07:41', '上班 08:00'],
     [{ shift: 'L', punches: ['13:50'] }, '+06:05', '下班 22:00'],
     [{ shift: 'L', next: 'T', punches: ['13:50'] }, '+07:05', '上班 08:00'],
+    [{ shift: 'L' }, '+06:05', ''],
     [{ shift: 'E', punches: ['09:20'] }, '18:00', '下班 18:20'],
     [{ shift: 'F', punches: ['10:20'] }, '+01:00', '下班 04:59'],
     [{ shift: 'A', date: '2026-10-01' }, '09:00', ''],

@@ -62,8 +62,8 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           // They may have worked another shift, of which nobody has told the office yet: then it hasn't seen them come, or took
           // that for an end.
           const isThere = !pressed.length || isStillThere(details)
-          // On leave at its end they have gone home before.
-          const isMissed = detail.out.result !== punched.notNeeded
+          // On leave at its end they have gone home before, and who hasn't come doesn't stay.
+          const isMissed = pressed.length > 0 && detail.out.result !== punched.notNeeded
           const staysLate =
             duty.date < today &&
             isThere &&
