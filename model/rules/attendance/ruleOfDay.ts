@@ -121,7 +121,7 @@ export const sinceOn = ({ bound: all, isGone }: Company, date: string, bound: Bo
 }
 
 /** When the clock refused them as they came or went, by what held until then: nobody could know that it would be mended. */
-export const shutOn = (facts: Facts, company: Company, date: string, { duty, isGiven }: Asked): Range[] => {
+export const shutOn = (facts: Facts, company: Company, date: string, { bound, duty, isGiven }: Asked): Range[] => {
   if (!isWork(duty) || isGiven) return []
   const { was, plannedAt = 0 } = company.planOf(Number(duty.ruleId), date)
   const changes = [
@@ -143,10 +143,12 @@ export const shutOn = (facts: Facts, company: Company, date: string, { duty, isG
   const [first, last] = [momentAt(date, -wholeDay / 2), closesAt(duty)]
   const ends = new Set(changes.flatMap(at => (first < at ? Math.min(at, last) : [])))
   const edges = [first, ...[...ends].sort((one, other) => one - other)]
+  /** Their rule, which is made anew since; a day without any that a re-clock has opened says itself what is missing. */
+  const wasDeleted = (moment: number) => !!bound?.at && company.bound.some(it => it.ruleId && it.at <= moment)
   const refused = edges.slice(1).flatMap((until, at) => {
     const held = heldAt(company, date, edges[at])
     // Before their first day under a rule nothing was missing anyway.
-    if (!held.bound?.ruleId) return []
+    if (!held.bound?.ruleId && !wasDeleted(edges[at])) return []
     const then = dutyBy(facts, company, date, held, edges[at])
     const open = then?.spans.flatMap(({ inWindow, outWindow }) => [inWindow, outWindow]) ?? []
     const shut = minus(

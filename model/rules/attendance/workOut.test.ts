@@ -256,6 +256,27 @@ test('whose rule they have', () => {
       },
       '3/1 迟到90',
     ],
+    [
+      'by one made anew in the evening: nobody could clock until then',
+      {
+        bound: [first, bound(`${today} 10:00`, null), bound(`${today} 20:00`, 3)],
+        others: { 3: versions },
+        gone: [1],
+        presses: '08:50',
+      },
+      '1/7',
+    ],
+    [
+      'or deleted the evening before, and anew after lunch',
+      {
+        bound: [first, bound('2026-11-16 21:00', null), bound(`${today} 14:00`, 3)],
+        others: { 3: versions },
+        gone: [1],
+        presses: '16:30',
+        papers: [[trip, '16:30', '18:00']],
+      },
+      '1/7',
+    ],
     ['the rule is deleted at ten', { bound: [first, bound(`${today} 10:00`, null)], presses: '08:50,18:01' }, '1/1'],
     ['and they had not come', { bound: [first, bound(`${today} 10:00`, null)] }, ''],
     ['spared since ten', { bound: [first, bound(`${today} 10:00`, 1, { isSpared: true })], presses: '08:50' }, '1/7'],
