@@ -85,13 +85,14 @@ const offered = (on: ReturnType<typeof known>, now: number) =>
   )
 
 /**
- * They work these shifts, and press the clock when they come and when they go. That of today HR had planned as another one
- * until it was told.
+ * They work these shifts, and press the clock when they come and when they go. From today on HR had planned others until it
+ * was told.
  */
 const live = (
   works: Shift[],
-  { was, told, goes, isPaid }: { was: Shift; told: number; goes: number; isPaid: boolean },
+  { planned, goes = 0, isPaid = false }: { planned: { was: Shift; told: number }[]; goes?: number; isPaid?: boolean },
 ) => {
+  const plannedOn = (date: string) => planned[dates.indexOf(date) - 1]
   // Whoever comes on a day of rest may be paid for it, and finds the clock open.
   const versions = [{ at: 0, holdsFrom: '', terms: termsOf(isPaid ? [restDay] : []) }]
   const on = (now: number) =>
@@ -99,10 +100,11 @@ const live = (
       {
         versionsOf: () => versions,
         planOf(_, date) {
-          const isTold = date !== today || told <= now
+          const other = plannedOn(date)
+          const isTold = !other || other.told <= now
           return {
-            shiftId: idOf(isTold ? (works[dates.indexOf(date)] ?? 'rest') : was),
-            was: date === today && isTold ? [{ shiftId: idOf(was), until: told }] : [],
+            shiftId: idOf(isTold ? (works[dates.indexOf(date)] ?? 'rest') : other.was),
+            was: other && isTold ? [{ shiftId: idOf(other.was), until: other.told }] : [],
             isOutside: false,
           }
         },
@@ -118,7 +120,7 @@ const live = (
       return [from, end].flatMap(minute => {
         const now = momentAt(dates[day], minute)
         if (offered(on(now), now)) times.push(now)
-        else if (dates[day] === today && now >= told) return `refused at ${minute}`
+        else if (now >= (plannedOn(dates[day])?.told ?? Infinity)) return `refused at ${minute}`
         return []
       })
     }),
@@ -133,9 +135,9 @@ const live = (
   ]
 }
 
+const sleeps = (one: Shift, next: Shift) => one !== 'night' || !/early|kitchen/.test(next)
+const swapped = ['early', 'late', 'night', 'kitchen', 'rest'] as const
 test('who works another shift than planned finds the clock open once HR has heard of it, and has neither faults nor overtime', () => {
-  const sleeps = (one: Shift, next: Shift) => one !== 'night' || !/early|kitchen/.test(next)
-  const swapped = ['early', 'late', 'night', 'kitchen', 'rest'] as const
   const wrong: object = {}
   for (const [hour, goes, isPaid] of [
     [7, 0, false],
@@ -149,10 +151,27 @@ test('who works another shift than planned finds the clock open once HR has hear
         for (const was of swapped)
           for (const shift of swapped) {
             if (was === shift || !sleeps(before, shift) || !sleeps(shift, after)) continue
-            const found = live([before, shift, after], { was, told: momentAt(today, 60 * hour), goes, isPaid })
+            const found = live([before, shift, after], {
+              planned: [{ was, told: momentAt(today, 60 * hour) }],
+              goes,
+              isPaid,
+            })
             if (found.length) Object.assign(wrong, { [`${before}, ${was}: ${shift}, ${after} ${hour} ${goes}`]: found })
           }
   expect(wrong).toEqual({})
+})
+
+test('the same two days on end, each told the next morning', () => {
+  const pairs = swapped.flatMap(was => swapped.flatMap(shift => (was === shift ? [] : [{ was, shift }])))
+  const wrong = pairs.flatMap(one =>
+    pairs.flatMap(other => {
+      if (!sleeps(one.shift, other.shift)) return []
+      const planned = [one, other].map(({ was }, day) => ({ was, told: momentAt(today, (34 + 24 * day) * 60) }))
+      const found = live(['early', one.shift, other.shift], { planned })
+      return found.length ? { one, other, found } : []
+    }),
+  )
+  expect(wrong).toEqual([])
 })
 
 test('who has stayed until the end of a day keeps its overtime and department, whatever rule or shift it gets in the evening', () => {

@@ -141,97 +141,115 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     while (first > 0 && !hasSetTimes(usual.get(dates[first])?.duty)) first--
     return dates.slice(first, at + 3)
   }
+  /** As a day ended, and as it was mended since: a week of shifts is swapped, and told later. */
+  const sinceThen = (date: string) => {
+    const then = usual.get(date)
+    if (!then || then.isGiven) return [then]
+    const last = heldSince(company, date, then)
+    return last.terms === then.terms && last.shiftId === then.shiftId ? [then] : [then, asking(date, last, atEnd(date))]
+  }
   /** Whoever was there on a day that is free after all has punches to show. */
   const showing = (date: string, asked: Asked): Asked =>
     !asked.duty && asked.terms && usualPunches(date).length
       ? { ...asked, duty: dutyOf(date, asked.terms, { calendar: facts.calendar, since: asked.since, isExtra: true }) }
       : asked
   /** The least fault wins, then the least work, then what was said last. */
-  const chosen = new Map(
-    dates.map(date => {
-      const known = given.get(date)
-      const [press] = usualPunches(date)
-      const first = Math.min(press?.time ?? Infinity, atEnd(date))
-      const then = known ?? askedAt(date, first, !!press)
-      const last = heldSince(company, date, known ? {} : then)
-      if (known && !last.bound) return [date, known]
-      // Their leaving was agreed to late: a day on which they still came is one like those before.
-      if (press && last.bound?.ruleId === 0 && date < dayOf(last.bound.at)) return [date, showing(date, then)]
-      const isSame = last.bound?.ruleId === then.bound?.ruleId
-      const all = [
-        last,
-        ...(isSame && !known
-          ? [
-              { ...last, shiftId: then.shiftId },
-              { ...last, terms: then.terms },
-            ]
-          : []),
-      ]
-      const others = all.filter(
-        (it, at) =>
-          !(
-            it.terms === then.terms &&
-            it.shiftId === then.shiftId &&
-            it.bound?.isSpared === then.bound?.isSpared &&
-            isSame
-          ) && all.findIndex(other => other.terms === it.terms && other.shiftId === it.shiftId) === at,
-      )
-      const askingBy = (all: Held[]) =>
-        all
-          .map(held => asking(date, held, first))
-          // That nobody has planned them yet says nothing of days that were asked by another rule.
-          .filter(({ duty }) => !duty?.isOpen || then.duty?.isOpen)
-      const later = askingBy(others)
-      const also = known ? [] : askingBy(alsoOn(date, first, isSame ? last.bound?.ruleId : undefined))
-      if (!later.length && !also.length) return [date, showing(date, then)]
-      const next = dayAfter(date)
-      const tomorrow = usual.get(next)
-      const tryOut = (asked: Asked) => {
-        const punchesOn = read(day => (day === date ? asked : usual.get(day)), around(date))
-        const punches = punchesOn(date)
-        const elsewhere = awayElsewhere(facts, company, date, { own: punches })
-        const soFar = (date: string, duty: Duty) => missingOf(judged(date, duty, punchesOn(date)))
-        const blameBy = (shut: Range[]) => {
-          if (!asked.duty?.spans.length) return 0
-          const duty = excused(asked.duty, elsewhere, shut)
-          // What they may still clock isn't missing yet, but who has gone home by the old hours may have left too early by the new ones.
-          return soFar(date, duty) + minutesOf(judged(date, duty, punches, momentAt(date, 3 * wholeDay)))
-        }
-        const shut = shutOn(facts, company, date, asked)
-        // Hours that blame nobody only because the clock was shut give way to those by which they came and went: who was spared had none.
-        const own = blameBy(shut) || (shut.length && !then.bound?.isSpared && blameBy([]) ? 0.5 : 0)
-        // Nor may it take a press with which the next day began.
-        const fault = own + (isWork(tomorrow?.duty) && !tomorrow.isGiven ? soFar(next, tomorrow.duty) : 0)
-        return { asked, punches, own, fault, work: workOf(asked) }
+  const chosen = new Map<string, Asked>()
+  const choose = (date: string): Asked => {
+    const known = given.get(date)
+    const [press] = usualPunches(date)
+    const first = Math.min(press?.time ?? Infinity, atEnd(date))
+    const then = known ?? askedAt(date, first, !!press)
+    const last = heldSince(company, date, known ? {} : then)
+    if (known && !last.bound) return known
+    // Their leaving was agreed to late: a day on which they still came is one like those before.
+    if (press && last.bound?.ruleId === 0 && date < dayOf(last.bound.at)) return showing(date, then)
+    const isSame = last.bound?.ruleId === then.bound?.ruleId
+    const all = [
+      last,
+      ...(isSame && !known
+        ? [
+            { ...last, shiftId: then.shiftId },
+            { ...last, terms: then.terms },
+          ]
+        : []),
+    ]
+    const others = all.filter(
+      (it, at) =>
+        !(
+          it.terms === then.terms &&
+          it.shiftId === then.shiftId &&
+          it.bound?.isSpared === then.bound?.isSpared &&
+          isSame
+        ) && all.findIndex(other => other.terms === it.terms && other.shiftId === it.shiftId) === at,
+    )
+    const askingBy = (all: Held[]) =>
+      all
+        .map(held => asking(date, held, first))
+        // That nobody has planned them yet says nothing of days that were asked by another rule.
+        .filter(({ duty }) => !duty?.isOpen || then.duty?.isOpen)
+    const later = askingBy(others)
+    const also = known ? [] : askingBy(alsoOn(date, first, isSame ? last.bound?.ruleId : undefined))
+    if (!later.length && !also.length) return showing(date, then)
+    const next = dayAfter(date)
+    const tryBefore = (asked: Asked, tomorrow: Asked | undefined) => {
+      const askedOn = (day: string) =>
+        day === date ? asked : day === next ? tomorrow : (chosen.get(day) ?? usual.get(day))
+      const punchesOn = read(askedOn, around(date))
+      const punches = punchesOn(date)
+      const elsewhere = awayElsewhere(facts, company, date, { own: punches })
+      const soFar = (date: string, duty: Duty) => missingOf(judged(date, duty, punchesOn(date)))
+      const blameBy = (shut: Range[]) => {
+        if (!asked.duty?.spans.length) return 0
+        const duty = excused(asked.duty, elsewhere, shut)
+        // What they may still clock isn't missing yet, but who has gone home by the old hours may have left too early by the new ones.
+        return soFar(date, duty) + minutesOf(judged(date, duty, punches, momentAt(date, 3 * wholeDay)))
       }
-      const [asThen, ...asSince] = [then, ...later].map(tryOut)
-      // What was put right holds where it blames nobody: of a wrong rule no overtime is left, either.
-      const isRight = last.isMended && asSince[0]?.own === 0
-      // Who came on a day off, which is planned as a shift since, has worked that shift.
-      const isMilder = (one: typeof asThen, than: typeof asThen) =>
-        one.work < than.work && !isRight && (one.work > 0 || !than.punches.length)
-      const isMoved = !isSame && !!last.bound?.ruleId && !last.bound.isSpared
-      // Whoever was moved to other days of work has worked this one by the rule that they had.
-      const isOtherDay = isMoved && !last.isMended && isWork(then.duty) && !isWork(later[0]?.duty)
-      const inOrder = isOtherDay ? [asThen, ...asSince] : [...asSince, asThen]
-      const whole = inOrder.reduce((one, other) =>
-        other.fault < one.fault || (other.fault === one.fault && isMilder(other, one)) ? other : one,
-      )
-      const mixed = last.isNews ? ofBoth(then.duty, asSince[0]?.asked.duty) : undefined
-      const more = [...(mixed ? [{ ...asSince[0].asked, duty: mixed }] : []), ...also]
-      const best = (whole.fault ? more.map(tryOut) : []).reduce(
-        (one, other) => (other.fault < one.fault ? other : one),
-        whole,
-      )
-      // Called off, it holds the presses with which it began.
-      const isOff = !best.asked.duty && isWork(then.duty) && asThen.punches.length > 0
-      const isOffAlone = !best.asked.terms || !!best.asked.bound?.isSpared
-      if (isOff && isMoved && now < closesAt(then.duty!)) return [date, then]
-      if (isOff) return [date, { ...then, duty: { ...then.duty!, isOff }, isOffAlone }]
-      // Whatever rule it goes by since: it stays with the department in which they worked.
-      return [date, showing(date, { ...best.asked, bound: then.bound ?? best.asked.bound })]
-    }) as [string, Asked][],
-  )
+      const shut = shutOn(facts, company, date, asked)
+      // Hours that blame nobody only because the clock was shut give way to those by which they came and went: who was spared had none.
+      const own = blameBy(shut) || (shut.length && !then.bound?.isSpared && blameBy([]) ? 0.5 : 0)
+      // Nor may it take a press with which the next day began.
+      const fault =
+        own +
+        (isWork(tomorrow?.duty) && !tomorrow.isGiven
+          ? soFar(next, tomorrow.duty) + minutesOf(judged(next, tomorrow.duty, punchesOn(next)))
+          : 0)
+      return { asked, punches, own, fault, work: workOf(asked) }
+    }
+    const [atItsEnd, ...mended] = sinceThen(next)
+    const tryOut = (asked: Asked) => {
+      const tried = tryBefore(asked, atItsEnd)
+      const others = tried.fault ? mended.map(tomorrow => tryBefore(asked, tomorrow)) : []
+      return others.reduce((one, other) => (other.fault < one.fault ? other : one), tried)
+    }
+    const [asThen, ...asSince] = [then, ...later].map(tryOut)
+    // What was put right holds where it blames nobody: of a wrong rule no overtime is left, either.
+    const isRight = last.isMended && asSince[0]?.own === 0
+    // Who came on a day off, which is planned as a shift since, has worked that shift.
+    const isMilder = (one: typeof asThen, than: typeof asThen) =>
+      one.work < than.work && !isRight && (one.work > 0 || !than.punches.length)
+    const isMoved = !isSame && !!last.bound?.ruleId && !last.bound.isSpared
+    // Whoever was moved to other days of work has worked this one by the rule that they had.
+    const isOtherDay = isMoved && !last.isMended && isWork(then.duty) && !isWork(later[0]?.duty)
+    const inOrder = isOtherDay ? [asThen, ...asSince] : [...asSince, asThen]
+    const whole = inOrder.reduce((one, other) =>
+      other.fault < one.fault || (other.fault === one.fault && isMilder(other, one)) ? other : one,
+    )
+    const mixed = last.isNews ? ofBoth(then.duty, asSince[0]?.asked.duty) : undefined
+    const more = [...(mixed ? [{ ...asSince[0].asked, duty: mixed }] : []), ...also]
+    const best = (whole.fault ? more.map(tryOut) : []).reduce(
+      (one, other) => (other.fault < one.fault ? other : one),
+      whole,
+    )
+    // Called off, it holds the presses with which it began.
+    const isOff = !best.asked.duty && isWork(then.duty) && asThen.punches.length > 0
+    const isOffAlone = !best.asked.terms || !!best.asked.bound?.isSpared
+    if (isOff && isMoved && now < closesAt(then.duty!)) return then
+    if (isOff) return { ...then, duty: { ...then.duty!, isOff }, isOffAlone }
+    // Whatever rule it goes by since: it stays with the department in which they worked.
+    return showing(date, { ...best.asked, bound: then.bound ?? best.asked.bound })
+  }
+  for (const date of dates) chosen.set(date, choose(date))
   const punchesOn = read(date => chosen.get(date))
   return { company, papers, askedOn: (date: string): Asked => chosen.get(date) ?? {}, punchesOn, judged }
 }

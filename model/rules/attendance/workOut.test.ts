@@ -275,7 +275,7 @@ test('whose rule they have', () => {
         presses: '16:30',
         papers: [[trip, '16:30', '18:00']],
       },
-      '1/7',
+      '7/1',
     ],
     ['the rule is deleted at ten', { bound: [first, bound(`${today} 10:00`, null)], presses: '08:50,18:01' }, '1/1'],
     ['and they had not come', { bound: [first, bound(`${today} 10:00`, null)] }, ''],
