@@ -61,7 +61,8 @@ export const endOf = ({ date, elastic, spans }: Duty, span: Span, clockedIn: num
 
 /** People press the clock up to an hour before work begins, and after it has ended: whether some of them couldn't. */
 export const wasShutFor = (set: number, isIn: boolean, { window, shut }: { window: Range; shut: Range[] }) => {
-  const [first, last] = isIn ? [Math.max(set - 60, window[0]), set] : [set, Math.min(set + 60, window[1])]
+  // Going late is clocked also once the window is over.
+  const [first, last] = isIn ? [Math.max(set - 60, window[0]), set] : [set, set + 60]
   return shut.some(([from, to]) => from <= last && first < to)
 }
 

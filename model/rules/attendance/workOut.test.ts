@@ -61,6 +61,8 @@ interface Told {
   plan?: Record<string, Planned>
   presses?: string
   papers?: [type: number, from: string, to: string][]
+  /** When the office was. */
+  closed?: [string, string]
   gone?: number[]
   /** By what an earlier version has kept of today. */
   given?: { terms: RuleTerms; since?: string; asksAnew?: boolean; isFree?: boolean }
@@ -89,7 +91,7 @@ const said = (all: Told[], date = today, now = at('2026-12-01 00:00')) => {
         knows: () => true,
       },
     ),
-    closures: [],
+    closures: all.flatMap(({ closed }) => (closed ? { from: at(closed[0]), to: at(closed[1]) } : [])),
     companies: all.map((told, index) => company(index + 1, told)),
     presses: all
       .flatMap(({ presses = '' }, index) =>
@@ -391,6 +393,15 @@ test('whose rule they have', () => {
     ],
   ] as [string, Told, string, string?][])
     expect(said([{ versions, ...told }], date), about).toEqual([outcome])
+})
+
+test('who goes to lunch late while the office is closed misses nothing', () => {
+  const periods: [string, string][] = [
+    ['09:00', '12:00'],
+    ['13:00', '18:00'],
+  ]
+  const versions = [always(terms([shift(1, periods)]))]
+  expect(said([{ versions, presses: '08:55,13:32,18:01', closed: ['12:36', '13:32'] }])).toEqual(['1/7 1/1'])
 })
 
 test('the hours of a day on which they came are no overtime, whatever holds for them since', () => {
