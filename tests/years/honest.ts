@@ -1,9 +1,9 @@
 import { expect } from 'vitest'
-import { attendanceApi } from '~/model/api'
+import { applicationApi, attendanceApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import type { Id } from '~/model/api/service'
 import { withUsualWindows } from '~/model/rules/attendance/clockWindows'
-import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
+import { dayAfter, minuteIn, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { clockRule, inside } from '~/tests/clocking'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import { linesOf } from '~/tests/sheet'
@@ -60,6 +60,21 @@ const intervalsOf = (texts: string[]) =>
         },
   )
 
+/** Leave or a trip, for a part of a day or for several. */
+interface Absence {
+  part: (typeof parts)[number]
+  until: string
+  type: number
+  /** How many minutes later it is agreed to. */
+  after: number
+  /** They come all the same. */
+  isNeeded: boolean
+  /** It was the wrong paper: HR takes it back some days later, and they file it anew. */
+  isWrong: boolean
+  /** In ms, once it has begun. */
+  from?: number
+  to?: number
+}
 interface Worker {
   person: Person
   /** Minutes before work, after it, and into the break. */
@@ -74,10 +89,13 @@ interface Worker {
   unknown: Set<string>
   /** They are about to change between shifts and the office. */
   isMoving?: boolean
-  /** Which part of a day they take off, by which paper, and how many minutes later that is agreed to. */
-  takes: Map<string, { part: (typeof parts)[number]; type: number; after: number }>
-  /** Which press of a day they forget. */
-  forgets: Map<string, number>
+  /** By each of its days. */
+  takes: Map<string, Absence>
+  /** In minutes: when they go home late, and when they come on a day off. */
+  stays: Map<string, number>
+  extras: Map<string, number[]>
+  /** Which presses of a day they forget. */
+  forgets: Map<string, number[]>
   /** Days of which a paper still waits. */
   waits: Set<string>
   /** When they go home. */
@@ -91,6 +109,10 @@ interface Book {
   officeRules: Id[]
   office: string[]
   workers: Worker[]
+  /** Days on which everybody is sent home from the office at noon, and when HR types that, in minutes. */
+  sentHome: Map<string, number>
+  /** That of the office is about to be deleted and made anew. */
+  isRuleAnew?: boolean
 }
 
 const sheets = service()({ team: get('attendance/export', 'query') })
@@ -146,90 +168,160 @@ const press = async (town: Town, person: Person, company: Company, isKnown: bool
   )
   if (isKnown) expect(msg, `${person.name} presses the clock`).toBe('打卡成功')
 }
+interface Paper extends Pick<Absence, 'type' | 'after'> {
+  values: Record<string, string>
+  more?: object
+  isWrong?: boolean
+}
 /** Files it wherever they work, and has it agreed to some time later. */
-const file = async ({ town }: Book, { person, waits }: Worker, date: string, paper: Paper) => {
+const file = async (
+  { town }: Book,
+  { person, waits }: Worker,
+  dates: string[],
+  paper: Paper,
+  companies = town.companiesOf(person),
+) => {
   const { type, values, after, more } = paper
-  for (const company of town.companiesOf(person)) {
+  const fileAt = async (company: Company, isWrong = false) => {
+    for (const date of dates) waits.add(date)
     const filed = await town.apply(person, company, type, { reason: '-', ...values }, undefined, undefined, more)
     expect(filed, `${person.name} files a paper`).toBeTypeOf('object')
-    const does = async () => {
-      expect(await town.decide(filed as Application, company.boss, true)).toBe('')
-      waits.delete(date)
-    }
-    town.world.later.push({ at: Date.now() + after * 60_000, does })
+    const application = filed as Application
+    town.world.later.push({
+      at: Date.now() + after * 60_000,
+      async does() {
+        expect(await town.decide(application, company.boss, true)).toBe('')
+        if (!isWrong) for (const date of dates) waits.delete(date)
+      },
+    })
+    if (!isWrong) return
+    town.world.later.push({
+      at: Date.now() + (after + 3 * 1440) * 60_000,
+      async does() {
+        await town.need(company.boss, () => applicationApi.applicationRevoke(application.id, {} as never), company)
+        await fileAt(company)
+      },
+    })
   }
+  for (const company of companies) await fileAt(company, paper.isWrong)
 }
-interface Paper {
-  type: number
-  values: Record<string, string>
-  after: number
-  more?: object
+const datesBetween = (from: string, to: string) => {
+  const dates = [from]
+  while (dates.at(-1)! < to) dates.push(dayAfter(dates.at(-1)!))
+  return dates
 }
-const takeOff = (book: Book, worker: Worker, date: string, [from, to]: number[]) => {
-  const { type, after } = worker.takes.get(date)!
-  const [startDate, endDate] = [from, to].map(minute => timestampToDateTimeString(momentAt(date, minute)))
+const begin = (book: Book, worker: Worker, date: string, absence: Absence) => {
+  const { part, until, type, after, isWrong } = absence
+  const [from, to] = [date, until].map((day, at) => momentAt(day, part(...edgesOf(book, worker, day))[at]))
+  Object.assign(absence, { from, to })
+  const [startDate, endDate] = [from, to].map(time => timestampToDateTimeString(time))
   const values = { startDate, endDate, duration: '0.1', leaveType: '3', location: '-', description: '-' }
-  worker.waits.add(date)
-  book.town.world.later.push({
-    at: momentAt(date, from - 60),
-    does: () => file(book, worker, date, { type, values, after }),
-  })
+  const dates = datesBetween(date, until)
+  for (const day of dates) worker.waits.add(day)
+  const does = () => file(book, worker, dates, { type, values, after, isWrong })
+  book.town.world.later.push({ at: from - 3_600_000, does })
 }
-/** Reads some days later what is missing, and says when they came or went. */
+/** Reads some days later what is missing, and says when they came or went, one after the other. */
 const mend = (book: Book, worker: Worker, date: string) => {
   const { town } = book
   const { person, waits, unknown } = worker
   waits.add(date)
   const does = async (): Promise<void> => {
+    const again = (minutes: number) => void town.world.later.push({ at: Date.now() + minutes * 60_000, does })
     // Nothing is missing yet of a day that HR has still to plan.
-    if (unknown.has(date)) return void town.world.later.push({ at: Date.now() + 86_400_000, does })
+    if (unknown.has(date)) return again(1440)
     const range = { startDate: `${date} 00:00:00`, endDate: `${date} 23:59:59` }
-    const rows = await town.need(person, () => attendanceApi.getStatisticStaff(range as never))
-    const row = rows.find(({ detail }) => detail.length)
-    if (!row) return void waits.delete(date)
-    const { clockTimeIntervalId, standardClockInTime, standardClockOutTime, curClockInTime } = row
-    const isIn = row.detail[0].result === 2 || !curClockInTime
-    const clockAgainDate = `${date} ${isIn ? standardClockInTime : standardClockOutTime}:00`
-    const values = { repairType: isIn ? '1' : '0', clockAgainDate }
-    await file(book, worker, date, { type: reclock, values, after: 300, more: { clockTimeIntervalId } })
+    for (const company of town.companiesOf(person)) {
+      const rows = await town.need(person, () => attendanceApi.getStatisticStaff(range as never), company)
+      const row = rows.find(({ detail }) => detail.length)
+      if (!row) continue
+      const { clockTimeIntervalId, standardClockInTime, standardClockOutTime, curClockInTime } = row
+      const isIn = row.detail[0].result === 2 || !curClockInTime
+      const clockAgainDate = `${date} ${isIn ? standardClockInTime : standardClockOutTime}:00`
+      const values = { repairType: isIn ? '1' : '0', clockAgainDate }
+      await file(book, worker, [date], { type: reclock, values, after: 300, more: { clockTimeIntervalId } }, [company])
+      return again(301)
+    }
+    waits.delete(date)
   }
   town.world.later.push({ at: momentAt(date, 2 * 1440 + 600), does })
 }
 
+const isOff = ({ works }: Pick<Worker, 'works'>, date: string) =>
+  works.has(date) ? works.get(date) === '休息' : isWeekend(date)
+const spansOn = ({ office, sentHome }: Book, { works, extras }: Worker, date: string) => {
+  const shift = works.get(date)
+  if (isOff({ works }, date)) return [extras.get(date) ?? []].filter(span => span.length)
+  return spansOf(shift ? shifts[shift] : sentHome.has(date) ? office.slice(0, 1) : office)
+}
+/** When a day begins, has its middle and ends. */
+const edgesOf = (book: Book, worker: Worker, date: string): [number, number, number] => {
+  const spans = spansOn(book, worker, date)
+  if (!spans.length) return [540, 720, 1080]
+  const [[first, noon], [, last]] = [spans[0], spans.at(-1)!]
+  return [first, spans.length > 1 ? noon : (first + noon) / 2, last]
+}
+
+const sendHome = ({ town, officeRules, office }: Book, date: string, minute: number) => {
+  const [clockInTime, clockOutTime] = office[0].split('-')
+  const special = { isNeedClock: 1, isTimeInterval: 0, specialDate: date, reason: '台风', isRepeat: 0 }
+  const body = { ...special, specialDateClockTimes: [{ clockInTime, clockOutTime }] }
+  town.world.later.push({
+    at: momentAt(date, minute),
+    async does() {
+      for (const [at, ruleId] of officeRules.entries()) {
+        const company = town.companies[at]
+        await town.need(company.boss, () => attendanceApi.addSpecialDates(ruleId, body as never), company)
+      }
+    },
+  })
+}
+
 /** They press the clock when they come and when they go. */
 const liveThrough = (book: Book, date: string) => {
-  const { town, workers, office } = book
+  const { town, workers, sentHome } = book
+  if (sentHome.has(date)) sendHome(book, date, sentHome.get(date)!)
   for (const worker of workers) {
-    const { person, comes, goes, lunch, works, halves = [0, 0], unknown, takes, forgets } = worker
-    const shift = works.get(date)
-    const spans = spansOf(shift ? shifts[shift] : isWeekend(date) ? [] : office)
-    if (!spans.length) continue
-    const [[first, noon], [, last]] = [spans[0], spans.at(-1)!]
-    const off = takes.get(date)?.part(first, spans.length > 1 ? noon : (first + noon) / 2, last)
-    if (off) takeOff(book, worker, date, off)
-    // Until HR hears of it, the clock may be shut.
-    const isKnown = !unknown.has(date)
+    const { person, comes, goes, lunch, halves = [0, 0], unknown, takes, forgets, stays, extras } = worker
+    const absence = takes.get(date)
+    if (absence && !absence.from) begin(book, worker, date, absence)
+    const off = absence && !absence.isNeeded && [absence.from!, absence.to!].map(time => minuteIn(date, time))
+    const spans = spansOn(book, worker, date)
+    // Until HR hears of it, and on a day off, the clock may be shut.
+    const isKnown = !unknown.has(date) && !(isOff(worker, date) && extras.has(date))
     const presses = spans.flatMap(([from, to], at) => {
       const [start, end] = off
         ? [from < off[0] ? from : Math.max(from, off[1]), to > off[1] ? to : Math.min(to, off[0])]
         : [from, to]
       if (start >= end) return []
+      const isLast = at === spans.length - 1
       return [
         { at, minute: start - Math.min(comes, at ? 12 : 25) },
-        { at, minute: end + (at < spans.length - 1 ? lunch : goes) },
+        { at, minute: isLast ? Math.max(end + goes, (end === to && stays.get(date)) || 0) : end + lunch },
       ]
     })
     for (const [index, { at, minute }] of presses.entries()) {
-      if (index === forgets.get(date)) {
-        mend(book, worker, date)
-        continue
-      }
+      if (forgets.get(date)?.includes(index)) continue
       worker.until = momentAt(date, minute)
       const does = () => press(town, person, town.companies[halves[at]], isKnown)
       town.world.later.push({ at: worker.until, does })
     }
+    if (forgets.get(date)?.some(index => index < presses.length)) mend(book, worker, date)
   }
 }
+
+const addRule = async (town: Town, company: Company, workers: Worker[], more: object) => {
+  const members = workers.map(({ person }) => ({ objectType: 4, objectId: person.id }))
+  const rule = clockRule('打卡', members, more, {
+    FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1',
+    ALLOW_SPULLY_CLOCK_IN: '1',
+  })
+  return (await town.need(company.boss, () => attendanceApi.addRule(rule as never), company)).id
+}
+const addOfficeRule = ({ town, office }: Pick<Book, 'town' | 'office'>, company: Company, workers: Worker[]) =>
+  addRule(town, company, workers, {
+    clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: intervalsOf(office) }],
+  })
 
 /** Whoever presses the clock when they come and when they go has no fault, whatever else happens. */
 export const honest: Life<Book> = {
@@ -258,30 +350,23 @@ export const honest: Life<Book> = {
         forgets: new Map(),
         waits: new Set(),
         until: 0,
+        stays: new Map(),
+        extras: new Map(),
         works: new Map(),
       })
     }
-    const ruleFor = async (place: Company, all: Worker[], more: object) => {
-      const members = all.map(({ person }) => ({ objectType: 4, objectId: person.id }))
-      const rule = clockRule('打卡', members, more, {
-        FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1',
-        ALLOW_SPULLY_CLOCK_IN: '1',
-      })
-      return (await town.need(place.boss, () => attendanceApi.addRule(rule as never), place)).id
-    }
     const office = officeFrom(9)
-    const usual = { clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: intervalsOf(office) }] }
     const officeRules = [
-      await ruleFor(company, workers.slice(4), usual),
-      await ruleFor(town.companies[1], workers.slice(5), usual),
+      await addOfficeRule({ town, office }, company, workers.slice(4)),
+      await addOfficeRule({ town, office }, town.companies[1], workers.slice(5)),
     ]
     const clockShifts = Object.entries(shifts).flatMap(([name, texts]) =>
       texts.length ? { name, clockShiftTimeIntervals: intervalsOf(texts) } : [],
     )
-    const ruleId = await ruleFor(company, workers.slice(0, 4), { clockType: 3, clockShifts })
+    const ruleId = await addRule(town, company, workers.slice(0, 4), { clockType: 3, clockShifts })
     const { records } = await town.need(company.boss, () => attendanceApi.inquireTime({ ruleId }), company)
     const shiftIds = new Map(records.map(({ name, id }) => [name!, id]))
-    const book: Book = { town, ruleId, shiftIds, officeRules, office, workers }
+    const book: Book = { town, ruleId, shiftIds, officeRules, office, workers, sentHome: new Map() }
     for (const [at, worker] of workers.slice(0, 4).entries()) {
       const days = Array.from({ length: 200 }, (_, day): [string, Shift] => [
         dayAfter(today, day + 1),
@@ -308,24 +393,62 @@ export const honest: Life<Book> = {
         return Promise.resolve()
       },
     },
-    'takes a part of a day off': {
-      often: 6,
+    'takes a part of a day off, or is away for some days': {
+      often: 9,
       by: here,
-      does(who, book, dice) {
-        const { takes, forgets } = one(book, who)
-        const date = dayAfter(book.town.today(), 1 + dice.below(4))
-        const after = dice.pick([30, 300, 2000, 6000])
-        if (!forgets.has(date))
-          takes.set(date, { part: dice.pick(parts), type: dice.pick([leave, leave, trip, outing]), after })
-        return Promise.resolve()
-      },
-    },
-    'forgets the clock, and says so later': {
-      by: ofOne,
       does(who, book, dice) {
         const { takes, forgets, isMoving } = one(book, who)
         const date = dayAfter(book.town.today(), 1 + dice.below(4))
-        if (!isMoving && !takes.has(date)) forgets.set(date, dice.below(4))
+        const until = dayAfter(date, isMoving || dice.chance(70) ? 0 : 1 + dice.below(4))
+        const dates = datesBetween(date, until)
+        if (dates.some(day => forgets.has(day) || takes.has(day))) return Promise.resolve()
+        const absence: Absence = {
+          part: dice.pick(parts),
+          until,
+          type: dice.pick([leave, leave, trip, outing]),
+          after: dice.pick([30, 300, 2000, 6000]),
+          isNeeded: dice.chance(20),
+          isWrong: dice.chance(20),
+        }
+        for (const day of dates) takes.set(day, absence)
+        return Promise.resolve()
+      },
+    },
+    'stays until late in the night': {
+      by: here,
+      does(who, book, dice) {
+        const { works, stays } = one(book, who)
+        const date = dayAfter(book.town.today())
+        if (!works.has(date)) stays.set(date, 1380 + dice.below(180))
+        return Promise.resolve()
+      },
+    },
+    'comes for some hours on a day off': {
+      by: here,
+      does(who, book, dice) {
+        const start = 600 + dice.below(300)
+        one(book, who).extras.set(dayAfter(book.town.today(), 1 + dice.below(7)), [start, start + 60 + dice.below(300)])
+        return Promise.resolve()
+      },
+    },
+    'sends everybody home from the office': {
+      by: boss,
+      does(_, book, dice) {
+        const date = dayAfter(book.town.today())
+        if (!isWeekend(date) && !book.isRuleAnew) book.sentHome.set(date, 660 + dice.below(600))
+        return Promise.resolve()
+      },
+    },
+    'is without power for a while': {
+      by: boss,
+      does: (_, { town }, dice) => town.world.restart(10 + dice.below(150)),
+    },
+    'forgets the clock, and says so later': {
+      by: here,
+      does(who, book, dice) {
+        const { takes, forgets, isMoving } = one(book, who)
+        const date = dayAfter(book.town.today(), 1 + dice.below(4))
+        if (!isMoving && !takes.has(date)) forgets.set(date, dice.chance(20) ? [0, 1, 2, 3] : [dice.below(4)])
         return Promise.resolve()
       },
     },
@@ -380,6 +503,7 @@ export const honest: Life<Book> = {
         town.world.later.push({
           at: momentAt(dayAfter(town.today()), dice.pick([11, 15, 20]) * 60),
           async does() {
+            if (book.isRuleAnew) return
             // That day they come and go by the former ones.
             book.office = office
             for (const [at, ruleId] of officeRules.entries()) await put(ruleId, town.companies[at])
@@ -428,6 +552,47 @@ export const honest: Life<Book> = {
         return Promise.resolve()
       },
     },
+    'makes the rule of the office anew': {
+      by: boss,
+      async does(_, book, dice) {
+        const { town, officeRules, workers, sentHome } = book
+        const [date, at] = [dayAfter(town.today()), dice.below(2)]
+        const [company, next] = [town.companies[at], dayAfter(date)]
+        const own = workers.filter(
+          ({ person, works }) => !works.has(date) && town.companiesOf(person).includes(company),
+        )
+        if (
+          workers.some(({ isMoving, unknown }) => isMoving || unknown.size) ||
+          [date, next].some(day => sentHome.has(day))
+        )
+          return
+        book.isRuleAnew = true
+        for (const worker of own) {
+          worker.isMoving = true
+          for (const day of [date, next]) worker.unknown.add(day)
+        }
+        const minute = 420 + dice.below(900)
+        town.world.later.push({
+          at: momentAt(date, minute),
+          does: () => town.need(company.boss, () => attendanceApi.delRule(officeRules[at]), company),
+        })
+        town.world.later.push({
+          at: momentAt(date, minute + dice.pick([10, 1000])),
+          async does() {
+            officeRules[at] = await addOfficeRule(book, company, own)
+            const found = await town.need(company.boss, () => attendanceApi.getMendable(officeRules[at]), company)
+            if (found.days) await town.need(company.boss, () => attendanceApi.mendDays(officeRules[at]), company)
+            book.isRuleAnew = false
+            for (const worker of own) {
+              worker.isMoving = false
+              worker.unknown.clear()
+              // What one company refused the other one can't know.
+              if (town.companiesOf(worker.person).length > 1) for (const day of [date, next]) worker.waits.add(day)
+            }
+          },
+        })
+      },
+    },
     'leaves, and is let in again the next week': {
       by: ofOne,
       async does(who, book, dice) {
@@ -474,7 +639,7 @@ export const honest: Life<Book> = {
         })
       },
     },
-    'deletes the plan of a day, and mends it some days later': {
+    'deletes the plan of a day, or plans it wrongly, and mends it some days later': {
       often: 2,
       by: boss,
       async does(_, book, dice) {
@@ -482,10 +647,12 @@ export const honest: Life<Book> = {
         const worker = dice.pick(byShifts(book))
         const date = dayAfter(town.today(), 1 + dice.below(3))
         if (worker.unknown.has(date)) return
-        await plan(book, worker, [[date]])
+        const wrong = dice.pick([undefined, ...rotation])
+        await plan(book, worker, [[date, wrong]])
         worker.unknown.add(date)
         town.world.later.push({
-          at: momentAt(date, 600 + 1440 * dice.below(5)),
+          // What was planned can be changed until the next day.
+          at: momentAt(date, 600 + 1440 * dice.below(wrong ? 2 : 5)),
           async does() {
             await plan(book, worker, [[date, worker.works.get(date)]])
             worker.unknown.delete(date)
