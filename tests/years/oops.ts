@@ -33,7 +33,10 @@ interface Book {
   twins: ReturnType<typeof openTwins>
   slips: Slip[]
 }
-type Made = Pick<Slip, 'undo'>
+type Made = Pick<Slip, 'undo'> & {
+  /** Others count what has changed, or it can be undone until midnight alone: it is seen at once. */
+  isBrief?: boolean
+}
 type Mistake = (given: { town: Town; who: Person; company: Company; dice: Dice; name: string }) => {
   /** Asked by whoever leads the company. */
   reads: Slip['reads']
@@ -63,7 +66,29 @@ const trusted = async <T>(town: Town, company: Company, code: string, person: Pe
 /** The function that undoes it; without one it is up to whoever did it, or is named in `undo.txt`. */
 const functionFor = (request: string) => /ROLE_\w+/.exec(waysBack.get(request)!.by)?.[0]
 
-const brief = new Set(['POST api/v1/material/distribute', 'POST api/v1/meeting/room'])
+/** Agreed to as of today: the wrong department, or the wrong person. */
+const movesAtOnce: Mistake = ({ town, company, dice }) => ({
+  reads: () => town.need(company.boss, () => addressBookApi.getAddressBook({ id: company.id }), company),
+  async does() {
+    const values = {
+      TransferType: '1',
+      oldDepartment: [],
+      oldDirectSuperior: [],
+      newDepartment: [dice.pick(town.departments.filter(it => it.company === company))],
+      newDirectSuperior: [],
+      position: '-',
+      transferDate: dayAfter(town.today(), -dice.below(3)),
+      reason: '-',
+    }
+    const mover = dice.pick(town.colleagues(company)).person
+    const filed = (await town.apply(mover, company, 43, values)) as Application
+    await town.decide(filed, company.boss, true)
+    return {
+      isBrief: true,
+      undo: () => town.need(mover, () => applicationApi.applicationRevoke(filed.id, {}), company),
+    }
+  },
+})
 
 /** What a manager may do in a moment, without meaning it. */
 const mistakes: Record<string, Mistake> = {
@@ -166,6 +191,7 @@ const mistakes: Record<string, Mistake> = {
         await town.need(who, () => materialApi.addDistribute(body), company)
         const { records } = await town.need(who, () => materialApi.getDistributeList({}), company)
         return {
+          isBrief: true,
           async undo(by) {
             const others = await town.need(by, () => materialApi.delDistribute(records[0].id), company)
             expect(others?.others ?? 0, 'who else got it').toBe(employees.length - 1)
@@ -185,7 +211,7 @@ const mistakes: Record<string, Mistake> = {
         const body = { name, containNumber: 9, position: '-', deviceType: '1', organizationId: company.id }
         await town.need(who, () => meetingApi.createmeet(body), company)
         const made = (await rooms()).find(room => room.name === name)!
-        return { undo: by => town.need(by, () => meetingApi.delmeet(made.id), company) }
+        return { isBrief: true, undo: by => town.need(by, () => meetingApi.delmeet(made.id), company) }
       },
     }
   },
@@ -215,7 +241,9 @@ const mistakes: Record<string, Mistake> = {
       return { undo: () => town.need(who, () => meetingApi.invitationRevoke(id), company) }
     },
   }),
-  'POST api/v1/application/submit': ({ town, who, company, dice, name }) => {
+  'POST api/v1/application/submit': given => {
+    const { town, who, company, dice, name } = given
+    if (dice.chance(50)) return movesAtOnce(given)
     const joinDate = dayAfter(town.today(), faraway)
     const mobile = `137${String(10_000_000 + dice.below(89_999_999)).padStart(8, '0')}`
     return {
@@ -291,10 +319,9 @@ export const oops: Life<Book> = {
         const slipped = code ? dice.pick(town.colleagues(company)).person : who
         const { reads, does } = mistakes[request]({ town, who: slipped, company, dice, name })
         const before = await reads()
-        const { undo } = await (code ? trusted(town, company, code, slipped, does) : does())
+        const { undo, isBrief } = await (code ? trusted(town, company, code, slipped, does) : does())
         const slip = { who, company, request, due: Date.now(), undo, reads, before }
-        // What other books count is seen at once.
-        if (brief.has(request)) return mend(town, slip, dice)
+        if (isBrief) return mend(town, slip, dice)
         slips.push({ ...slip, due: slip.due + dice.pick([10 * 60_000, day, 30 * day]) })
       },
     },
