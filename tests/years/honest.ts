@@ -647,12 +647,10 @@ export const honest: Life<Book> = {
         const worker = dice.pick(byShifts(book))
         const date = dayAfter(town.today(), 1 + dice.below(3))
         if (worker.unknown.has(date)) return
-        const wrong = dice.pick([undefined, ...rotation])
-        await plan(book, worker, [[date, wrong]])
+        await plan(book, worker, [[date, dice.pick([undefined, ...rotation])]])
         worker.unknown.add(date)
         town.world.later.push({
-          // What was planned can be changed until the next day.
-          at: momentAt(date, 600 + 1440 * dice.below(wrong ? 2 : 5)),
+          at: momentAt(date, 600 + 1440 * dice.below(5)),
           async does() {
             await plan(book, worker, [[date, worker.works.get(date)]])
             worker.unknown.delete(date)
