@@ -408,7 +408,7 @@ export const honest: Life<Book> = {
           type: dice.pick([leave, leave, trip, outing]),
           after: dice.pick([30, 300, 2000, 6000]),
           isNeeded: dice.chance(20),
-          isWrong: dice.chance(20),
+          isWrong: !isMoving && dice.chance(20),
         }
         for (const day of dates) takes.set(day, absence)
         return Promise.resolve()
@@ -599,12 +599,14 @@ export const honest: Life<Book> = {
         const { town } = book
         const [company] = town.companies
         const worker = one(book, who)
-        const { works, unknown, waits, forgets } = worker
+        const { works, unknown, waits, forgets, takes } = worker
         const [lastDay, isByShifts] = [dayAfter(town.today(), 1 + dice.below(2)), works.has(town.today())]
         const back = dayAfter(lastDay, 5 + dice.below(4))
         if (isByShifts && byShifts(book).length < 3) return
-        // They say first what they have forgotten.
-        if (waits.size || [...forgets.keys()].some(date => date >= town.today())) return
+        // They say first what they have forgotten, and file the right papers.
+        const isToCome = (date: string) => date >= town.today()
+        if (waits.size || [...forgets.keys()].some(isToCome)) return
+        if ([...takes].some(([date, { isWrong }]) => isWrong && isToCome(date))) return
         if (unknown.size || book.workers.some(({ isMoving }) => isMoving)) return
         // On their last day nobody is there until after midnight.
         if (['中班', '夜班'].includes(works.get(lastDay)!)) return
