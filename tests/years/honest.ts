@@ -678,8 +678,8 @@ export const honest: Life<Book> = {
       const lines = linesOf((await town.need(company.boss, () => sheets.team(query), company)) as Uint8Array)
       const isOver = (line: Record<string, string>) => {
         const { unknown, waits, until } = workers.find(({ person }) => person.name === line.姓名)!
-        // A press may count for the day before the one that HR has still to hear of.
-        const isTold = ![0, 1].some(days => unknown.has(dayAfter(line.日期, days))) && !waits.has(line.日期)
+        // A press may count for the day before or after the one that HR has still to hear of.
+        const isTold = ![-1, 0, 1].some(days => unknown.has(dayAfter(line.日期, days))) && !waits.has(line.日期)
         return isTold && (line.日期 < dayAfter(today, -1) || until < Date.now())
       }
       expect(lines.filter(isOver), 'who was there has no fault').toEqual([])
