@@ -150,22 +150,24 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
     .join(', ')
 }
 
-/** Leave takes the hours between the set times without the break; of free hours the usual ones, nine to six, or those of an evening off. */
-export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => {
-  if (!shift) return 0
-  const [from, to] = shift.isFree ? [9, 18] : [shift.from, shift.to]
-  const own = between(hourOf(date, from), hourOf(date, to)).filter(
-    hour => !isNoon(hour) || !(shift.isFree || shift.hasBreak),
-  )
-  if (!shift.isFree) return both(own, agreedHours(clocker, leave)).length
-  const isWithin = (hour: number) => hourOf(date, 0) <= hour && hour < hourOf(date, 24)
-  const taken = clocker.agreed.map(({ type, hours }) =>
-    type === leave ? both(own, hours).length || (hours.every(isWithin) ? hours.length : 0) : 0,
+/** Who works free hours takes those of nine to six off, or others of one day, up to eight. */
+export const freeLeaveOn = (date: string, leaves: number[][]) => {
+  const usual = between(hourOf(date, 9), hourOf(date, 18)).filter(hour => !isNoon(hour))
+  const taken = leaves.map(
+    hours => both(usual, hours).length || (hours.every(hour => dateOf(hour) === date) ? hours.length : 0),
   )
   return Math.min(
-    own.length,
+    8,
     taken.reduce((sum, it) => sum + it, 0),
   )
+}
+/** Leave takes the hours between the set times without the break. */
+export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => {
+  if (!shift) return 0
+  const leaves = clocker.agreed.flatMap(({ type, hours }) => (type === leave ? [hours] : []))
+  if (shift.isFree) return freeLeaveOn(date, leaves)
+  const taken = both(between(hourOf(date, shift.from), hourOf(date, shift.to)), leaves.flat())
+  return taken.filter(hour => !isNoon(hour) || !shift.hasBreak).length
 }
 
 /** An hour belongs to the day of the last shift until the next shift may be clocked; a day off begins at midnight, or when the night before it is over. */

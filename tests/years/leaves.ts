@@ -5,7 +5,7 @@ import type { Id } from '~/model/api/service'
 import { clockRule, shifts } from '~/tests/clocking'
 import { linesOf } from '~/tests/sheet'
 import { openHolidays } from './holidays'
-import { between, dateOf, dayAfter, hourOf, leave } from './hours'
+import { between, dateOf, dayAfter, freeLeaveOn, hourOf, leave } from './hours'
 import type { Dice, Life } from './life'
 import { people } from './people'
 import type { Application, Company, Place, Town } from './town'
@@ -67,7 +67,8 @@ const hoursOn = ({ workdays }: Book, worker: Worker, date: string) => {
   const { days, planned, leaves, place } = worker
   const { kind, isSpared } = days.get(date)!
   if (place.lastDay && date > place.lastDay) return 0
-  const away = leaves.flatMap(({ application, hours }) => (application.state === 'agreed' ? hours : []))
+  const agreed = leaves.flatMap(({ application, hours }) => (application.state === 'agreed' ? [hours] : []))
+  const away = agreed.flat()
   const within = (from: number, to: number) =>
     between(hourOf(date, from), hourOf(date, to)).filter(hour => away.includes(hour)).length
   const shift = kind === 'shifts' ? planned.get(date) : undefined
@@ -77,6 +78,7 @@ const hoursOn = ({ workdays }: Book, worker: Worker, date: string) => {
   if (shift ? shift === 'rest' : isBetween) return 0
   if (shift && !isSpared) return within(8, 16)
   if (!workdays(date)) return 0
+  if (kind === 'free' && !isSpared) return freeLeaveOn(date, agreed)
   // Without set hours a day has the usual ones.
   return kind === 'office' && !isSpared ? within(9, 18) : within(9, 12) + within(13, 18)
 }
