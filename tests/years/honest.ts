@@ -534,7 +534,8 @@ export const honest: Life<Book> = {
           if (hadShifts) works.delete(date)
           else works.set(date, shift)
         }
-        for (const [date] of days.slice(0, 2)) unknown.add(date)
+        // Told in the evening, it shuts the clock after midnight to who is still there.
+        for (const days of [-1, 0, 1]) unknown.add(dayAfter(from, days))
         town.world.write(`  from ${from} on ${hadShifts ? 'in the office' : 'by shifts'}`)
         town.world.later.push({
           at: momentAt(from, dice.pick([-300, 600, 1440 + 600])),
