@@ -171,13 +171,20 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         )
         const begun = Date.now()
         const atFault = new Set(faults.flatMap(({ userIds }) => userIds))
+        const covered = rules.covered(rule)
         const [first, last] = [true, false].map(isFirst =>
-          rules.covered(rule).filter(({ userId }) => atFault.has(userId) === isFirst),
+          covered.filter(({ userId }) => atFault.has(userId) === isFirst),
         )
+        const thisMonth = `${getFormattedDate().slice(0, 7)}-01`
+        const months = [
+          { from: thisMonth, to: range.to },
+          { from: range.from, to: dayAfter(thisMonth, -1) },
+        ].filter(({ from, to }) => from <= to)
+        const parts = [...first, ...last].flatMap(({ userId }) => months.map(month => ({ userId, month })))
         // Of thousands the first tell on which days: it is for faults that rules are mended.
-        await inTurns('days that a mended rule would change', [...first, ...last], 1, people => {
-          for (const { userId } of Date.now() - begun < 8000 ? people : [])
-            for (const date of days.changedBy(rule, userId, range)) found.add(date)
+        await inTurns('days that a mended rule would change', parts, 1, some => {
+          for (const { userId, month } of Date.now() - begun < 8000 ? some : [])
+            for (const date of days.changedBy(rule, userId, month, range.from)) found.add(date)
           return []
         })
         return { days: found.size }

@@ -304,18 +304,23 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     },
 
     /** On which of these days it would make a difference if what has just been changed of the rule had held since the first of them. */
-    changedBy({ id, organizationId }: KeptRule & { id: number }, userId: UserId, range: Range): string[] {
+    changedBy(
+      { id, organizationId }: KeptRule & { id: number },
+      userId: UserId,
+      range: Range,
+      holdsFrom: string,
+    ): string[] {
       const known = [whose.boundOf(userId, organizationId), whose.versionsOf(id)]
-      if (known.every(all => datedBack<Bound | Version>(all, range.from) === all)) return []
+      if (known.every(all => datedBack<Bound | Version>(all, holdsFrom) === all)) return []
       const facts = factsOf(userId, range)
       const companies = facts.companies.map(company =>
         company.id === organizationId
           ? {
               ...company,
-              bound: datedBack(company.bound, range.from),
+              bound: datedBack(company.bound, holdsFrom),
               versionsOf(ruleId: number) {
                 const versions = company.versionsOf(ruleId)
-                return ruleId === id ? datedBack(versions, range.from) : versions
+                return ruleId === id ? datedBack(versions, holdsFrom) : versions
               },
             }
           : company,
