@@ -12,7 +12,7 @@ export const nextTurn = async (name: string) => {
   nowWorkingFor(name)
 }
 
-/** At most so many at a time, the first at once, with the others' turns in between: for long reads, and for what a closed office may forget. */
+/** At most so many at a time, the first quarter of them at once, with the others' turns in between: for long reads, and for what a closed office may forget. */
 export const inTurns = async <T, Found>(
   name: string,
   all: T[],
@@ -20,7 +20,8 @@ export const inTurns = async <T, Found>(
   work: (some: T[]) => Found[],
 ): Promise<Found[]> => {
   const found: Found[] = []
-  for (let at = 0, many = size; at < all.length;) {
+  // How long one takes shows with the first: after a start all is slower.
+  for (let at = 0, many = Math.ceil(size / 4); at < all.length;) {
     if (at) await nextTurn(name)
     const begun = performance.now()
     const some = all.slice(at, at + many)
