@@ -184,7 +184,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         // Of thousands the first tell on which days: it is for faults that rules are mended.
         await inTurns('days that a mended rule would change', parts, 1, some => {
           for (const { userId, month } of Date.now() - begun < 8000 ? some : [])
-            for (const date of days.changedBy(rule, userId, month, range.from)) found.add(date)
+            for (const date of days.changedBy(rule, userId, { ...month, holdsFrom: range.from })) found.add(date)
           return []
         })
         return { days: found.size }

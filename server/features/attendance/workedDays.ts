@@ -303,12 +303,11 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       for (const date of dates) touch([userId], { from: dayAfter(date, -1), to: dayAfter(date) })
     },
 
-    /** On which of these days it would make a difference if what has just been changed of the rule had held since the first of them. */
+    /** On which of these days it would make a difference if what has just been changed of the rule had held since then. */
     changedBy(
       { id, organizationId }: KeptRule & { id: number },
       userId: UserId,
-      range: Range,
-      holdsFrom: string,
+      { holdsFrom, ...range }: Range & { holdsFrom: string },
     ): string[] {
       const known = [whose.boundOf(userId, organizationId), whose.versionsOf(id)]
       if (known.every(all => datedBack<Bound | Version>(all, holdsFrom) === all)) return []
