@@ -49,9 +49,9 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
     await press(hr, /^打卡时段设置/)
     await look(hr, `windows ${from.slice(0, 2)}`)
     await press(hr, '确实提交')
-    // Nobody presses on while a page still goes away.
-    await hr.getByRole('button', { name: '确实提交' }).waitFor({ state: 'detached' })
     await press(hr, '保存班次')
+    // Left before its answer came, the form would ask whether to add another one.
+    await hr.getByText('添加成功').waitFor({ state: 'attached' })
     await expect
       .poll(async () => JSON.stringify(await ask(hr, 'GET', `rule/clock/shift/list?ruleId=${ruleId}`)))
       .toContain(name)
