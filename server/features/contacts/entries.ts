@@ -88,6 +88,12 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
   const accepted = (offeredTo: UserId, organizationId: OrganizationId) =>
     changes.find({ offeredTo, organizationId }, '-id').find(change => change.isAccepted && isOffered(change))
 
+  /** They have answered: none of them asks for anything more. */
+  const settleOffers = (offeredTo: UserId, organizationId: OrganizationId, answer: Pick<Change, 'isAccepted'>) => {
+    changes.changeAll({ offeredTo, organizationId }, answer)
+    for (const id of changes.ids({ offeredTo, organizationId })) notices.settle(id)
+  }
+
   notices.withState(({ userId, linkId, params }) => {
     const change = params.isOffer ? changes.get(linkId) : undefined
     if (!change) return
@@ -160,8 +166,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       const became = membership(id, organizationId)
       changes.change(change.id, { entered: id, ...(known && { was: { ...known, on: today() }, became }) })
       // Should they leave, nobody takes them back unasked.
-      changes.changeAll({ offeredTo: id, organizationId }, { isAccepted: false })
-      for (const offerId of changes.ids({ offeredTo: id, organizationId })) notices.settle(offerId)
+      settleOffers(id, organizationId, { isAccepted: false })
       if (!known) welcome(id, organizationId)
       // All who may take it back find it among their copies.
       const others = staff.holders(organizationId, ...managers, 'ROLE_HUMAN_MANAGER')
@@ -192,8 +197,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
         if (offered.status === pending) {
           // Their page tells what has become of it.
           if (!offered.isAccepted) requests.add({ ...request, status: passed })
-          changes.changeAll({ offeredTo: userId, organizationId }, { isAccepted: true })
-          for (const offerId of changes.ids({ offeredTo: userId, organizationId })) notices.settle(offerId)
+          settleOffers(userId, organizationId, { isAccepted: true })
           return offered.date
         }
         requests.add(request)

@@ -27,12 +27,8 @@ export interface Groups {
 type Person = Pick<Somebody, 'userId' | 'organizationId'>
 
 /** Who has a part in a project today: its leaders and managers, its groups, and who filed it. */
-export const openTeam = (
-  { staff, store }: Office,
-  projects: Kind<Led & Decided>,
-  isThere: (person: Person) => boolean,
-  canAct: (person: Person) => boolean,
-) => {
+export const openTeam = ({ staff, store }: Office, projects: Kind<Led & Decided>) => {
+  const { isThere, canAct } = staff
   const groups = kind<Groups & Decided & { pmProjectId: number }>(store, 'pm member', ['pmProjectId status'])
   const live = { status: [pending, passed] }
 

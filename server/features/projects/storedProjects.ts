@@ -205,7 +205,7 @@ export const openProjects = (office: Office) => {
       .find(people => people.length) ??
     staff.deciders(organizationId!).userIds.map(userId => ({ userId, organizationId: null }))
 
-  const team = openTeam(office, chain.records, isThere, canAct)
+  const team = openTeam(office, chain.records)
   /** Who filed something of a project, as long as they work there or have a part in it; then whoever goes on with it. */
   const hearers = ({ id, userId, organizationId, pmProjectId = id }: Somebody & { pmProjectId?: number }): number[] => {
     const project = chain.records.get(pmProjectId)!
