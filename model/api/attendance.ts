@@ -72,7 +72,8 @@ interface Replies {
   getUnruled: PeopleNamed & { unplanned?: PeopleNamed }
   getlocationToAddress: { showapi_res_body?: { formatted_address?: string } } | null
   faceCheck: boolean
-  getMendable: { days: number }
+  /** Of its last change that says something of days; `isNew` where that was the last one of all. */
+  getMendable: { days: number; since?: string; isNew?: boolean }
 }
 
 /** Clock-in, rules, shifts, schedules, records, statistics and face enrolment. */

@@ -9,13 +9,13 @@ export const offerPastDays = async <T>(ruleId: Id | undefined, saving: Promise<E
   const reply = await saving
   if (reply.code || !ruleId || !isOwnOffice()) return reply
   const found = await attendanceApi.getMendable(ruleId).catch(reportFault)
-  const days = found?.code === 0 && found.data.days
+  const { days, since, isNew } = found?.code === 0 ? found.data : { days: 0 }
   const question = {
-    content: `上月以来已有${days}天的考勤会因此改变，是否重新计算？`,
+    content: `${since}以来已有${days}天按原规则考勤，是否重新计算？`,
     confirm: '重新计算',
     cancel: '仅对以后生效',
   }
-  if (days && (await ask(question))) {
+  if (days && isNew && (await ask(question))) {
     const { code, msg } = await attendanceApi.mendDays(ruleId)
     if (code) toast(msg)
   }

@@ -180,7 +180,8 @@ test('who has stayed until the end of a day keeps its overtime and department, w
     const { overtime, departmentId } = known(company, presses, at('12:00', dates[2]))(today)
     return [overtime?.minutes, departmentId]
   }
-  const versionsOf = (id: number) => [{ at: 0, holdsFrom: '', terms: termsOf([workday], { id }) }]
+  const versions = [1, 2].map(id => [{ at: 0, holdsFrom: '', terms: termsOf([workday], { id }) }])
+  const versionsOf = (id: number) => versions[id - 1]
   const plan = (shift: Shift, was?: Shift) => ({
     shiftId: idOf(shift),
     was: was ? [{ shiftId: idOf(was), until: at('20:00') }] : [],

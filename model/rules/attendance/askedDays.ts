@@ -1,7 +1,7 @@
 import type { Duty } from '~/model/records/attendance'
 import { reclock } from '../applicationTypes'
 import { dayOf } from '../dates'
-import { dayAfter, momentAt, wholeDay } from '../dayMinutes'
+import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { dayFaults, scopes } from './attendanceCodes'
 import { byShifts } from './clockTypes'
 import { type Bound, type ClockPress, commuting, type Company, type Facts, touches } from './facts'
@@ -10,17 +10,28 @@ import type { Range } from './minuteRanges'
 import { isInArea } from './outsideTheArea'
 import { hasSetTimes, placed, readPresses } from './reading'
 import { closesAt, dutyOf, isWork } from './requiredWork'
-import { type Asked, dutyBy, type Held, heldAt, heldSince, ofBoth, shutOn, sinceOn } from './ruleOfDay'
+import { type Asked, dutyBy, type Held, heldAt, milderOf, shutOn, sinceOn } from './ruleOfDay'
 import { awayElsewhere } from './severalCompanies'
+import { termsOn } from './termsOfDay'
 
 /** What the days of somebody at one company ask: of what held when each began, and has been said of it since, the mildest. */
 
 const isInMinutes = ({ result }: Day['detail'][number]) => result === dayFaults.late || result === dayFaults.early
 const minutesOf = ({ detail }: Day) => detail.reduce((sum, it) => sum + (isInMinutes(it) ? it.duration : 0), 0)
-/** A punch that is missing weighs more than any that came late. */
-const missingOf = ({ detail }: Day) => detail.reduce((sum, it) => sum + (isInMinutes(it) ? 0 : it.time * wholeDay), 0)
+/** A punch that is missing weighs more than any that came late, and a whole day of absence more than half a one. */
+const missingOf = ({ detail }: Day) =>
+  detail.reduce((sum, it) => sum + (isInMinutes(it) ? 0 : it.time * wholeDay + it.duration), 0)
 export const workOf = ({ duty }: Asked) =>
   isWork(duty) ? (duty.workDuration ?? duty.spans.reduce((sum, span) => sum + span.out - span.in, 0)) : 0
+const once = <Found>(find: () => Found) => {
+  let found: Found | undefined
+  return () => (found ??= find())
+}
+const isOther = (one: Held, other: Held) =>
+  one.terms !== other.terms ||
+  one.shiftId !== other.shiftId ||
+  one.bound?.ruleId !== other.bound?.ruleId ||
+  one.bound?.isSpared !== other.bound?.isSpared
 export const excused = (duty: Duty, elsewhere: Range[], shut: Range[]): Duty => ({
   ...duty,
   ...(elsewhere.length ? { elsewhere } : {}),
@@ -85,20 +96,20 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
   const usual = new Map(
     dates.map(date => [date, given.get(date) ?? asking(date, heldOn(date, atEnd(date)), atEnd(date))]),
   )
-  /** Whoever has been moved may have come by each rule that was theirs on that day, unless it was a slip of some minutes. */
-  const alsoOn = (date: string, came: number, ruleId: number | null | undefined): Held[] =>
-    company.bound.flatMap((bound, index, all) => {
-      if (!bound.ruleId || bound.ruleId === ruleId || bound.isSpared || bound.holdsFrom > date) return []
-      const [day, next] = [dayOf(bound.at), all[index + 1]]
-      if (next && (next.at <= momentAt(date, 0) || dayOf(next.at) === day)) return []
-      const versions = company.versionsOf(bound.ruleId)
-      const moment = day === date ? Math.max(bound.at, came) : came
-      const { shiftId, isOutside } = company.planOf(bound.ruleId, date)
-      return [
-        versions.findLast(({ holdsFrom }) => holdsFrom <= date) ?? versions[0],
-        versions.findLast(({ at }) => at <= moment) ?? versions[0],
-      ].map(({ terms }) => ({ bound: { ...bound, holdsFrom: '' }, terms, shiftId, isOutside }))
-    })
+  /** What is said of a day now; one that an earlier version has kept goes by what it had, with what was mended since. */
+  const saidOn = (date: string): Asked => {
+    const [known, held] = [given.get(date), heldOn(date, Infinity)]
+    if (!known) return asking(date, held, atEnd(date))
+    const { bound = known.bound } = held
+    if (!known.terms || bound?.ruleId !== known.bound?.ruleId)
+      return held.bound ? asking(date, held, atEnd(date)) : known
+    const terms = termsOn(company.versionsOf(Number(known.terms.id)), date, { first: known.terms })
+    const isAsBefore = !held.bound && terms === known.terms
+    return isAsBefore
+      ? known
+      : asking(date, { ...held, shiftId: held.shiftId ?? known.shiftId, bound, terms }, atEnd(date))
+  }
+  const saidOf = new Map(dates.map(date => [date, saidOn(date)]))
   /** Presses of given days are no other day's. */
   const open = presses.filter(({ date }) => !given.get(date)?.isGiven)
   const elsewhere = facts.presses.flatMap(({ organizationId, time }) => (organizationId === company.id ? [] : time))
@@ -141,113 +152,104 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     while (first > 0 && !hasSetTimes(usual.get(dates[first])?.duty)) first--
     return dates.slice(first, at + 3)
   }
-  /** As a day ended, and as it was mended since: a week of shifts is swapped, and told later. */
-  const sinceThen = (date: string) => {
-    const then = usual.get(date)
-    if (!then || then.isGiven) return [then]
-    const last = heldSince(company, date, then)
-    return last.terms === then.terms && last.shiftId === then.shiftId ? [then] : [then, asking(date, last, atEnd(date))]
-  }
   /** Whoever was there on a day that is free after all has punches to show. */
   const showing = (date: string, asked: Asked): Asked =>
     !asked.duty && asked.terms && usualPunches(date).length
       ? { ...asked, duty: dutyOf(date, asked.terms, { calendar: facts.calendar, since: asked.since, isExtra: true }) }
       : asked
-  /** The least fault wins, then the least work, then what was said last. */
   const chosen = new Map<string, Asked>()
-  const choose = (date: string): Asked => {
-    const known = given.get(date)
-    const [press] = usualPunches(date)
-    const first = Math.min(press?.time ?? Infinity, atEnd(date))
-    const then = known ?? askedAt(date, first, !!press)
-    const last = heldSince(company, date, known ? {} : then)
-    if (known && !last.bound) return known
-    // Their leaving was agreed to late: a day on which they still came is one like those before.
-    if (press && last.bound?.ruleId === 0 && date < dayOf(last.bound.at)) return showing(date, then)
-    const isSame = last.bound?.ruleId === then.bound?.ruleId
-    const all = [
-      last,
-      ...(isSame && !known
-        ? [
-            { ...last, shiftId: then.shiftId },
-            { ...last, terms: then.terms },
-          ]
-        : []),
-    ]
-    const others = all.filter(
-      (it, at) =>
-        !(
-          it.terms === then.terms &&
-          it.shiftId === then.shiftId &&
-          it.bound?.isSpared === then.bound?.isSpared &&
-          isSame
-        ) && all.findIndex(other => other.terms === it.terms && other.shiftId === it.shiftId) === at,
-    )
-    const askingBy = (all: Held[]) =>
-      all
-        .map(held => asking(date, held, first))
-        // That nobody has planned them yet says nothing of days that were asked by another rule.
-        .filter(({ duty }) => !duty?.isOpen || then.duty?.isOpen)
-    const later = askingBy(others)
-    const also = known ? [] : askingBy(alsoOn(date, first, isSame ? last.bound?.ruleId : undefined))
-    if (!later.length && !also.length) return showing(date, then)
+  /** Where only the words of a rule have changed, mostly all is well by the new ones: a month is read once for that. */
+  const punchesSince = once(() => read(date => saidOf.get(date)))
+  const isClean = (date: string) => {
+    const { duty, isGiven } = saidOf.get(date) ?? {}
+    const punches = punchesSince()(date)
+    if (!isWork(duty)) return !punches.length
+    return !isGiven && !judged(date, duty, punches, momentAt(date, 3 * wholeDay)).detail.length
+  }
+  /** How much they would be blamed for this day, and for the next one: it may not take a press with which that began. */
+  const faultOf = (date: string, asked: Asked, tomorrow: Asked | undefined, wasSpared: boolean | undefined) => {
     const next = dayAfter(date)
-    const tryBefore = (asked: Asked, tomorrow: Asked | undefined) => {
-      const askedOn = (day: string) =>
-        day === date ? asked : day === next ? tomorrow : (chosen.get(day) ?? usual.get(day))
-      const punchesOn = read(askedOn, around(date))
-      const punches = punchesOn(date)
-      const elsewhere = awayElsewhere(facts, company, date, { own: punches })
-      const soFar = (date: string, duty: Duty) => missingOf(judged(date, duty, punchesOn(date)))
-      const blameBy = (shut: Range[]) => {
-        if (!asked.duty?.spans.length) return 0
-        const duty = excused(asked.duty, elsewhere, shut)
-        // What they may still clock isn't missing yet, but who has gone home by the old hours may have left too early by the new ones.
-        return soFar(date, duty) + minutesOf(judged(date, duty, punches, momentAt(date, 3 * wholeDay)))
+    const askedOn = (day: string) =>
+      day === date ? asked : day === next ? tomorrow : (chosen.get(day) ?? usual.get(day))
+    const punchesOn = read(askedOn, around(date))
+    const blame = (day: string, duty: Duty) => {
+      const punches = punchesOn(day)
+      // What they may still clock isn't missing yet, but who has gone home by the old hours may have left too early by the new ones.
+      return missingOf(judged(day, duty, punches)) + minutesOf(judged(day, duty, punches, momentAt(day, 3 * wholeDay)))
+    }
+    const shut = shutOn(facts, company, date, asked)
+    const elsewhere = awayElsewhere(facts, company, date, { own: punchesOn(date) })
+    const own = (shut: Range[]) => (asked.duty?.spans.length ? blame(date, excused(asked.duty, elsewhere, shut)) : 0)
+    // Hours that blame nobody only because the clock was shut give way to those by which they came and went: who was spared had none.
+    const least = own(shut) || (shut.length && !wasSpared && own([]) ? 0.5 : 0)
+    return least + (isWork(tomorrow?.duty) && !tomorrow.isGiven ? blame(next, tomorrow.duty) : 0)
+  }
+  /** By what is said of a day now, and had been said when it began, under each rule that was theirs on it. */
+  const readingsOf = (date: string, then: Asked, began: number): Held[] => {
+    const earlier = company.bound.filter(({ at, holdsFrom, ruleId, isSpared }, index, all) => {
+      const next = all[index + 1]
+      const isSlip = next && (next.at <= momentAt(date, 0) || dayOf(next.at) === dayOf(at))
+      return ruleId && !isSpared && holdsFrom <= date && !isSlip
+    })
+    const since = saidOf.get(date)!
+    // Whoever couldn't clock yet in the morning came by the hours of then, too.
+    const begins = isWork(since.duty) ? momentAt(date, since.duty.spans[0].in) : began
+    const whose = [then.bound, ...earlier.reverse()].filter(it => it?.ruleId !== since.bound?.ruleId)
+    return [since.bound, ...whose].flatMap(it => {
+      // Whoever was moved is tried under each rule for the whole day.
+      const bound = it?.ruleId && then.bound?.ruleId && it.ruleId !== then.bound.ruleId ? { ...it, holdsFrom: '' } : it
+      const [last, former] = [Infinity, began].map(until => heldAt(company, date, until, bound))
+      return [last, former, { ...last, terms: heldAt(company, date, Math.min(began, begins), bound).terms }]
+    })
+  }
+  /** A day goes by what is said of it now, unless that blames them for more than what was said when it began for them. */
+  const choose = (date: string): Asked => {
+    const [press] = usualPunches(date)
+    const began = Math.min(press?.time ?? Infinity, atEnd(date))
+    const then = given.get(date) ?? askedAt(date, began, !!press)
+    const since = saidOf.get(date)!
+    const end = usual.get(date)!
+    const isSameRule = end.bound?.ruleId === then.bound?.ruleId
+    const isNews = !isOther(since, end) && isOther(end, then)
+    const isReworded =
+      since.bound?.ruleId === then.bound?.ruleId && since.shiftId === then.shiftId && isOther(since, then)
+    if (isReworded && !isNews && isWork(since.duty) && isClean(date) && isClean(dayAfter(date)))
+      return { ...since, bound: then.bound ?? since.bound }
+    const others = (then.isGiven ? [since] : readingsOf(date, then, began)).filter(
+      (it, at, all) => isOther(it, then) && all.findIndex(other => !isOther(it, other)) === at,
+    )
+    // Their leaving was agreed to late: a day on which they still came is one like those before.
+    const hasLeftSince = press && since.bound?.ruleId === 0 && date < dayOf(since.bound.at)
+    if (!others.length || hasLeftSince) return showing(date, then)
+    const said = company.versionsOf(Number(end.terms?.id)).findLast(({ at }) => dayOf(at) === date)
+    const milder =
+      said && isSameRule && isOther(end, then) && end.shiftId === then.shiftId
+        ? [minuteIn(date, said.at), undefined].flatMap(minute => milderOf(then.duty, end.duty, minute) ?? [])
+        : []
+    const lived = [...milder.map(duty => ({ ...end, duty })), then]
+    // What is said while a day runs counts for it where it asks less.
+    const isLess = !isWork(then.duty) || (isSameRule && workOf(end) < workOf(then))
+    const isFirst = (it: Held) => it.bound?.ruleId === since.bound?.ruleId && !(isNews && (milder.length || !isLess))
+    const all = [...others.filter(isFirst), ...lived, ...others.filter(it => !isFirst(it))]
+    const next = dayAfter(date)
+    let [best, least] = [then, Infinity]
+    for (const held of all) {
+      if (!least) break
+      const asked = 'duty' in held ? (held as Asked) : asking(date, held, began)
+      // That nobody has planned them yet says nothing of days that were asked by another rule.
+      if (asked.duty?.isOpen && !then.duty?.isOpen) continue
+      for (const tomorrow of new Set([usual.get(next), saidOf.get(next)])) {
+        const fault = least && faultOf(date, asked, tomorrow, then.bound?.isSpared)
+        if (fault < least) [best, least] = [asked, fault]
       }
-      const shut = shutOn(facts, company, date, asked)
-      // Hours that blame nobody only because the clock was shut give way to those by which they came and went: who was spared had none.
-      const own = blameBy(shut) || (shut.length && !then.bound?.isSpared && blameBy([]) ? 0.5 : 0)
-      // Nor may it take a press with which the next day began.
-      const fault =
-        own +
-        (isWork(tomorrow?.duty) && !tomorrow.isGiven
-          ? soFar(next, tomorrow.duty) + minutesOf(judged(next, tomorrow.duty, punchesOn(next)))
-          : 0)
-      return { asked, punches, own, fault, work: workOf(asked) }
     }
-    const [atItsEnd, ...mended] = sinceThen(next)
-    const tryOut = (asked: Asked) => {
-      const tried = tryBefore(asked, atItsEnd)
-      const others = tried.fault ? mended.map(tomorrow => tryBefore(asked, tomorrow)) : []
-      return others.reduce((one, other) => (other.fault < one.fault ? other : one), tried)
-    }
-    const [asThen, ...asSince] = [then, ...later].map(tryOut)
-    // What was put right holds where it blames nobody: of a wrong rule no overtime is left, either.
-    const isRight = last.isMended && asSince[0]?.own === 0
-    // Who came on a day off, which is planned as a shift since, has worked that shift.
-    const isMilder = (one: typeof asThen, than: typeof asThen) =>
-      one.work < than.work && !isRight && (one.work > 0 || !than.punches.length)
-    const isMoved = !isSame && !!last.bound?.ruleId && !last.bound.isSpared
-    // Whoever was moved to other days of work has worked this one by the rule that they had.
-    const isOtherDay = isMoved && !last.isMended && isWork(then.duty) && !isWork(later[0]?.duty)
-    const inOrder = isOtherDay ? [asThen, ...asSince] : [...asSince, asThen]
-    const whole = inOrder.reduce((one, other) =>
-      other.fault < one.fault || (other.fault === one.fault && isMilder(other, one)) ? other : one,
-    )
-    const mixed = last.isNews ? ofBoth(then.duty, asSince[0]?.asked.duty) : undefined
-    const more = [...(mixed ? [{ ...asSince[0].asked, duty: mixed }] : []), ...also]
-    const best = (whole.fault ? more.map(tryOut) : []).reduce(
-      (one, other) => (other.fault < one.fault ? other : one),
-      whole,
-    )
     // Called off, it holds the presses with which it began.
-    const isOff = !best.asked.duty && isWork(then.duty) && asThen.punches.length > 0
-    const isOffAlone = !best.asked.terms || !!best.asked.bound?.isSpared
-    if (isOff && isMoved && now < closesAt(then.duty!)) return then
-    if (isOff) return { ...then, duty: { ...then.duty!, isOff }, isOffAlone }
+    if (!best.duty && isWork(then.duty) && press)
+      return !isSameRule && since.bound?.ruleId && now < closesAt(then.duty)
+        ? then
+        : { ...then, duty: { ...then.duty, isOff: true }, isOffAlone: !best.terms || !!best.bound?.isSpared }
     // Whatever rule it goes by since: it stays with the department in which they worked.
-    return showing(date, { ...best.asked, bound: then.bound ?? best.asked.bound })
+    return showing(date, { ...best, bound: then.bound ?? best.bound })
   }
   for (const date of dates) chosen.set(date, choose(date))
   const punchesOn = read(date => chosen.get(date))

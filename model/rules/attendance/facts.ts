@@ -6,19 +6,12 @@ import { outOfOffice } from './clockTypes'
 import type { Excuse } from './lateAndAbsent'
 import type { Range } from './minuteRanges'
 import type { Press } from './reading'
+import type { Said, Version } from './termsOfDay'
 
 /** What is known of somebody around some days: they are worked out from nothing else. */
 
-/** What a rule has said since a moment; HR may let it hold from an earlier day on. */
-export interface Version {
-  at: number
-  holdsFrom: string
-  terms: RuleTerms
-}
 /** Whose rule somebody has had since a moment. */
-export interface Bound {
-  at: number
-  holdsFrom: string
+export interface Bound extends Said {
   /** null without a rule, 0 once they have left. */
   ruleId: number | null
   isSpared: boolean

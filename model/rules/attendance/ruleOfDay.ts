@@ -7,6 +7,7 @@ import type { Bound, Company, Facts } from './facts'
 import { wasShutFor } from './lateAndAbsent'
 import { minus, type Range } from './minuteRanges'
 import { closesAt, dutyOf, freeDayType, isWork } from './requiredWork'
+import { lastOn, termsOn } from './termsOfDay'
 
 /** Which rule, hours and plan hold for a day: those by which it began, and those that have been said of it since. */
 
@@ -16,10 +17,6 @@ export interface Held {
   terms?: RuleTerms
   shiftId?: number
   isOutside?: boolean
-  /** It was said during the day. */
-  isNews?: boolean
-  /** HR has put it right for days gone by. */
-  isMended?: boolean
   /** From when on it has asked them, on their first day under it. */
   since?: number
 }
@@ -73,37 +70,40 @@ export const dutyBy = (
   return counts || mayBeWorked() ? dutyOf(date, terms, { ...around, isExtra: true }) : undefined
 }
 
-export const heldAt = (company: Company, date: string, moment: number): Held => {
-  const found = company.bound.findLast(({ at }) => at <= moment)
-  // Mended since, it may hold from an earlier day on; then it had just begun.
-  const bound = found && { ...found, holdsFrom: dayOf(found.at) }
+/** What is said of a day, or had been until a moment. */
+export const heldAt = (
+  company: Company,
+  date: string,
+  until = Infinity,
+  bound = boundAt(company, date, until),
+): Held => {
   if (!bound?.ruleId || date > (company.lastDay ?? date)) return { bound }
-  const versions = company.versionsOf(bound.ruleId)
-  const { terms } = versions.findLast(({ at }) => at <= moment) ?? versions[0]
   const { shiftId, was, isOutside } = company.planOf(bound.ruleId, date)
-  return { bound, terms, shiftId: was.find(({ until }) => until > moment)?.shiftId ?? shiftId, isOutside }
+  return {
+    bound,
+    terms: termsOn(company.versionsOf(bound.ruleId), date, { until }),
+    shiftId: was.find(it => it.until > until)?.shiftId ?? shiftId,
+    isOutside,
+  }
 }
-/** As it was mended since; who has no rule any more ends the day by the one with which it began. */
-export const heldSince = (company: Company, date: string, then: Held): Held => {
-  const last = company.bound.findLast(({ holdsFrom }) => holdsFrom <= date)
-  const isMeant = last && (last.holdsFrom < dayOf(last.at) || last.ruleId === 0 || last.ruleId === then.bound?.ruleId)
-  // Maybe they were under the wrong one until then: the other is tried for the whole day.
-  const isMoved = !!last?.ruleId && !!then.bound?.ruleId && last.ruleId !== then.bound.ruleId
-  const bound = isMoved ? { ...last, holdsFrom: '' } : isMeant ? last : then.bound
-  if (!bound?.ruleId || date > (company.lastDay ?? date)) return { bound }
-  const versions = company.versionsOf(bound.ruleId)
-  const version = versions.findLast(({ holdsFrom }) => holdsFrom <= date)
-  const terms = version?.terms ?? then.terms ?? versions[0].terms
-  const { shiftId, isOutside } = company.planOf(bound.ruleId, date)
-  const isMended = [last, version].some(it => it?.holdsFrom && it.holdsFrom < dayOf(it.at))
-  return { bound, terms, shiftId, isOutside, isNews: !!version && dayOf(version.at) === date, isMended }
+const boundAt = ({ bound }: Company, date: string, until = Infinity) => {
+  const found = lastOn(bound, date, until)
+  // Mended since, it may hold from an earlier day on; then it had just begun.
+  return found && until < Infinity ? { ...found, holdsFrom: dayOf(found.at) } : found
 }
-/** Who came by the hours of the morning goes by those that were said since. */
-export const ofBoth = (then: Duty | undefined, news: Duty | undefined): Duty | undefined => {
+/** Hours that changed while a day ran: what was still to come at this minute goes by the milder ones. */
+export const milderOf = (then: Duty | undefined, news: Duty | undefined, said = -Infinity): Duty | undefined => {
   if (!isWork(then) || !isWork(news) || then.spans.length !== news.spans.length) return
   if (then.workDuration !== undefined || news.workDuration !== undefined) return
-  const spans = news.spans.map((span, at) => ({ ...span, in: then.spans[at].in, inWindow: then.spans[at].inWindow }))
-  return spans.every(span => span.in < span.out) ? { ...news, spans } : undefined
+  const spans = then.spans.map((span, at) => {
+    const other = news.spans[at]
+    const [first, last] = [
+      span.in < other.in && said < other.in ? other : span,
+      span.out > other.out && said < span.out ? other : span,
+    ]
+    return { ...span, in: first.in, inWindow: first.inWindow, out: last.out, outWindow: last.outWindow }
+  })
+  return spans.every(span => span.in < span.out) ? { ...then, spans } : undefined
 }
 /** From when on their rule has asked them, on their first day under it; one that is tried for days gone by, on their first under any. */
 export const sinceOn = ({ bound: all, isGone }: Company, date: string, bound: Bound | undefined) => {

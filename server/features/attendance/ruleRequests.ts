@@ -9,14 +9,12 @@ import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { editedShift, shiftFrom } from '~/model/rules/attendance/workTimesEditor'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
-import { inTurns } from '../../core/jobs/inTurns'
 import { done } from '../../core/requests/replies'
 import { nextId, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { type Employee, type Staff, superAdmin } from '../../core/people/staff'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import type { Days } from './workedDays'
-import { datesOf } from './attendanceRecords'
 import { openShiftNotices } from './shiftNotices'
 import { type Body, type KeptRule, type Rules, withoutPeople } from './storedRules'
 import type { Plans } from './unplannedDays'
@@ -158,37 +156,10 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       role: personnel,
       run: asked => done(withAlone('删除成功', rules.remove(managed(asked, asked.params.id)))),
     },
-    /** How many days since last month would be other ones, had what it says now held since then. */
+    /** On how many days since last month something else was asked than what its last change says. */
     getMendable: {
       role: personnel,
-      async run(asked) {
-        const rule = managed(asked, asked.params.id)
-        const range = { from: firstOfLastMonth(), to: dayAfter(getFormattedDate(), -1) }
-        const found = new Set<string>()
-        const dates = datesOf({ startDate: range.from, endDate: range.to })
-        const faults = await inTurns('faults of last month', dates, 2, some =>
-          days.faulty(rule.organizationId, { from: some[0], to: some.at(-1)! }),
-        )
-        const begun = Date.now()
-        const atFault = new Set(faults.flatMap(({ userIds }) => userIds))
-        const covered = rules.covered(rule)
-        const [first, last] = [true, false].map(isFirst =>
-          covered.filter(({ userId }) => atFault.has(userId) === isFirst),
-        )
-        const thisMonth = `${getFormattedDate().slice(0, 7)}-01`
-        const months = [
-          { from: thisMonth, to: range.to },
-          { from: range.from, to: dayAfter(thisMonth, -1) },
-        ].filter(({ from, to }) => from <= to)
-        const parts = [...first, ...last].flatMap(({ userId }) => months.map(month => ({ userId, month })))
-        // Of thousands the first tell on which days: it is for faults that rules are mended.
-        await inTurns('days that a mended rule would change', parts, 1, some => {
-          for (const { userId, month } of Date.now() - begun < 8000 ? some : [])
-            for (const date of days.changedBy(rule, userId, { ...month, holdsFrom: range.from })) found.add(date)
-          return []
-        })
-        return { days: found.size }
-      },
+      run: asked => days.changedBy(managed(asked, asked.params.id), firstOfLastMonth()),
     },
     mendDays: {
       role: personnel,

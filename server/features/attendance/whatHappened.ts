@@ -1,5 +1,6 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import type { Company, Facts, Planned, Version } from '~/model/rules/attendance/facts'
+import type { Company, Facts, Planned } from '~/model/rules/attendance/facts'
+import type { Version } from '~/model/rules/attendance/termsOfDay'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
 import type { DayBook } from './storedDays'

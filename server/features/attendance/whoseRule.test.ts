@@ -299,7 +299,7 @@ describe('mistakes that are mended', () => {
       ['80 迟到 地点异常', '80 迟到 地点异常'],
     ])
     await move('07:00')
-    expect(await count(), 'harsher hours').toBe(0)
+    expect(await count()).toBe(2)
     await move('09:00')
     expect(await count()).toBe(2)
     expect((await office().ask(usual, () => attendanceApi.mendDays(ruleId))).code).toBe(403)

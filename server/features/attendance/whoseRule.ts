@@ -1,7 +1,9 @@
+import type { RuleTerms } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
-import type { Bound, Version } from '~/model/rules/attendance/facts'
-import { formatDate, getFormattedDate } from '~/model/rules/dates'
+import type { Bound } from '~/model/rules/attendance/facts'
+import { changesDays, heldSince, type Version } from '~/model/rules/attendance/termsOfDay'
+import { dayOf, formatDate, getFormattedDate } from '~/model/rules/dates'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
 import type { DayBook } from './storedDays'
@@ -17,16 +19,13 @@ export interface RuleChange {
   version?: { ruleId: number; termsId: number }
 }
 
-const saidBy = (it: Bound | Version) => ('terms' in it ? it.terms : `${it.ruleId} ${it.isSpared}`)
-/**
- * What a rule says, or whose it is, as if it had held since this day: what HR has just changed it may mend for days gone by.
- * Who came to their rule earlier had another one rightly until then, and that they have changed department since says nothing.
- */
-export const datedBack = <T extends Bound | Version>(all: T[], date: string): T[] => {
-  const last = all.at(-1)
-  if (!last || last.holdsFrom <= date) return all
-  const first = all[all.findLastIndex(it => saidBy(it) !== saidBy(last)) + 1]
-  return first.at > Date.now() - 86_400_000 ? all.with(-1, { ...last, holdsFrom: date }) : all
+const hoursOf = ({ overtimes: _, ...more }: RuleTerms) => JSON.stringify(more)
+
+/** Since when they had been under the rule, or been spared, that a change of this moment puts right. */
+const whoseSince = (all: Bound[], at: number) => {
+  const index = all.findLastIndex(it => dayOf(it.at) < dayOf(at))
+  const isWhose = (it: Bound | undefined) => it?.ruleId === all[index]?.ruleId && it?.isSpared === all[index]?.isSpared
+  return all[all.slice(0, index + 1).findLastIndex(it => !isWhose(it)) + 1]?.holdsFrom ?? ''
 }
 
 /** What each rule has said, and whose it was: written down whenever it changes, for the days that are worked out by it. */
@@ -71,8 +70,8 @@ export const openWhoseRule = (
   }
   type Noted = { userId: UserId; at?: number; last?: Stored; standing: Standing }
   /** Writes down how people stand now, where that has changed. */
-  const note = (organizationId: OrganizationId, people: Noted[]) => {
-    const [today, now] = [getFormattedDate(), Date.now()]
+  const note = (organizationId: OrganizationId, people: Noted[], now = Date.now()) => {
+    const today = getFormattedDate()
     const [yesterday, tomorrow] = [dayAfter(today, -1), dayAfter(today)]
     const names = ['ruleId', 'isSpared', 'departmentId'] as const
     const touched = new Map<string, UserId[]>()
@@ -105,7 +104,7 @@ export const openWhoseRule = (
         .all(organizationId)
         .map(row => [row.userId, row]),
     )
-  const noteAll = (organizationId: OrganizationId, { begun }: { begun?: number } = {}) => {
+  const noteAll = (organizationId: OrganizationId, { begun, now: moment }: { begun?: number; now?: number } = {}) => {
     const [last, now] = [lastOf(organizationId), rules.standings(organizationId)]
     const arrivals = begun ? rules.arrivals(organizationId) : undefined
     const people = [...new Set([...last.keys(), ...now.keys()])].map((userId): Noted => {
@@ -113,27 +112,44 @@ export const openWhoseRule = (
       const at = begun && Math.max(begun, arrivals?.get(userId) ?? 0)
       return { userId, at: former && at === begun ? undefined : at, last: former, standing: now.get(userId) ?? {} }
     })
-    note(organizationId, people)
+    note(organizationId, people, moment)
   }
   /** What a rule says now, or said last. */
   const termsIdOf = (ruleId: number) =>
     query<number>('SELECT termsId FROM rule_version WHERE ruleId = ? ORDER BY at DESC LIMIT 1')
       .pluck()
       .get(ruleId) as number
-  const noteVersion = (ruleId: number, { begun = Date.now() }: { begun?: number } = {}) => {
+  /** A change of a rule's words, of whom it binds or spares, or of both. */
+  const noteVersion = (ruleId: number, { begun, now = Date.now() }: { begun?: number; now?: number }) => {
     const rule = rules.rules.get(ruleId)
     if (!rule || rule.clockType === outOfOffice) return
     const termsId = book.termsId(rule)
     const last = termsIdOf(ruleId)
-    if (last === termsId) return
+    if (last === termsId && (begun || !arrivalsAt(ruleId, now).length)) return
     const today = getFormattedDate()
+    // Nobody loses the overtime of a day that they have begun.
+    const isPay = last && hoursOf(book.termsOf(last)) === hoursOf(book.termsOf(termsId))
+    const holdsFrom = last ? (isPay ? dayAfter(today) : today) : ''
     query('INSERT OR REPLACE INTO rule_version VALUES (?, ?, ?, ?)').run(
-      ...[ruleId, last ? Date.now() : begun, last ? today : '', termsId],
+      ...[ruleId, last ? now : (begun ?? now), holdsFrom, termsId],
     )
-    if (!last) return
+    if (!last || last === termsId) return
     const userIds = rules.covered(rule).map(({ userId }) => userId)
     book.touch(userIds, { from: dayAfter(today, -1), to: dayAfter(today) })
     tell({ organizationId: rule.organizationId, userIds, version: { ruleId, termsId: last } })
+  }
+
+  /** Who came to a rule, or was spared by it, with one of its changes. */
+  const arrivalsAt = (ruleId: number, at: number) => {
+    const { organizationId } = rules.rules.get(ruleId)!
+    return query<UserId>('SELECT userId FROM bound WHERE organizationId = ? AND ruleId = ? AND at = ?')
+      .pluck()
+      .all(organizationId, ruleId, at)
+      .filter(userId => {
+        const all = boundOf(userId as UserId, organizationId)
+        const index = all.findIndex(it => it.at === at)
+        return all[index - 1]?.ruleId !== ruleId || all[index - 1].isSpared !== all[index].isSpared
+      }) as UserId[]
   }
 
   const none = () => ({ rules: new Set<number>(), companies: new Set<OrganizationId>(), people: new Set<string>() })
@@ -143,8 +159,9 @@ export const openWhoseRule = (
     const { rules: ruleIds, companies, people } = changed
     // Who fails keeps nobody from what is changed next.
     changed = none()
-    for (const ruleId of ruleIds) noteVersion(ruleId)
-    for (const organizationId of companies) noteAll(organizationId)
+    const now = Date.now()
+    for (const organizationId of companies) noteAll(organizationId, { now })
+    for (const ruleId of ruleIds) noteVersion(ruleId, { now })
     for (const key of people) {
       const [organizationId, userId] = key.split(' ').map(Number)
       if (!companies.has(organizationId)) {
@@ -214,28 +231,42 @@ export const openWhoseRule = (
         .all(ruleId)
         .map(({ termsId, ...version }) => ({ ...version, terms: book.termsOf(termsId) })),
 
-    /** What has just been changed of a rule, and whose it is, holds from an earlier day on. */
-    holdFrom(ruleId: number, date: string) {
-      const version = datedBack(it.versionsOf(ruleId), date).at(-1)
-      // Clocking out of office asks nothing of any day.
-      if (!version) return
-      query('UPDATE rule_version SET holdsFrom = ? WHERE ruleId = ? AND at = ?').run(
-        version.holdsFrom,
-        ruleId,
-        version.at,
+    /** The last change of a rule that says something of days gone by, with the first day of which it can be right. */
+    lastChange(ruleId: number, first: string) {
+      const versions = it.versionsOf(ruleId)
+      const index = versions.findLastIndex(
+        ({ at, terms }, index) =>
+          (index && changesDays(versions[index - 1].terms, terms)) || arrivalsAt(ruleId, at).length,
       )
-      const people = rules.covered(rules.rules.get(ruleId)!)
-      for (const { userId, organizationId, joined } of people) {
-        const first = [date, formatDate(new Date(joined))].sort()[1]
-        const { holdsFrom, at } = datedBack(boundOf(userId, organizationId), first).at(-1)!
-        query('UPDATE bound SET holdsFrom = ? WHERE userId = ? AND organizationId = ? AND at = ?').run(
-          ...[holdsFrom, userId, organizationId, at],
+      const change = versions[index]
+      if (!change) return
+      const people = arrivalsAt(ruleId, change.at)
+      const since = (!people.length && index && heldSince(versions, change)) || first
+      return { ...change, people, versions, index, since: since > first ? since : first }
+    },
+    /** Everybody whom a rule has concerned since this day, also who has left or moved. */
+    concernedBy: (ruleId: number) =>
+      query<UserId>('SELECT DISTINCT userId FROM bound WHERE organizationId = ? AND ruleId = ?')
+        .pluck()
+        .all(rules.rules.get(ruleId)!.organizationId, ruleId) as UserId[],
+    /** A change of a rule, with whom it has bound or spared, holds from an earlier day on. */
+    holdFrom(ruleId: number, first: string) {
+      const change = it.lastChange(ruleId, first)
+      // Clocking out of office asks nothing of any day.
+      if (!change) return
+      const { at, since, people } = change
+      query('UPDATE rule_version SET holdsFrom = min(holdsFrom, ?) WHERE ruleId = ? AND at = ?').run(since, ruleId, at)
+      const { organizationId } = rules.rules.get(ruleId)!
+      for (const userId of people) {
+        const joined = staff.membership(userId, organizationId)?.joined ?? at
+        const last = [since, formatDate(new Date(joined)), whoseSince(boundOf(userId, organizationId), at)]
+          .sort()
+          .at(-1)!
+        query('UPDATE bound SET holdsFrom = min(holdsFrom, ?) WHERE userId = ? AND organizationId = ? AND at = ?').run(
+          ...[last, userId, organizationId, at],
         )
       }
-      book.touch(
-        people.map(({ userId }) => userId),
-        { from: date, to: getFormattedDate() },
-      )
+      book.touch(it.concernedBy(ruleId), { from: since, to: getFormattedDate() })
     },
     /** As if all of this had been so since then. */
     beganAt(moment: number) {

@@ -7,7 +7,8 @@ import type { Day } from '~/model/rules/attendance/lateAndAbsent'
 import { clockAt, isStillThere, type Place } from '~/model/rules/attendance/nextPunch'
 import { latestOut } from '~/model/rules/attendance/reading'
 import { closesAt, freeDayType, isExtraSpan, isWork, settlingMoments } from '~/model/rules/attendance/requiredWork'
-import type { Bound, Facts, Version } from '~/model/rules/attendance/facts'
+import type { Facts } from '~/model/rules/attendance/facts'
+import { asksOtherwise, termsOn } from '~/model/rules/attendance/termsOfDay'
 import { type Worked, workOut } from '~/model/rules/attendance/workOut'
 import { formatDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
@@ -18,7 +19,7 @@ import { openLeaveHours } from './hoursOfLeave'
 import { type ExcuseRow, openDayBook, type PunchRow } from './storedDays'
 import type { KeptRule, Rules } from './storedRules'
 import { openFacts } from './whatHappened'
-import { datedBack, openWhoseRule } from './whoseRule'
+import { openWhoseRule } from './whoseRule'
 
 /** Settings that decide how somebody clocks; all others hold at once. */
 const clocking = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'CLOCK_IN_TAKE_PHOTOS']
@@ -179,7 +180,11 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       while (settleSome()) await new Promise(resolve => setImmediate(resolve))
     },
     /** A rule, also when it is gone. */
-    ruleThen: (id: GivenId) => rules.rules.get(id) ?? book.lastTerms(id),
+    ruleThen(id: GivenId) {
+      // Days that were mended have terms of their own, which were never said so.
+      const said = whose.termsIdOf(Number(id))
+      return rules.rules.get(id) ?? (said ? book.termsOf(said) : book.lastTerms(id))
+    },
 
     /** A day as it stands; undefined where nothing was asked. */
     of(
@@ -303,37 +308,21 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       for (const date of dates) touch([userId], { from: dayAfter(date, -1), to: dayAfter(date) })
     },
 
-    /** On which of these days it would make a difference if what has just been changed of the rule had held since then. */
-    changedBy(
-      { id, organizationId }: KeptRule & { id: number },
-      userId: UserId,
-      { holdsFrom, ...range }: Range & { holdsFrom: string },
-    ): string[] {
-      const known = [whose.boundOf(userId, organizationId), whose.versionsOf(id)]
-      if (known.every(all => datedBack<Bound | Version>(all, holdsFrom) === all)) return []
-      const facts = factsOf(userId, range)
-      const companies = facts.companies.map(company =>
-        company.id === organizationId
-          ? {
-              ...company,
-              bound: datedBack(company.bound, holdsFrom),
-              versionsOf(ruleId: number) {
-                const versions = company.versionsOf(ruleId)
-                return ruleId === id ? datedBack(versions, holdsFrom) : versions
-              },
-            }
-          : company,
-      )
-      const [now, then] = [facts, { ...facts, companies }].map(known => workOut(known, range, Date.now()))
-      const said = (on: typeof now, date: string) => {
-        const { day, overtime, punches = [] } = on(date).get(organizationId) ?? {}
-        // By wrong hours the next morning may have ended a day: it blames nobody until that morning has a day of its own.
-        return JSON.stringify([day?.detail, overtime, punches.map(({ time, side }) => [time, side])])
-      }
-      const found: string[] = []
-      for (let { from: date } = range; date <= range.to; date = dayAfter(date))
-        if (said(now, date) !== said(then, date)) found.push(date)
-      return found
+    /** Days gone by of which the last change of a rule says something else than what held for them. */
+    changedBy({ id, organizationId }: KeptRule & { id: number }, first: string) {
+      const change = whose.lastChange(id, first)
+      if (!change) return { days: 0 }
+      const { at, since, people, versions, index } = change
+      const to = dayAfter(todayAt(people.length ? at : Date.now()), -1)
+      const lived = book.datesOf(organizationId, id, { from: since, to }, people)
+      const isNew = index === versions.length - 1
+      if (people.length) return { days: lived.length, since, isNew }
+      const dated = versions.with(index, { ...versions[index], holdsFrom: since })
+      const changed = lived.filter(date => {
+        const [is, would] = [versions, dated].map(all => termsOn(all, date))
+        return is !== would && asksOtherwise(date, is, would, calendar)
+      })
+      return { days: changed.length, since, isNew }
     },
     whose,
     holdFrom: whose.holdFrom,

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { attendanceApi } from '~/model/api'
+import type { Id } from '~/model/api/service'
+import { overtime } from '~/model/rules/applicationTypes'
+import { byPunches } from '~/model/rules/attendance/clockTypes'
+import { clockRule } from '~/tests/clocking'
+import { clockingOffice } from '~/tests/clockingOffice'
+
+const { office, boss, at, member, punch, apply, sheet, id, organizationId } = clockingOffice('2026-11-02T08:00:00')
+const [one, two, three, four, five] = ['13800000003', '13800000004', '13800000005', '13800000002', '13900000011']
+const ask = <T>(request: () => T) => office().ask(boss, request)
+const make = async (name: string, people: string[]) =>
+  (await ask(() => attendanceApi.addRule(clockRule(name, people.map(member)) as never))).data.id as Id
+const work = async (who: string[], date: string, from: string, to: string) => {
+  for (const time of [from, to]) {
+    await at(`${date}T${time}:00`)
+    for (const mobile of who) await punch(mobile)
+  }
+}
+const setHours = async (ruleId: Id, clockInTime: string, clockOutTime = '18:00') => {
+  const [{ id: set, ...times }] = (await ask(() => attendanceApi.inquireTime({ ruleId } as never))).data.records
+  const clockShiftTimeIntervals = [{ ...times.clockShiftTimeIntervals![0], clockInTime, clockOutTime }]
+  await ask(() => attendanceApi.putTime(set, { ...times, clockShiftTimeIntervals } as never))
+}
+/** Minutes late and hours of overtime: what people are paid by. */
+const paid = async (who: string, date: string) => {
+  const [line] = await sheet(who, date)
+  return [line['迟到（分钟）'], line['加班（小时）']].map(text => Number(text || 0))
+}
+
+test('hours and overtime rules that HR sets in the evening leave that day as it was', async () => {
+  const [rule, other] = [await make('冬令时', [four]), await make('不加班', [five])]
+  const allow = async (allowOvertime: number) => {
+    const { data } = await ask(() => attendanceApi.getOvertimeRule(other))
+    const overtimes = data.map(it => ({ ...it, allowOvertime, calculationType: byPunches }))
+    await ask(() => attendanceApi.putOverTime(other, overtimes as never))
+  }
+  await allow(1)
+  await at('2026-11-03T08:55:00')
+  for (const who of [five, four]) await punch(who)
+  await apply(four, overtime, { startDate: '2026-11-03 18:00:00', endDate: '2026-11-03 20:00:00', description: '-' })
+  await at('2026-11-03T20:05:00')
+  for (const who of [five, four]) await punch(who)
+  await setHours(rule, '09:30', '18:30')
+  await allow(0)
+  await at('2026-11-04T09:00:00')
+  expect(await paid(four, '2026-11-03')).toEqual([0, 2])
+  expect(await sheet(four, '2026-11-03')).toMatchObject([{ 上班时间: '09:00', 下班时间: '18:00' }])
+  expect(await paid(five, '2026-11-03')).toEqual([0, 1.58])
+})
+
+test('重新计算 mends what was wrong, for all whom it concerned, and nothing else', async () => {
+  const [rule, other] = [await make('坐班', [one, two, three]), await make('别处', [boss])]
+  await work([one, two, three], '2026-11-05', '09:20', '18:05')
+  await at('2026-11-06T08:55:00')
+  await punch(one)
+  await apply(one, overtime, { startDate: '2026-11-06 18:00:00', endDate: '2026-11-06 20:00:00', description: '-' })
+  await at('2026-11-06T20:05:00')
+  await punch(one)
+  await at('2026-11-12T12:00:00')
+  const { staff, store } = office().office
+  store.atomic(() => staff.memberships.remove(staff.membership(id(two), organizationId())!.id))
+  await ask(() => attendanceApi.putClockAll(other, { ruleMembers: [member(boss), member(three)] } as never))
+  await ask(() => attendanceApi.putClockAll(rule, { ruleMembers: [member(one)] } as never))
+
+  // From the 16th on nobody is paid for overtime on workdays; HR has said that it holds for the days to come.
+  await at('2026-11-16T08:00:00')
+  const { data } = await ask(() => attendanceApi.getOvertimeRule(rule))
+  const overtimes = data.map(it => (it.dateType === 1 ? { ...it, allowOvertime: 0 } : it))
+  await ask(() => attendanceApi.putOverTime(rule, overtimes as never))
+  await at('2026-11-18T10:00:00')
+  await setHours(rule, '09:30')
+  // They think it over for a night.
+  await at('2026-11-19T11:00:00')
+  expect.soft((await ask(() => attendanceApi.getMendable(rule))).data.days, 'the next morning').toBeGreaterThan(0)
+  await ask(() => attendanceApi.putClockAll(rule, { name: '坐班一' } as never))
+  await ask(() => attendanceApi.mendDays(rule))
+  await at('2026-11-19T11:10:00')
+  expect.soft(await paid(one, '2026-11-05'), 'by the right hours').toEqual([0, 0])
+  expect.soft(await paid(two, '2026-11-05'), 'who has left').toEqual([0, 0])
+  expect.soft(await paid(three, '2026-11-05'), 'who has moved').toEqual([0, 0])
+  expect.soft(await paid(one, '2026-11-06'), 'agreed overtime').toEqual([0, 2])
+})
