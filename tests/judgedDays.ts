@@ -60,6 +60,8 @@ const shifts = {
   T: shift(21, [interval(3, ['08:00', '16:00'], ['07:00', '09:00'], ['15:00', '18:00'])]),
   L: shift(22, [interval(4, ['14:00', '22:00'], ['12:00', '21:59'], ['14:01', '23:59'])]),
   F: shift(30, [], { week, workDuration: 480, startNewDayClockTime: '05:00' }),
+  G: shift(31, [], { week, workDuration: 480, startNewDayClockTime: '00:00' }),
+  D: shift(23, [interval(5, ['07:00', '19:00'], ['05:00', '18:59'], ['07:01', '23:59'])]),
   /** Its clock-in window was set the wrong way round. */
   R: shift(14, [interval(1, ['09:00', '18:00'], ['10:00', '09:30'], late)], { week }),
   E: shift(13, [interval(1, ['09:00', '18:00'], wide, late)], {
@@ -136,12 +138,12 @@ export const office = ({
   since,
   isOff,
 }: Case) => {
-  const byShift = ['N', 'T', 'L'].includes(name)
+  const byShift = ['N', 'T', 'L', 'D'].includes(name)
   const rule: ClockRule = {
     id: 1,
     organizationId: 1,
     name: '',
-    clockType: byShift ? 3 : name === 'F' ? 4 : 1,
+    clockType: byShift ? 3 : ['F', 'G'].includes(name) ? 4 : 1,
     festivalHolidayNoClock: festival,
     ruleCommutingParams: Object.entries({ OUT_CIRCLE_AREA_CLOCK_RESULT: '1', ...params }).map(([code, value]) => ({
       code,

@@ -15,6 +15,7 @@ import {
   type Day,
   dayAfter,
   hourOf,
+  isUnsaid,
   leave,
   leaveOf,
   outcomeOf,
@@ -346,6 +347,7 @@ export const attendance: Life<Book> = {
       await town.need(other.boss, () => attendanceApi.addRule(rule as never), other)
     }
     town.world.hourly.push(() => clock(book))
+    town.hasOwnDaysOff = ({ id }) => book.clockers.some(({ place }) => place.person.id === id)
     town.isOnNightShift = place => {
       const yesterday = dayAfter(town.today(), -1)
       // To whoever had their last day before it, that night was closed.
@@ -610,14 +612,14 @@ export const attendance: Life<Book> = {
         .filter(([date, { clocked = [] }]) => date <= lastDay || clocked.length)
         .sort(([one], [other]) => one.localeCompare(other))
         .flatMap(([date, day]) =>
-          date > begun && date <= last && !day.isOpen && of(clocker, date, day)
+          date > begun && date <= last && !isUnsaid(clocker, date) && of(clocker, date, day)
             ? [`${date} ${of(clocker, date, day)}`]
             : [],
         )
     const told = <T>(rows: T[], of: (row: T) => [date: string | undefined, said: string | number | undefined]) =>
       rows.flatMap(row => {
         const [date, said] = of(row)
-        return said && !days.get(date!)!.isOpen ? [`${date} ${said}`] : []
+        return said && !isUnsaid(clocker, date!) ? [`${date} ${said}`] : []
       })
     const [outcomes, overtimes] = [promised(outcomeOf), promised(overtimeOf)]
     // Of those who aren't there, a sheet tells only if they had something to do.

@@ -674,16 +674,40 @@ export const honest: Life<Book> = {
         endDate: dayAfter(today, -1),
         organizationId: company.id,
         userIds: ids(company),
-        result: 3,
       }
-      const lines = linesOf((await town.need(company.boss, () => sheets.team(query), company)) as Uint8Array)
-      const isOver = (line: Record<string, string>) => {
-        const { unknown, waits, until } = workers.find(({ person }) => person.name === line.姓名)!
+      const read = async (result: number) =>
+        linesOf((await town.need(company.boss, () => sheets.team({ ...query, result }), company)) as Uint8Array)
+      const isOver = ({ unknown, waits, until }: Worker, date: string) => {
         // A press may count for the day before or after the one that HR has still to hear of.
-        const isTold = ![-1, 0, 1].some(days => unknown.has(dayAfter(line.日期, days))) && !waits.has(line.日期)
-        return isTold && (line.日期 < dayAfter(today, -1) || until < Date.now())
+        const isTold = ![-1, 0, 1].some(days => unknown.has(dayAfter(date, days))) && !waits.has(date)
+        return isTold && (date < dayAfter(today, -1) || until < Date.now())
       }
-      expect(lines.filter(isOver), 'who was there has no fault').toEqual([])
+      const isOfOver = (line: Record<string, string>) =>
+        isOver(
+          workers.find(({ person }) => person.name === line.姓名)!,
+          line.日期,
+        )
+      expect((await read(3)).filter(isOfOver), 'who was there has no fault').toEqual([])
+      if (company !== town.companies[0]) continue
+
+      const shown = new Set((await read(1)).flatMap(line => (line.上班时间 ? line.姓名 + line.日期 : [])))
+      const worked = workers.flatMap(worker =>
+        [...worker.works.keys()].flatMap(date =>
+          query.startDate <= date &&
+          date <= query.endDate &&
+          !isOff(worker, date) &&
+          !worker.takes.has(date) &&
+          !worker.forgets.has(date) &&
+          town.placeOf(worker.person, company) &&
+          isOver(worker, date)
+            ? worker.person.name + date
+            : [],
+        ),
+      )
+      expect(
+        worked.filter(day => !shown.has(day)),
+        'who was there has a line, once it is planned',
+      ).toEqual([])
     }
     liveThrough(book, today)
   },

@@ -177,19 +177,51 @@ export const beginningOf = ({ days }: Clocker, date: string) => {
   return hourOf(date, before && shift ? Math.max(over, shift.opens) : Math.max(over, 0))
 }
 
+/** A public holiday has its own hours, whatever shift they belong to. */
+const beginsAtMidnight = ({ holidays }: Clocker, date: string) =>
+  holidays.isLegal(date) || holidays.isLegal(dayAfter(date, -1))
+/** Nobody promises what it comes to. */
+export const isUnsaid = (clocker: Clocker, date: string) =>
+  !!clocker.days.get(date)?.isOpen ||
+  (beginsAtMidnight(clocker, date) && !!clocker.days.get(dayAfter(date, -1))?.isOpen)
+
 export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
-  const { came, went, shift } = day
-  const presence = came === undefined || went === undefined ? [] : between(came, went)
+  const [isLegal, next] = [clocker.holidays.isLegal(date), dayAfter(date)]
+  const [isCut, isCutAgain] = [date, next].map(it => beginsAtMidnight(clocker, it))
+  const isHere = (hour: number) => (!isCut || hour >= hourOf(date)) && (!isCutAgain || hour < hourOf(next))
+  const before = isCut ? clocker.days.get(dayAfter(date, -1)) : undefined
+  const worked = [...(before ? [{ date: dayAfter(date, -1), day: before }] : []), { date, day }].map(it => {
+    const { came, went } = it.day
+    return {
+      presence: came === undefined || went === undefined ? [] : between(came, went).filter(isHere),
+      set: ownHours(clocker, it.date, it.day),
+    }
+  })
+  const set = worked.flatMap(it => it.set)
   // On a public holiday the shift itself is paid as such.
-  const own = clocker.holidays.isLegal(date) ? [] : ownHours(clocker, date, day)
+  const own = isLegal ? [] : set
   if (day.overtime === 2) {
-    const after = presence.filter(hour => !own.length || hour > own.at(-1)!)
-    // On workdays that the law doesn't name the first half hour doesn't count; never more than four hours.
-    const pause = shift && after.length && !clocker.holidays.isLegal(date) ? 0.5 : 0
-    return Math.min(4, after.filter(hour => !isNoon(hour)).length - pause)
+    const hours = worked.map(({ presence, set }) => {
+      const after = presence.filter(hour => isLegal || !set.length || hour > set.at(-1)!).filter(hour => !isNoon(hour))
+      // On workdays that the law doesn't name the first half hour doesn't count.
+      return after.length - (day.shift && set.length && after.length && !isLegal ? 0.5 : 0)
+    })
+    // Never more than four hours beside the shift.
+    const planned = isLegal
+      ? worked.flatMap(({ presence, set }) => both(presence, set)).filter(hour => !isNoon(hour))
+      : []
+    return Math.min(
+      4 + planned.length,
+      hours.reduce((sum, it) => sum + it, 0),
+    )
   }
   const within =
-    day.overtime === 1 ? between(beginningOf(clocker, date), beginningOf(clocker, dayAfter(date))) : presence
+    day.overtime === 1
+      ? between(
+          isCut ? hourOf(date) : beginningOf(clocker, date),
+          isCutAgain ? hourOf(next) : beginningOf(clocker, next),
+        )
+      : worked.flatMap(({ presence }) => presence)
   const counted = both(within, agreedHours(clocker, overtime)).filter(hour => !isNoon(hour))
   return without(counted, own, agreedHours(clocker, leave)).length
 }

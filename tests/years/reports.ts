@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
-import { dataCenterApi, reportApi } from '~/model/api'
+import { attendanceApi, dataCenterApi, reportApi } from '~/model/api'
 import type { ReportTemplate } from '~/model/records/reports'
+import { isWorkday } from '~/model/rules/attendance/leaveHours'
 import type { Dice, Life } from './life'
 import type { Company, Place, Town } from './town'
 import type { Person } from './world'
@@ -58,6 +59,7 @@ const withoutLeave = ({ town }: Book, people: number[]) =>
   people.filter(
     id =>
       !town.applications.some(it => it.type === 11 && it.person.id === id) &&
+      !town.hasOwnDaysOff({ id }) &&
       // Who spends the day at another company owes nothing of it here.
       town.places.filter(({ person }) => person.id === id).length < 2,
   )
@@ -233,9 +235,17 @@ export const reports: Life<Book> = {
             !kind.spared.includes(person) &&
             !writtenFor(period).some(({ by }) => by === person),
         )
-        expect(ids(noReportUsers), `who owes a report in ${company.name}`).toEqual(
-          expect.arrayContaining(withoutLeave(book, ids(owing))),
-        )
+        const missing = new Set(ids(noReportUsers))
+        const date = new Date(period + 8 * 3_600_000).toISOString().slice(0, 10)
+        const range = { startDate: `${date} 00:00:00`, endDate: `${date} 23:59:59` }
+        const asked: number[] = []
+        for (const userId of withoutLeave(book, ids(owing)).filter(id => !missing.has(id))) {
+          const ask = () => attendanceApi.getStatisticStaff({ ...range, userId } as never)
+          // Days off that all have are the report's own matter.
+          const mayBeOff = isWorkday(date, town.world.office.calendar(date))
+          if (!mayBeOff || (await town.need(company.boss, ask, company)).length) asked.push(userId)
+        }
+        expect(asked, `who had to work for ${company.name}, and owes no report`).toEqual([])
       }
       const last = closed.filter(it => it.kind === kind)
       if (last.length) {

@@ -150,6 +150,8 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
   const town = {
     /** Who leaves goes when it is over. */
     isOnNightShift: (_: Place) => false,
+    /** Their days off are their own, and ask for no report. */
+    hasOwnDaysOff: (_: { id: number }) => false,
     world,
     people,
     companies,

@@ -42,9 +42,7 @@ export const excused = (duty: Duty, elsewhere: Range[], shut: Range[]): Duty => 
 export const daysAt = (facts: Facts, company: Company, dates: string[], now: number) => {
   const presses = facts.presses.filter(it => it.organizationId === company.id && commuting(it))
   const papers = facts.papers.filter(({ organizationId }) => organizationId === company.id)
-  const outside = new Set(
-    facts.presses.flatMap(it => (it.organizationId === company.id && !commuting(it) ? it.date : [])),
-  )
+  const outside = facts.presses.filter(it => it.organizationId === company.id && !commuting(it))
 
   const asking = (date: string, held: Held, at: number): Asked => {
     const asked: Asked = { ...held, since: held.since ?? sinceOn(company, date, held.bound) }
@@ -138,7 +136,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       {
         punches,
         applications: papers.filter(paper => touches(paper, date)),
-        wasElsewhere: outside.has(date),
+        outside: outside.flatMap(({ id, time, ...press }) => (press.date === date ? { id, time } : [])),
         closures: facts.closures,
       },
       moment,

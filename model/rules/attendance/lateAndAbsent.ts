@@ -147,7 +147,7 @@ const judgeSpan = (
   span: Span,
   duty: Duty,
   { leave, isAwayAt, workOf, isExcused, scopeOf }: ReturnType<typeof absenceOn>,
-  { punches, applications, closures = [] }: Clocked,
+  { punches, applications, outside = [], closures = [] }: Clocked,
   now: number,
 ): DayDetail => {
   const { date, elastic } = duty
@@ -202,9 +202,19 @@ const judgeSpan = (
         : undefined
       : (best(outs, (punch, than) => !isWorse(punch, than)) ?? mistaken()))
 
+  /** On the road they clock where they are: until the middle of a period for its beginning, then for its end. */
+  const onTheRoad = (set: number, isIn: boolean) =>
+    best(
+      outside.filter(({ time }) => isFree || minute(time) < (span.in + span.out) / 2 === isIn),
+      (one, than) => Math.abs(minute(one.time) - set) < Math.abs(minute(than.time) - set),
+    )
   const side = (punch: Punch | undefined, set: number, isIn: boolean): Side => {
     const window = isIn ? span.inWindow : span.outWindow
     const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut) && !isImpossible(set, window)
+    const minutes = punch && isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0
+    const road = isNeeded && (minutes || (!punch && !isExcused(span, set, isIn))) ? onTheRoad(set, isIn) : undefined
+    if (road && (!punch || road.time < punch.time === isIn))
+      return { ...road, scope: scopes.fieldWork, minutes: 0, result: punched.normal }
     if (!punch) {
       if (!isNeeded || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
       // They may still come: also where the clock was shut for a while they are reminded.
@@ -213,7 +223,6 @@ const judgeSpan = (
       return { result: duty.isFirst || wasShut ? punched.notNeeded : punched.missing, minutes: 0 }
     }
     const scope = scopeOf(punch, set)
-    const minutes = isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0
     const isElsewhere = scope === scopes.abnormal && !isFree
     return {
       time: punch.time,
@@ -229,8 +238,8 @@ const judgeSpan = (
 interface Clocked {
   punches: Punch[]
   applications: Excuse[]
-  /** Clocked out of office. */
-  wasElsewhere?: boolean
+  /** Clocked out of office, where they may. */
+  outside?: Pick<Punch, 'id' | 'time'>[]
   /** When the office was closed, in ms. */
   closures?: { from: number; to: number }[]
 }
@@ -245,7 +254,7 @@ export const judge = (duty: Duty, clocked: Clocked, now: number): Day => {
   const sides = details.flatMap(it => [it.in, it.out])
   const missing = sides.filter(({ result }) => result === punched.missing)
   const hasCome = sides.some(({ time }) => time !== undefined)
-  const isAbsent = isClosed && !hasCome && !clocked.wasElsewhere && missing.length > 0
+  const isAbsent = isClosed && !hasCome && !clocked.outside?.length && missing.length > 0
   const work = () =>
     isFree
       ? Math.max(0, workDuration - absence.freeLeave)

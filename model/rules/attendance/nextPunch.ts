@@ -5,7 +5,7 @@ import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
 import { isExtraSpan } from './requiredWork'
 import type { Day } from './lateAndAbsent'
-import { latestOut, longest } from './reading'
+import { freeNight, latestOut, longest } from './reading'
 
 /** Which punch comes next. */
 
@@ -50,11 +50,16 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
             return isIn(begun ? span.outWindow : span.inWindow)
               ? [{ rank: isToday ? 5 : !done && now < detail.in.time! + longest ? 4 : 6, place: place(begun ? 0 : 1) }]
               : []
-          // A day off gives way to every set window.
-          if (duty.workDuration !== undefined)
-            return isIn(begun && !done ? span.outWindow : span.inWindow)
+          if (duty.workDuration !== undefined) {
+            const goesNext = begun && !done
+            // Nobody begins free hours in the night: they end those of yesterday.
+            const isNight = duty.date < today && minuteIn(today, now) < freeNight && !isExtraSpan(span.id)
+            if (isNight && goesNext && now < detail.in.time! + longest) return [{ rank: -1, place: place(0) }]
+            // A day off gives way to every set window.
+            return isIn(goesNext ? span.outWindow : span.inWindow)
               ? [{ rank: isExtraSpan(span.id) ? 4 : 0, place: place(begun ? 0 : 1) }]
               : []
+          }
           const last = done && now > momentAt(duty.date, detail.end + 240) ? 7 : 3
           const end = isIn(span.outWindow)
             ? [{ rank: isToday ? (done ? 2 : 1) : begun && !done ? 0 : last, place: place(0) }]

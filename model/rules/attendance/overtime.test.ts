@@ -2,23 +2,28 @@ import { expect, test } from 'vitest'
 import type { Duty, OvertimeRule } from '~/model/records/attendance'
 import { calendar, type Case, monday, office, overtime } from '~/tests/judgedDays'
 import { dayAfter, momentAt } from '../dayMinutes'
-import { beginningOf, overtimeOf } from './overtime'
+import { overtimeOf } from './overtime'
 
 test('overtime belongs to the day of its shift, without its own hours, each minute once', () => {
   const saturday = '2026-11-07'
   const minutes = (kind: 1 | 2 | 3, it: Case, date: string, change: Partial<OvertimeRule>) => {
     const { duty, dayOf, applications, made } = office(it)
     const isWork = (found: Duty | undefined) => (found?.spans.length ? found : undefined)
-    const [before, current, next] = [-1, 0, 1].map(days => isWork(duty(dayAfter(date, days))))
-    const day = current && dayOf(date, momentAt(date, 5000))
-    const reach = () => [beginningOf(current, before), 1440 + beginningOf(next, current)] as [number, number]
+    const around = [-1, 0, 1].map(step => {
+      const near = dayAfter(date, step)
+      return { duty: isWork(duty(near)), isPublic: !!calendar(near)?.isLegal }
+    })
+    const day = around[1].duty && dayOf(date, momentAt(date, 5000))
     const rules = [1, 2, 3].map(dateType => ({ ...overtime(dateType, kind), ...change }))
     return (
       overtimeOf(date, calendar(date)?.isLegal ? 3 : day ? 1 : 2, rules, {
-        day,
+        presenceOn: day => ({
+          date: day,
+          day: isWork(duty(day)) && dayOf(day, momentAt(day, 5000)),
+          punches: made.filter(punch => punch.date === day),
+        }),
+        around,
         applications,
-        punches: made.filter(punch => punch.date === date),
-        reach,
       })?.minutes ?? 0
     )
   }

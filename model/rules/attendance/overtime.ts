@@ -1,10 +1,11 @@
 import type { Duty, OvertimeRule } from '~/model/records/attendance'
 import { leave, overtime } from '../applicationTypes'
-import { wholeDay, minuteIn } from '../dayMinutes'
+import { dayAfter, wholeDay, minuteIn, momentAt } from '../dayMinutes'
 import { byApproval, byPunches, type DateType, publicHoliday, workday } from './clockTypes'
 import { type Range, minus, lengthOf, common } from './minuteRanges'
 import { rangeBetween } from './clockWindows'
-import { type Punch, type Excuse, type Day } from './lateAndAbsent'
+import type { Excuse } from './lateAndAbsent'
+import { type Presence, staysOf } from './presence'
 
 /** Overtime, as its rule measures it. */
 
@@ -17,7 +18,7 @@ const afterNight = 240
  * Where a day begins, in its own minutes: between two shifts it is when the second one's window opens, else midnight;
  * never before the last clock-out of the day before.
  */
-export const beginningOf = (duty: Duty | undefined, before: Duty | undefined) => {
+const beginningOf = (duty: Duty | undefined, before: Duty | undefined) => {
   const closed = before
     ? Math.max(
         ...before.spans.map(({ out, outWindow }) => Math.min(outWindow[1] + 1, Math.max(wholeDay, out + afterNight))),
@@ -26,22 +27,34 @@ export const beginningOf = (duty: Duty | undefined, before: Duty | undefined) =>
   return before && duty ? Math.min(duty.spans[0].in, Math.max(closed, duty.spans[0].inWindow[0])) : Math.max(0, closed)
 }
 
-interface Worked {
-  /** Undefined on days off. */
-  day?: Day
-  punches: Punch[]
+/** What a day asks, if anything, and whether it is a public holiday. */
+export interface Neighbour {
+  duty?: Duty
+  isPublic: boolean
+}
+/** A public holiday lasts from midnight to midnight, whatever the nights around it belong to. */
+const endsAtMidnight = (day: Neighbour, next: Neighbour) => day.isPublic || next.isPublic
+const borderOf = (day: Neighbour, next: Neighbour) => (endsAtMidnight(day, next) ? 0 : beginningOf(next.duty, day.duty))
+/** From where a day's overtime begins to where that of the next one does. */
+export const reachOf = ([before, current, next]: Neighbour[]): Range => [
+  borderOf(before, current),
+  wholeDay + borderOf(current, next),
+]
+
+interface Known {
+  presenceOn: (date: string) => Presence
+  /** The day before, this one and the next. */
+  around: Neighbour[]
   applications: Excuse[]
   /** What another company has agreed to before. */
   others?: Range[]
-  /** From where this day begins to where the next one does. */
-  reach: () => Range
 }
 /** Minutes of overtime on this date, by how its rule measures them: never of the day's own hours, and each minute once. */
 export const overtimeOf = (
   date: string,
   dateType: DateType,
   overtimes: OvertimeRule[],
-  { day: worked, punches, applications, others = [], reach }: Worked,
+  { presenceOn, around, applications, others = [] }: Known,
 ) => {
   const rule = overtimes.find(it => it.dateType === dateType)
   if (!rule?.allowOvertime) return
@@ -52,41 +65,41 @@ export const overtimeOf = (
   const way = rule.calculationType
   const approved = rangesOf(overtime)
   if (way !== byPunches && !approved.length) return
-  const details = worked?.details ?? []
-  const isFree = worked?.duty.workDuration !== undefined
-  // On a public holiday the shift itself is paid as such.
-  const own =
-    isFree || dateType === publicHoliday ? [] : details.map(({ span, end }): Range => [span.in + end - span.out, end])
-  const times = (
-    worked ? details.flatMap(detail => [detail.in.time, detail.out.time]) : punches.map(({ time }) => time)
-  ).map(time => time && minuteIn(date, time))
-  const known = times.filter(time => time !== undefined)
-  const breaks = worked
-    ? times.flatMap((out, at): Range[] =>
-        at % 2 && out !== undefined && times[at + 1] !== undefined ? [[out, times[at + 1]!]] : [],
-      )
-    : []
-  const presence: Range[] = known.length > 1 ? minus([[Math.min(...known), Math.max(...known)]], breaks) : []
-
+  const isPublic = dateType === publicHoliday
   // Only workdays have the setting.
   const pause = dateType === workday ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
-  const workEnds = isFree ? Infinity : Math.max(-Infinity, ...own.map(([, end]) => end + pause))
+  const [isCut, isCutAgain] = [0, 1].map(at => endsAtMidnight(around[at], around[at + 1]))
+  const within: Range = [isCut ? 0 : -Infinity, isCutAgain ? wholeDay : Infinity]
+  const parts = [...(isCut ? [dayAfter(date, -1)] : []), date].map(presenceOn).map(it => {
+    const begins = minuteIn(date, momentAt(it.date, 0))
+    const here = (ranges: Range[]) => ranges.map(([from, to]): Range => [from + begins, to + begins])
+    const isFree = it.day?.duty.workDuration !== undefined
+    const set = isFree ? [] : here((it.day?.details ?? []).map(({ span, end }) => [span.in + end - span.out, end]))
+    const presence = common(here(staysOf(it)), [within])
+    // On a public holiday the shift itself is paid as such.
+    const ends = isFree ? Infinity : Math.max(-Infinity, ...(isPublic ? [] : set.map(([, end]) => end + pause)))
+    return { set, presence, after: minus(presence, [[-Infinity, ends]]) }
+  })
+  const [set, presence] = [parts.flatMap(it => it.set), parts.flatMap(it => it.presence)]
   const counted =
     way === byPunches
-      ? minus(presence, [[-Infinity, workEnds]])
-      : minus(common(way === byApproval ? [reach()] : presence, approved), [...own, ...rangesOf(leave), ...others])
+      ? parts.flatMap(it => it.after)
+      : minus(common(way === byApproval ? [reachOf(around)] : presence, approved), [
+          ...(isPublic ? [] : set),
+          ...rangesOf(leave),
+          ...others,
+        ])
 
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
   const rests =
     rule.isDeductRestTime && byPeriods
       ? rule.deductRestTimeIntervals.map(({ startTime, endTime }) => rangeBetween(startTime, endTime))
       : []
-  let minutes = lengthOf(
-    minus(
-      counted,
-      [-wholeDay, 0, wholeDay].flatMap(days => rests.map(([from, to]): Range => [from + days, to + days])),
-    ),
+  const paid = minus(
+    counted,
+    [-wholeDay, 0, wholeDay].flatMap(days => rests.map(([from, to]): Range => [from + days, to + days])),
   )
+  let minutes = lengthOf(paid)
   if (rule.isDeductRestTime && !byPeriods) {
     const reached = rule.deductRestTimeDurations.filter(
       ({ overtimeDuration }) => overtimeDuration > 0 && overtimeDuration <= minutes,
@@ -96,8 +109,9 @@ export const overtimeOf = (
   }
   if (way === byPunches) {
     if (minutes < Number(paramOf(rule, 'MIN_OVERTIME_DURATION', '0'))) return
-    // Emptied, it sets no limit.
-    minutes = Math.min(minutes, Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', '') || wholeDay))
+    // Emptied, it sets no limit; nor does it for what was planned.
+    const planned = isPublic ? lengthOf(common(paid, set)) : 0
+    minutes = Math.min(minutes, planned + Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', '') || wholeDay))
   }
   if (minutes <= 0) return
   return {

@@ -35,6 +35,7 @@ const shifts: Record<string, ClockShift | undefined> = {
   两: shift(5, ['09:00', '12:00'], ['13:00', '18:00']),
   日: shift(6, ['09:00', '18:00']),
   长: shift(7, ['08:00', '07:30']),
+  卫: shift(8, ['07:00', '19:00']),
   休: { id: 9, isWorkday: 0 },
   空: undefined,
 }
@@ -138,6 +139,8 @@ test('each press counts for the work that it began or ended', () => {
     ['a blank day that went on into the night', '空空', '0/18:00 1/02:00 1/14:20 1/22:40', '18:00-02:00 | 14:20-22:40'],
     ['the month closed at 02:40', '日日', '0/08:50 1/02:40 1/09:20 1/18:01', '08:50-02:40 | 09:20-18:01 迟到20'],
     ['a duty of nearly a day', '长休', '0/07:55 1/07:35', '07:55-07:35 | -'],
+    ['the relief of the night didn’t come', '卫休', '0/06:50 1/07:08', '06:50-07:08 | -'],
+    ['an end forgotten, and there again', '卫卫', '0/06:50 1/06:52 1/19:05', '06:50- 缺卡1 | 06:52-19:05'],
     ['from eight to half past two', '日休', '0/08:00 1/02:30', '08:00-02:30 | -'],
     [
       'neither the end of one nor the beginning of the next',

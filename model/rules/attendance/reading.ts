@@ -43,7 +43,13 @@ const single = 1000
 
 /** Whoever is still there goes home by the day that they began, until four in the morning or after a second shift. */
 export const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
-  Math.max(momentAt(date, span.in) + longest, momentAt(date, wholeDay + 240), momentAt(date, span.out) + 4 * hour)
+  Math.max(
+    momentAt(date, span.in) + (span.out - span.in < wholeDay / 2 ? longest : 26 * hour),
+    momentAt(date, wholeDay + 240),
+    momentAt(date, span.out) + 4 * hour,
+  )
+/** Free hours that began on the day before end until then, in minutes: nobody begins so early. */
+export const freeNight = 300
 
 const kindOf = (duty: Duty, span: Span): Slot['kind'] =>
   isExtraSpan(span.id) || duty.isOff ? 'loose' : duty.workDuration === undefined ? 'set' : 'free'
@@ -83,12 +89,14 @@ const slotsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Slot[]
         },
       ]
 
-/** Who came without set times may go home after midnight. */
-const looseBorder = (since: number, next: Slot, times: number[]) => {
-  const own = times.filter(time => since <= time && time < next.opens)
-  const until = next.opens + (next.kind === 'free' ? 5 : 12) * hour
-  const out = times.find(time => next.opens <= time && time < until)
-  return own.length % 2 && out !== undefined && out - own.at(-1)! <= longest ? out + minute : next.opens
+/** Between days without set times: who came and hasn't gone may go home after midnight. */
+const looseBorder = (since: number, one: Slot, next: Slot, times: number[]) => {
+  const end = Math.max(one.out + minute, next.opens)
+  const isFree = one.kind === 'free' || next.kind === 'free'
+  const until = momentAt(next.date, isFree ? freeNight : wholeDay / 2)
+  const own = times.filter(time => since <= time && time < end)
+  const out = times.find(time => end <= time && time < until)
+  return own.length % 2 && out !== undefined && out - own.at(-1)! <= longest ? out + minute : end
 }
 
 interface Times {
@@ -135,9 +143,7 @@ const borderAfter = (since: number, one: Slot, next: Slot, after: Slot | undefin
     ? setBorder(since, one, next, after, all)
     : next.kind === 'set'
       ? next.opens
-      : one.kind === 'free'
-        ? one.out + minute
-        : looseBorder(since, next, all.times)
+      : looseBorder(since, one, next, all.times)
 
 /** By day, for all days from one before the first to one after the last; `presses` in the order of their times. */
 export const readPresses = (

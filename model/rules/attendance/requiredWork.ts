@@ -16,7 +16,7 @@ export const extraSpan = -10
 export const isExtraSpan = (id?: Id) => Number(id) === extraSpan
 /** Who works on a day off may go on into the night: until 06:00. */
 const extraEnd = 1800
-/** A night that nobody planned may last until noon. */
+/** A night that nobody planned, or on which they stood in for somebody, may last until noon. */
 const openEnd = 2160
 
 /** Asked something that has to be done, not just allowed. */
@@ -151,7 +151,9 @@ export const dutyOf = (
 ): Duty | undefined => {
   if (since >= momentAt(date, wholeDay) || isSpared) return
   const festival = calendar(date)
-  const hours = isExtra ? extraHours(extraEnd) : hoursOf({ date, rule, festival, schedule, chosen })
+  const hours = isExtra
+    ? extraHours(rule.clockType === byShifts ? openEnd : extraEnd)
+    : hoursOf({ date, rule, festival, schedule, chosen })
   if (!hours || hours === dayOff) return
   const { spans, ...more } = hours
   // Kept days share what they ask by its text: the order of its parts stays.

@@ -3,7 +3,7 @@ import type { ClockRule, ClockShift, RuleTerms } from '~/model/records/attendanc
 import { dayAfter, minutesOf, momentAt } from '../dayMinutes'
 import { leave, overtime, reclock, trip } from '../applicationTypes'
 import { withUsualWindows } from './clockWindows'
-import { byPunches, byShifts, fixedHours, freeHours } from './clockTypes'
+import { byPunches, byShifts, fixedHours, freeHours, outOfOffice } from './clockTypes'
 import { dutyOf } from './requiredWork'
 import { ruleTemplate, listOfParams } from './clockRuleSettings'
 import type { Bound, ClockPress, Company, Facts, Paper, Planned } from './facts'
@@ -60,6 +60,7 @@ interface Told {
   others?: Record<number, Version[]>
   bound?: Bound[]
   plan?: Record<string, Planned>
+  /** Those out of office end in a star. */
   presses?: string
   papers?: [type: number, from: string, to: string][]
   /** When the office was. */
@@ -101,10 +102,10 @@ const said = (all: Told[], date = today, now = at('2026-12-01 00:00')) => {
           .filter(Boolean)
           .map((text, id): ClockPress => ({
             id: 100 * index + id,
-            time: at(text.trim().includes(' ') ? text.trim() : `${date} ${text.trim()}`),
+            time: at((text.trim().includes(' ') ? text.trim() : `${date} ${text.trim()}`).replace('*', '')),
             scope: 3,
             organizationId: index + 1,
-            clockType: fixedHours,
+            clockType: text.endsWith('*') ? outOfOffice : fixedHours,
             lat: null,
             lon: null,
             date,
@@ -793,6 +794,56 @@ test('overtime is paid once, and on a public holiday with the shift itself', () 
   )
   const presses = `${dayAfter(today, -1)} 22:20,06:35`
   expect(said([{ versions: byNight, plan, presses, papers: [evening] }]), 'on the day after a night').toEqual(['+120'])
+
+  const papers: Told['papers'] = [[overtime, `${holiday} 00:00`, `${holiday} 06:30`]]
+  const eve = { [dayAfter(holiday, -1)]: { shiftId: 3, was: [], isOutside: false } }
+  expect(said([{ versions: byNight, plan: eve, papers }], holiday), 'the night into a public holiday').toEqual([
+    '7/7 +390',
+  ])
+})
+
+test('who works on the road clocks there, and misses nothing in the office', () => {
+  const [office, halves] = [hours('09:00', '18:00'), terms([shift(1, [['09:00', '12:00'], ['13:00', '18:00']])])] // prettier-ignore
+  for (const [about, terms, presses, outcome] of [
+    ['all day', office, '08:30*,18:10*', '1/1'],
+    ['with a break in the rule', halves, '08:30*,18:10*', '1/1 1/1'],
+    ['in the afternoon', office, '08:55,15:00*', '1/1'],
+    ['first to a customer, then in', office, '09:20*,11:00,18:01', '1/1'],
+    ['out from the middle on', office, '08:55,15:00,15:40*', '1/1'],
+    ['came late, went out later', office, '09:20,14:00*', '3/1 迟到20'],
+    ['once in the morning alone', office, '10:00*', '1/6 缺卡1'],
+  ] as [string, RuleTerms, string, string][])
+    expect(said([{ versions: [always(terms)], presses }]), about).toEqual([outcome])
+})
+
+test('overtime is what they were there for: each stay from coming to going, public holidays from midnight to midnight', () => {
+  const paid = { overtimes: terms([]).overtimes.map(it => ({ ...it, calculationType: byPunches })) }
+  const byPlan = { ...paid, clockType: byShifts }
+  const [guards, cleaners, office, oncall] = [
+    terms([shift(1, [['19:00', '07:00']]), { id: 9, isWorkday: 0 }], byPlan),
+    terms([shift(1, [['06:00', '10:00'], ['16:00', '20:00']])], byPlan), // prettier-ignore
+    terms([shift(1, [['09:00', '18:00']])], paid),
+    terms([{ id: 1, isWorkday: 0 }], byPlan),
+  ]
+  const [eve, holiday, after] = ['2026-09-30', '2026-10-01', '2026-10-02']
+  const nights = `${eve} 18:52,${holiday} 07:06,${holiday} 18:52,${after} 08:30`
+  for (const [about, terms, presses, outcome, date = today] of [
+    ['called twice on a day of rest', oncall, '10:00,11:30,15:00,17:00', '1/1 +210'],
+    ['home, and called again', office, '08:55,19:05,22:00,23:30', '1/1 +125'],
+    ['the same, pressed twice in the morning', office, '08:52,08:55,19:05,22:00,23:30', '1/1 +125'],
+    ['clocked out before they had done all', office, '08:55,18:01,20:30', '1/1 +120'],
+    ['and once more', office, '08:55,18:01,18:50,20:30', '1/1 +120'],
+    ['an hour for lunch on a day of rest', oncall, '10:00,12:00,13:00,14:00', '1/1 +240'],
+    ['the evening before a holiday', guards, nights, '1/1', eve],
+    ['the end of that night, and the beginning of the next one', guards, nights, '1/1 +734', holiday],
+    ['which ends on a day like others', guards, nights, '7/7 +90', after],
+    ['a holiday between two periods', cleaners, '05:55,16:00,20:00', '1/6 1/1 缺卡1 +485', holiday],
+  ] as [string, RuleTerms, string, string, string?][]) {
+    const plan = Object.fromEntries(
+      [eve, holiday, after, today].map(date => [date, { shiftId: date === after ? 9 : 1, was: [], isOutside: false }]),
+    )
+    expect(said([{ versions: [always(terms)], plan, presses }], date), about).toEqual([outcome])
+  }
 })
 
 test('a day of an earlier version stays as it was kept, until its rule is mended for the past', () => {

@@ -2,13 +2,14 @@ import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, OrganizationId } from '~/model/records/ids'
 import { overtime } from '../applicationTypes'
 import { dayOf } from '../dates'
-import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
+import { dayAfter, minuteIn, momentAt } from '../dayMinutes'
 import { daysAt, excused, workOf } from './askedDays'
 import { publicHoliday, restDay, workday } from './clockTypes'
 import { commuting, type Company, type Facts, inMinutes, type Paper, touches } from './facts'
 import type { Day, Punch } from './lateAndAbsent'
 import { common, lengthOf, minus, type Range } from './minuteRanges'
-import { beginningOf, overtimeOf } from './overtime'
+import { overtimeOf } from './overtime'
+import type { Presence } from './presence'
 import { isWork } from './requiredWork'
 import { shutOn } from './ruleOfDay'
 import { awayElsewhere, everything } from './severalCompanies'
@@ -49,6 +50,15 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
   const dutyOn = ({ askedOn }: ReturnType<typeof daysAt>, date: string) => {
     const { duty } = askedOn(date)
     return isWork(duty) ? duty : undefined
+  }
+  const presenceOn = (it: ReturnType<typeof daysAt>, date: string): Presence => {
+    const [{ duty, isOffAlone }, punches] = [it.askedOn(date), it.punchesOn(date)]
+    return {
+      date,
+      day: duty?.spans.length && (isWork(duty) || isOffAlone) ? it.judged(date, duty, punches) : undefined,
+      // Whether it was overtime will be known once somebody has planned the day.
+      punches: duty?.isOpen ? [] : punches,
+    }
   }
   /** What they had missed of its set hours when they came there first. */
   const lateTo = (it: ReturnType<typeof daysAt>, date: string, until: number): Range[] => {
@@ -135,7 +145,10 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
         paper.type === overtime &&
         paper.organizationId !== company.id &&
         own.some(it => it.type === overtime && it.applicationId > paper.applicationId)
-      const [before, current, next] = [-1, 0, 1].map(step => dutyOn(it, dayAfter(date, step)))
+      const around = [-1, 0, 1].map(step => {
+        const day = dayAfter(date, step)
+        return { duty: dutyOn(it, day), isPublic: !!facts.calendar(day)?.isLegal }
+      })
       found.set(company.id, {
         duty,
         day,
@@ -146,12 +159,10 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
         overtime:
           terms &&
           overtimeOf(date, dateType, terms.overtimes, {
-            day: isFree ? undefined : day,
-            // Whether it was overtime will be known once somebody has planned the day.
-            punches: duty?.isOpen ? [] : punches,
+            presenceOn: date => presenceOn(it, date),
+            around,
             applications: own,
             others: facts.papers.filter(isPaidThere).map(inMinutes(date)),
-            reach: () => [beginningOf(current, before), wholeDay + beginningOf(next, current)],
           }),
       })
     }

@@ -3,7 +3,7 @@ import { attendanceApi } from '~/model/api'
 import { clockRule, inside } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
-const { office, boss, at, member } = clockingOffice('2026-11-02T07:00:00')
+const { office, boss, at, member, day } = clockingOffice('2026-11-02T07:00:00')
 const staff = '13800000003'
 const elsewhere = { lat: 31.3, lon: 121.3, address: '别处' }
 
@@ -127,4 +127,28 @@ test('work that begins at midnight is clocked the evening before', async () => {
       attendanceDetails: [{ clockInTime: '2027-04-05 23:50:00', clockInResult: 1, clockOutResult: 1 }],
     },
   ])
+})
+
+test('free hours end after midnight, also before a day off', async () => {
+  const worker = '13900000018'
+  await at('2027-04-14T12:00:00')
+  const workdays = { isWorkday: 1, week: '1,2,3,4,5', workDuration: 480, startNewDayClockTime: '00:00' }
+  await office().ask(boss, () =>
+    attendanceApi.addRule(clockRule('自由', [member(worker)], { clockType: 4, clockShifts: [workdays] })),
+  )
+  const pressed = []
+  for (const time of ['15T10:10', '16T01:30', '16T10:20', '17T01:30']) {
+    await at(`2027-04-${time}:00`)
+    const { data } = await office().ask(worker, () => attendanceApi.clockIn(inside))
+    pressed.push(data && [data.clockDate, data.clockDirection])
+  }
+  expect(pressed).toEqual([
+    ['2027-04-15', 1],
+    ['2027-04-15', 0],
+    ['2027-04-16', 1],
+    ['2027-04-16', 0],
+  ])
+  await at('2027-04-18T12:00:00')
+  expect([await day(worker, '2027-04-15'), await day(worker, '2027-04-16')]).toEqual(['1/1', '1/1'])
+  expect(await day(worker, '2027-04-17')).toBeUndefined()
 })

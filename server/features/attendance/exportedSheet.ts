@@ -4,9 +4,10 @@ import { kindOf, options } from '~/model/rules/applicationForms'
 import { leave, overtime } from '~/model/rules/applicationTypes'
 import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleSettings'
 import { attendanceResults, type Day, type DayDetail } from '~/model/rules/attendance/lateAndAbsent'
-import { dayAfter, momentAt, timeText, wholeDay } from '~/model/rules/dayMinutes'
+import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import { isExtraSpan, isWork } from '~/model/rules/attendance/requiredWork'
-import { beginningOf } from '~/model/rules/attendance/overtime'
+import { publicHoliday } from '~/model/rules/attendance/clockTypes'
+import { type Neighbour, reachOf } from '~/model/rules/attendance/overtime'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { dayFaults, dayStates, punched } from '~/model/rules/attendance/attendanceCodes'
 import { largeRead } from '../../core/jobs/readThread'
@@ -39,12 +40,10 @@ const clock = (minute: number) => `${minute >= 1440 ? '次日' : ''}${timeText(m
 const isOvertimeOf = (
   date: string,
   { from, to }: { from: number; to: number },
-  workOn: (date: string) => Duty | undefined,
+  workOn: (date: string) => Neighbour,
 ) => {
-  const [before, current, next] = [-1, 0, 1].map(step => workOn(dayAfter(date, step)))
-  return (
-    to > momentAt(date, beginningOf(current, before)) && from < momentAt(date, wholeDay + beginningOf(next, current))
-  )
+  const [first, last] = reachOf([-1, 0, 1].map(step => workOn(dayAfter(date, step))))
+  return to > momentAt(date, first) && from < momentAt(date, last)
 }
 
 interface Line {
@@ -91,7 +90,7 @@ export const attendanceSheet = largeRead(
       }: {
         duty: Duty | undefined
         taken: ReturnType<typeof leaveCounter>
-        workOn: (date: string) => Duty | undefined
+        workOn: (date: string) => Neighbour
       },
     ) => {
       const end = Math.max(1440, ...(duty?.spans ?? []).map(({ out }) => out))
@@ -128,7 +127,7 @@ export const attendanceSheet = largeRead(
         const taken = leaveCounter(rules, days, { userId, organizationId }, date => calendar.has(date))
         const workOn = (date: string) => {
           const { duty } = days.day(userId, organizationId, date) ?? {}
-          return isWork(duty) ? duty : undefined
+          return { duty: isWork(duty) ? duty : undefined, isPublic: duty?.dateType === publicHoliday }
         }
         const overtimes = days.overtimes(userId, organizationId, from, { to })
         const found: Line[] = []

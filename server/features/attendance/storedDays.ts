@@ -274,7 +274,7 @@ export const openDayBook = (store: Store) => {
       {
         punches: placed(duty, commuting),
         applications,
-        wasElsewhere: commuting.length < punches.length,
+        outside: punches.flatMap(({ id, time, clockType }) => (clockType === outOfOffice ? { id, time } : [])),
         closures: closures.between(momentAt(duty.date, 0), closesAt(duty)),
       },
       now,
@@ -427,6 +427,16 @@ export const openDayBook = (store: Store) => {
     untouch: (userId: UserId) => void query('DELETE FROM touched WHERE userId = ?').run(userId),
     touched: () => query<UserId>('SELECT DISTINCT userId FROM touched').pluck().all() as UserId[],
 
+    /** Of whom the day asked nothing, and who didn't come; who has no plan yet, or needn't clock, may have worked. */
+    restingOn: (organizationId: OrganizationId, date: string, only?: UserId) =>
+      query<UserId>(
+        `SELECT userId FROM day JOIN duty ON duty.id = dutyId
+         WHERE organizationId = ? AND date = ? AND state = ${nothingAsked} ${only === undefined ? '' : 'AND userId = ?'}
+           AND text ->> 'isUntold' IS NOT 1 AND NOT EXISTS
+             (SELECT 1 FROM punch p WHERE p.userId = day.userId AND p.date = day.date AND p.organizationId = day.organizationId)`,
+      )
+        .pluck()
+        .all(organizationId, date, ...(only === undefined ? [] : [only])) as UserId[],
     keptOn: (organizationId: OrganizationId, date: string) =>
       query<{ userId: UserId }>('SELECT userId FROM day WHERE organizationId = ? AND date = ?')
         .all(organizationId, date)

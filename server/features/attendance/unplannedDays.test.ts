@@ -4,7 +4,8 @@ import type { Id } from '~/model/api/service'
 import { clockRule, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
-const { office, boss, at, id, member, organizationId, punch, apply, day, said } = clockingOffice('2026-11-08T10:00:00')
+const { office, boss, at, id, member, organizationId, punch, apply, day, said, sheet } =
+  clockingOffice('2026-11-08T10:00:00')
 const department = (name: string) =>
   office().office.staff.departments.first({ organizationId: organizationId(), name })!.id
 
@@ -175,4 +176,39 @@ test('who comes on a day that nobody has planned may clock, and is judged once s
   expect(await day(absent, '2026-12-03')).toBe('6/6')
   await at('2027-01-04T07:00:00')
   expect(await open(), 'what was paid a month ago').toEqual([[first], [first], [first]])
+})
+
+test('who stands in for a colleague on a day of rest may clock, and it is planned afterwards', async () => {
+  const [standIn, resting] = ['13900000016', '13900000017']
+  await at('2027-03-01T10:00:00')
+  const rule = clockRule('门卫', [standIn, resting].map(member), {
+    clockType: 3,
+    clockShifts: [shifts.day, shifts.night],
+  })
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
+  const [, night, rest] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const sunday = '2027-03-07'
+  const plan = (mobile: string, { id: shiftId }: { id: Id }, date = sunday) =>
+    office().ask(boss, () =>
+      attendanceApi.saveShiftSchedule({
+        ruleId,
+        startDate: '2027-03-02 00:00:00',
+        endDate: '2027-03-31 23:59:59',
+        userClockShiftSchedules: [
+          { userId: id(mobile), days: [date], clockShiftSchedules: [{ shiftDate: date, shiftId }] },
+        ],
+      }),
+    )
+  for (const mobile of [standIn, resting]) await plan(mobile, rest)
+  await plan(standIn, night, '2027-03-08')
+  const mustClock = async () =>
+    (await office().ask(standIn, () => attendanceApi.clockCheck({ ruleId, clockType: 3 }))).data
+  await at(`${sunday}T21:50:00`)
+  expect([await mustClock(), await punch(standIn), await mustClock()]).toEqual([false, '打卡成功', true])
+  await at('2027-03-08T06:10:00')
+  expect(await punch(standIn)).toBe('打卡成功')
+  await at('2027-03-08T10:00:00')
+  await plan(standIn, night)
+  expect([await day(standIn, sunday), await day(resting, sunday)]).toEqual(['1/1', undefined])
+  expect(await sheet(standIn, sunday)).toMatchObject([{ 上班时间: '22:00', 上班结果: '正常', 下班结果: '正常' }])
 })

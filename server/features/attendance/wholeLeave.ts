@@ -8,13 +8,14 @@ import { dayOf } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import type { Days } from './workedDays'
 
+const halfDay = 12 * 3_600_000
 const datesBetween = (from: number, to: number) => {
   const dates = [dayOf(from)]
   while (dates.at(-1)! < dayOf(to - 1)) dates.push(dayAfter(dates.at(-1)!))
   return dates
 }
 
-/** Whose agreed leave, or work for another company, leaves none between two moments; leave of another company holds, too. Each is counted when they are asked for: with `only`, nobody else's is read. */
+/** Whose agreed leave, day of rest, or work for another company leaves none between two moments; leave of another company holds, too. Each is counted when they are asked for: with `only`, nobody else's is read. */
 export const openWholeLeave =
   ({ calendar, staff }: Pick<Office, 'calendar' | 'staff'>, days: Days) =>
   (here: OrganizationId, { from, to }: { from: number; to: number }, only?: UserId) => {
@@ -60,10 +61,23 @@ export const openWholeLeave =
         return !!terms && !lengthOf(minus(spans, duty?.elsewhere ?? []))
       })
     }
+    /** Whose rule asked nothing of them on workdays: who works three days a week writes of three. Of other days the report's own settings tell, and what is due in the morning is of the day before. */
+    let resting: Set<UserId> | undefined
+    const findResting = () => {
+      let found: Set<UserId> | undefined
+      for (const date of datesBetween(from, Math.max(from + 1, to - halfDay))) {
+        if (found?.size === 0) break
+        if (!isWorkday(date, calendar(date))) continue
+        const all = days.restingOn(here, date, only)
+        found = new Set(found ? all.filter(userId => found!.has(userId)) : all)
+      }
+      return found ?? new Set()
+    }
     const known = new Map<UserId, boolean>()
     return {
       has(userId: UserId) {
-        if (!known.has(userId)) known.set(userId, isAway(userId) || isElsewhere(userId))
+        if (!known.has(userId))
+          known.set(userId, isAway(userId) || isElsewhere(userId) || (resting ??= findResting()).has(userId))
         return known.get(userId)!
       },
     }

@@ -2,16 +2,23 @@ import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { away, reclock } from '~/model/rules/applicationTypes'
 import { dayStates } from '~/model/rules/attendance/attendanceCodes'
-import { outOfOffice, publicHoliday, restDay } from '~/model/rules/attendance/clockTypes'
-import type { Day } from '~/model/rules/attendance/lateAndAbsent'
+import { byShifts, outOfOffice, publicHoliday, restDay } from '~/model/rules/attendance/clockTypes'
+import { type Day, judge } from '~/model/rules/attendance/lateAndAbsent'
 import { clockAt, isStillThere, type Place } from '~/model/rules/attendance/nextPunch'
 import { latestOut } from '~/model/rules/attendance/reading'
-import { closesAt, freeDayType, isExtraSpan, isWork, settlingMoments } from '~/model/rules/attendance/requiredWork'
+import {
+  closesAt,
+  dutyOf,
+  freeDayType,
+  isExtraSpan,
+  isWork,
+  settlingMoments,
+} from '~/model/rules/attendance/requiredWork'
 import type { Facts } from '~/model/rules/attendance/facts'
 import { asksOtherwise, termsOn } from '~/model/rules/attendance/termsOfDay'
 import { type Worked, workOut } from '~/model/rules/attendance/workOut'
 import { formatDate } from '~/model/rules/dates'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { dayAfter, minuteIn, wholeDay } from '~/model/rules/dayMinutes'
 import { nowWorkingFor } from '../../core/jobs/blockedThread'
 import { turn } from '../../core/jobs/inTurns'
 import type { Office } from '../../core/office'
@@ -215,12 +222,19 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     around(userId: UserId, organizationId: OrganizationId, now = Date.now()): Day[] {
       const today = todayAt(now)
       const on = workedOn(userId, { from: dayAfter(today, -1), to: dayAfter(today) }, now)
-      const [yesterday, current, tomorrow] = [-1, 0, 1].map(step => on(dayAfter(today, step)).get(organizationId)?.day)
-      return [
-        yesterday,
-        current,
-        tomorrow?.duty.spans.some(({ inWindow }) => inWindow[0] < 0) ? tomorrow : undefined,
-      ].filter(day => day !== undefined)
+      const [yesterday, current, tomorrow] = [-1, 0, 1].map(step => on(dayAfter(today, step)).get(organizationId))
+      const opens = Math.min(...(tomorrow?.day?.duty.spans.map(({ inWindow }) => inWindow[0]) ?? []))
+      /** Colleagues stand in for each other, which is planned afterwards; who is only early for their own shift waits. */
+      const standingIn = () => {
+        const { duty, terms } = current ?? {}
+        if (duty || terms?.clockType !== byShifts || minuteIn(today, now) + 60 >= wholeDay + opens) return
+        const { isSpared } = rules.forPerson(userId, organizationId)
+        const extra = dutyOf(today, terms, { calendar, isSpared, isExtra: true })
+        return extra && judge(extra, { punches: [], applications: [] }, now)
+      }
+      return [yesterday?.day, current?.day ?? standingIn(), opens < 0 ? tomorrow?.day : undefined].filter(
+        day => day !== undefined,
+      )
     },
     /** Yesterday's shift isn't over yet, or they haven't gone home and still may say so. */
     isStillAtWork(userId: UserId, organizationId: OrganizationId, now = Date.now()) {

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { applicationApi, reportApi } from '~/model/api'
+import { applicationApi, attendanceApi, reportApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
+import { clockRule } from '~/tests/clocking'
 import { boss, head, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, members, write, cycles } = reportOffice()
@@ -79,4 +80,21 @@ test('nobody owes a report of a period that they are on leave for', async () => 
   expect(await begunFor()).toBe(new Date('2026-11-30T00:00:00+08:00').getTime())
   at('2026-12-14T08:00')
   expect(await begunFor(), 'back from a week of leave').toBeUndefined()
+})
+
+test('who works some days of the week owes no report of the others', async () => {
+  at('2026-12-21T08:00')
+  const members = [{ objectType: 4, objectId: idOf(tech) }]
+  const { clockShifts, ...rule } = clockRule('三天', members)
+  const some = clockShifts.map(shift => ({ ...shift, week: '1,2,4' }))
+  expect((await office().ask(boss, () => attendanceApi.addRule({ ...rule, clockShifts: some }))).msg).toBe('添加成功')
+  for (const day of [22, 23, 24, 25, 26]) {
+    at(`2026-12-${day}T00:00:30`)
+    await office().office.scheduledJobs.tick()
+  }
+  const missing = async () =>
+    (await cycles(1, '2026-12-21', '2026-12-25')).flatMap(([date, , names]) =>
+      names.includes(office().account(tech).name) ? date : [],
+    )
+  expect(await missing()).toEqual(['12-21', '12-22', '12-24'])
 })
