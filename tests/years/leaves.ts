@@ -21,7 +21,14 @@ interface Worker {
   days: Map<string, Pick<Worker, 'kind' | 'isSpared'> | undefined>
   /** By shifts: what somebody has planned. */
   planned: Map<string, 'early' | 'rest'>
-  leaves: { application: Application; hours: number[] }[]
+  leaves: Taken[]
+}
+interface Taken {
+  application?: Application
+  hours: number[]
+  /** Days that no plan named when it was agreed: between planned ones, and outside. */
+  free: Set<string>
+  open: string[]
 }
 /** What somebody reads of a month in its last hours. */
 interface Photo {
@@ -62,20 +69,27 @@ const bind = async (book: Book, ...kinds: Kind[]) => {
   }
 }
 
+/** Between planned days one without a shift is free. */
+const isBetween = ({ planned }: Worker, date: string) =>
+  [...planned.keys()].some(day => day < date) && [...planned.keys()].some(day => day > date)
+const usualHours = (date: string, away: number[]) =>
+  [...between(hourOf(date, 9), hourOf(date, 12)), ...between(hourOf(date, 13), hourOf(date, 18))].filter(hour =>
+    away.includes(hour),
+  ).length
+
 /** Hours that a leave takes of a day, as everybody is told them. */
 const hoursOn = ({ workdays }: Book, worker: Worker, date: string) => {
   const { days, planned, leaves, place } = worker
   const { kind, isSpared } = days.get(date)!
   if (place.lastDay && date > place.lastDay) return 0
-  const agreed = leaves.flatMap(({ application, hours }) => (application.state === 'agreed' ? [hours] : []))
-  const away = agreed.flat()
+  const passed = leaves.filter(({ application }) => application?.state === 'agreed')
+  const agreed = passed.map(({ hours }) => hours)
+  const shift = kind === 'shifts' ? planned.get(date) : undefined
+  const isFree = ({ free }: Taken) => kind === 'shifts' && !shift && free.has(date)
+  const away = passed.flatMap(it => (isFree(it) ? [] : it.hours))
   const within = (from: number, to: number) =>
     between(hourOf(date, from), hourOf(date, to)).filter(hour => away.includes(hour)).length
-  const shift = kind === 'shifts' ? planned.get(date) : undefined
-  // Between planned days one without a shift is free.
-  const isBetween =
-    kind === 'shifts' && [...planned.keys()].some(day => day < date) && [...planned.keys()].some(day => day > date)
-  if (shift ? shift === 'rest' : isBetween) return 0
+  if (shift === 'rest') return 0
   if (shift && !isSpared) return within(8, 16)
   if (!workdays(date)) return 0
   if (kind === 'free' && !isSpared) return freeLeaveOn(date, agreed)
@@ -191,12 +205,21 @@ export const leaves: Life<Book> = {
           leaveType: '1',
           reason: '-',
         }
+        const own: Taken = { hours, free: new Set(), open: [] }
         const filed = await town.apply(who, company, leave, values, () => {
+          const { kind, planned, days } = worker
+          for (const date of new Set(hours.map(dateOf)))
+            if (kind === 'shifts' && !planned.has(date)) {
+              if (isBetween(worker, date)) own.free.add(date)
+              else if (book.workdays(date) && usualHours(date, hours)) own.open.push(date)
+              // What had been planned when it began may have been another answer.
+              if (date <= town.today()) days.set(date, undefined)
+            }
           // Agreed to when the month was over.
           book.photos = book.photos.filter(({ last }) => last < dateOf(start))
         })
         if (typeof filed === 'string') expect(filed).toContain('时间重叠')
-        else worker.leaves.push({ application: filed, hours })
+        else worker.leaves.push(Object.assign(own, { application: filed }))
       },
     },
     'comes under another rule, or need not clock': {
@@ -232,7 +255,7 @@ export const leaves: Life<Book> = {
     const [first] = days.keys()
     const isAway = leaves.some(
       ({ application, hours }) =>
-        application.state === 'agreed' && dateOf(hours[0]) <= last && dateOf(hours.at(-1)!) >= first,
+        application!.state === 'agreed' && dateOf(hours[0]) <= last && dateOf(hours.at(-1)!) >= first,
     )
     // Of those who aren't there, a sheet tells only if they had been.
     if (first <= last && (isThere(book, worker) || isAway)) {
@@ -258,8 +281,8 @@ export const leaves: Life<Book> = {
       ).toBe(sum())
       const isOver = leaves.every(
         ({ application, hours }) =>
-          !['waits', 'agreed'].includes(application.state) ||
-          (application.state === 'agreed' && dateOf(hours.at(-1)! + 1) <= last),
+          !['waits', 'agreed'].includes(application!.state) ||
+          (application!.state === 'agreed' && dateOf(hours.at(-1)! + 1) <= last),
       )
       if (isOver && isThere(book, worker))
         for (const year of new Set([first, last].map(date => date.slice(0, 4)))) {
@@ -299,17 +322,11 @@ async function plan(book: Book, who: Person, dice: Dice) {
   const { town, company, rules, workers } = book
   const team = workers.filter(({ kind, place }) => kind === 'shifts' && town.placeOf(place.person, company) === place)
   if (!team.length) return
-  const { planned, place, leaves } = dice.pick(team)
+  const worker = dice.pick(team)
+  const { planned, place } = worker
   const { records } = await town.need(who, () => attendanceApi.inquireTime({ ruleId: rules.shifts }), company)
   const start = 1 + dice.below(9)
   const dates = between(start, start + 1 + dice.below(6)).map(days => dayAfter(town.today(), days))
-  // What lies between the last plan and this one was free, also where that month is over.
-  const before = [...planned.keys()].sort().at(-1) ?? '9999'
-  const freed = leaves
-    .flatMap(({ application, hours }) => (application.state === 'agreed' ? hours.map(dateOf) : []))
-    .filter(date => before < date && date < dates[0])
-    .sort()[0]
-  if (freed) book.photos = book.photos.filter(({ last }) => last < freed)
   const clockShiftSchedules = dates.map(shiftDate => {
     const shift = dice.chance(70) ? 'early' : 'rest'
     planned.set(shiftDate, shift)
@@ -322,4 +339,10 @@ async function plan(book: Book, who: Person, dice: Dice) {
     userClockShiftSchedules: [{ userId: place.person.id, days: dates, clockShiftSchedules }],
   }
   await town.need(who, () => attendanceApi.saveShiftSchedule(body as never), company)
+  // Who plans most of a leave has planned it whole.
+  for (const { application, free, open } of worker.leaves) {
+    const blank = open.filter(date => !planned.has(date))
+    if (application?.state === 'agreed' && 2 * blank.length < open.length)
+      for (const date of blank) if (date > town.today() && isBetween(worker, date)) free.add(date)
+  }
 }

@@ -1,9 +1,10 @@
 import type { Duty, Span } from '~/model/records/attendance'
 import type { Id } from '~/model/api/service'
-import { absences, away, reclock } from '../applicationTypes'
+import { absences, away, leave as leaveType, reclock } from '../applicationTypes'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import { common, lengthOf, minus, type Range } from './minuteRanges'
 import { dayFaults, dayStates, punched, scopes } from './attendanceCodes'
+import { takenOfFree, usualDay } from './leaveHours'
 import { closesAt } from './requiredWork'
 
 /** What the punches of a person make of their day. The caller brings the clock. */
@@ -80,7 +81,15 @@ const absenceOn = (duty: Duty, applications: Excuse[]) => {
   const covers = (all: Range[], minute: number, isIn: boolean) =>
     all.some(([from, to]) => (isIn ? from <= minute && minute < to : from < minute && minute <= to))
   const isAwayAt = (minute: number, isIn: boolean) => covers(leave, minute, isIn)
-  const freeLeave = isFree ? lengthOf(common([[spans[0].in, spans[0].out + 1]], leave)) : 0
+  const countsByHours = ({ type, from }: Excuse) => type === leaveType && from < momentAt(date, wholeDay)
+  const takenOf = (length: number) => {
+    const others = minus(
+      common([[spans[0].in, spans[0].out + 1]], leave),
+      applications.filter(countsByHours).map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)]),
+    )
+    return takenOfFree(date, length, applications.filter(countsByHours)) + lengthOf(others)
+  }
+  const freeLeave = isFree ? takenOf(Math.max(0, workDuration) || usualDay) : 0
   return {
     leave,
     isAwayAt,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { moment, monday, type Name, office } from '~/tests/judgedDays'
 import { dayAfter } from '../dayMinutes'
-import { leaveOn, workBetween } from './leaveHours'
+import { leaveOn, leaveThen, workBetween } from './leaveHours'
 
 test('hours of leave are those that the days ask', () => {
   const hours = (name: Name, from: string, to: string) => {
@@ -32,4 +32,17 @@ test('of free hours a leave takes as many as it lasts, until the day has no more
   const midnight = dayAfter(monday) + ' 00:00'
   expect(taken(480, ['09:00', '12:00'], ['18:00', midnight]), 'an evening off').toEqual([3, 5])
   expect(taken(480, ['18:00', dayAfter(monday) + ' 18:00']), 'it begins the evening before').toEqual([0])
+})
+
+test('days of earlier versions keep the hours by which people were paid', () => {
+  const taken = (shift: Name, from: string, to: string) => {
+    const [duty, it] = [office({ shift }).duty(monday), { from: moment(monday, from), to: moment(monday, to) }]
+    const found = [
+      leaveThen(monday, duty, { ...it, isWorkday: true, leaves: [it] }),
+      leaveOn(monday, duty, { ...it, isWorkday: true }),
+    ]
+    return found.map(({ taken }) => taken / 60)
+  }
+  expect(taken('A', '09:00', '18:00'), 'with the lunch break').toEqual([9, 8])
+  expect(taken('F', '00:00', '12:00'), 'it ended at noon').toEqual([8, 3])
 })

@@ -17,7 +17,7 @@ export const usualHours: Range[] = [
   [540, 720],
   [780, 1080],
 ]
-const usualDay = lengthOf(usualHours)
+export const usualDay = lengthOf(usualHours)
 /** By the calendar alone. */
 export const isWorkday = (date: string, festival: CalendarDay | undefined) =>
   festival ? !festival.isHoliday : ![0, 6].includes(readMoment(date).getDay())
@@ -25,6 +25,23 @@ export const isWorkday = (date: string, festival: CalendarDay | undefined) =>
 interface Time {
   from: number
   to: number
+}
+/** Minutes that a leave takes of a day, and those that it has. */
+export interface OfDay {
+  taken: number
+  length: number
+}
+const minutesOf = (date: string, set: Range[], { from, to }: Time) =>
+  lengthOf(set, [minuteIn(date, from), minuteIn(date, to)])
+/** What all leave together takes of free hours. */
+export const takenOfFree = (date: string, length: number, all: Time[]) => {
+  // An evening off is one for whoever works then, but not where a leave of days merely begins with it.
+  const isWithin = ({ from, to }: Time) => minuteIn(date, from) >= 0 && minuteIn(date, to) <= wholeDay
+  const away = all.reduce(
+    (sum, it) => sum + (minutesOf(date, usualHours, it) || (isWithin(it) ? minutesOf(date, [[0, wholeDay]], it) : 0)),
+    0,
+  )
+  return away < usualDay ? Math.min(length, away) : length
 }
 /**
  * What a leave takes of a day, in minutes, and how many that day has: statistics, payroll, limits and the form of who has
@@ -35,26 +52,31 @@ export const leaveOn = (
   date: string,
   duty: Duty | undefined,
   { isWorkday, before = [], ...leave }: Time & { isWorkday: boolean; before?: Time[] },
-) => {
+): OfDay => {
   const told = duty?.isUntold ? undefined : duty
   if (told ? !isWork(told) : !isWorkday) return { taken: 0, length: usualDay }
-  const minutesOf = (set: Range[], { from, to }: Time) => lengthOf(set, [minuteIn(date, from), minuteIn(date, to)])
   if (told?.workDuration === undefined) {
     const spans = told?.spans.map((span): Range => [span.in, span.out])
     const set = spans ? minus(spans, told!.rest) : usualHours
-    return { taken: minutesOf(set, leave), length: lengthOf(set) }
+    return { taken: minutesOf(date, set, leave), length: lengthOf(set) }
   }
   const length = Math.max(0, told.workDuration) || usualDay
-  // An evening off is one for whoever works then, but not where a leave of days merely begins with it.
-  const isWithin = ({ from, to }: Time) => minuteIn(date, from) >= 0 && minuteIn(date, to) <= wholeDay
-  const takenBy = (all: Time[]) => {
-    const away = all.reduce(
-      (sum, it) => sum + (minutesOf(usualHours, it) || (isWithin(it) ? minutesOf([[0, wholeDay]], it) : 0)),
-      0,
-    )
-    return away < usualDay ? Math.min(length, away) : length
-  }
-  return { taken: takenBy([...before, leave]) - takenBy(before), length }
+  return { taken: takenOfFree(date, length, [...before, leave]) - takenOfFree(date, length, before), length }
+}
+
+/** As earlier versions counted it, with the breaks: people were paid by that. */
+export const leaveThen = (
+  date: string,
+  duty: Duty | undefined,
+  { isWorkday, leaves, ...own }: Time & { isWorkday: boolean; leaves: Time[] },
+): OfDay => {
+  const told = duty?.isOpen || duty?.isUntold ? undefined : duty
+  if (told ? !isWork(told) : !isWorkday) return { taken: 0, length: 480 }
+  const set = told?.workDuration === undefined ? told?.spans.map((span): Range => [span.in, span.out]) : undefined
+  const length = set ? lengthOf(set) : Math.max(0, told?.workDuration ?? 0) || 480
+  const takenBy = ({ from, to }: Time) => lengthOf(set ?? [[0, wholeDay]], [minuteIn(date, from), minuteIn(date, to)])
+  const before = leaves.reduce((sum, leave) => (leave.from < own.from ? sum + takenBy(leave) : sum), 0)
+  return { taken: Math.min(Math.max(0, length - before), takenBy(own)), length }
 }
 
 /** Hours of a leave on its form: what the days ask between its ends, breaks included. */

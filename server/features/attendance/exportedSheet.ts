@@ -1,10 +1,11 @@
-import type { Duty } from '~/model/records/attendance'
+import type { Span } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { kindOf, options } from '~/model/rules/applicationForms'
 import { leave, overtime } from '~/model/rules/applicationTypes'
 import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleSettings'
 import { attendanceResults, type Day, type DayDetail } from '~/model/rules/attendance/lateAndAbsent'
-import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
+import { lengthOf, type Range } from '~/model/rules/attendance/minuteRanges'
+import { dayAfter, minuteIn, momentAt, timeText } from '~/model/rules/dayMinutes'
 import { isExtraSpan, isWork } from '~/model/rules/attendance/requiredWork'
 import { publicHoliday } from '~/model/rules/attendance/clockTypes'
 import { type Neighbour, reachOf } from '~/model/rules/attendance/overtime'
@@ -16,7 +17,6 @@ import { kind } from '../../core/data/records'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
 import { type Employee, openStaff } from '../../core/people/staff'
 import { dayKey, type ExcuseRow, type Followed, openDayBook } from './storedDays'
-import { leaveCounter } from './hoursOfLeave'
 import { openRules } from './storedRules'
 
 export interface SheetAsked {
@@ -26,8 +26,6 @@ export interface SheetAsked {
   userIds: UserId[]
   /** 1 all days, 2 normal ones, 3 the others */
   result: number
-  /** Those of these days that the calendar has as such. */
-  workdays: string[]
   /** Who hasn't come yet today: their days aren't kept. */
   missing: { userId: UserId; day: Day }[]
   /** Of whoever was in another department then, others tell. */
@@ -61,9 +59,8 @@ interface Line {
 /** A line for each interval of each day, for thousands of people. */
 export const attendanceSheet = largeRead(
   'attendance sheet',
-  (store, { organizationId, from, to, userIds, result, workdays, missing, elsewhere }: SheetAsked) => {
+  (store, { organizationId, from, to, userIds, result, missing, elsewhere }: SheetAsked) => {
     const staff = openStaff(store)
-    const calendar = new Set(workdays)
     const days = openDayBook(store)
     const rules = openRules({ store, staff })
     const names = new Map(rules.of(organizationId).map(({ id, name }) => [id, name]))
@@ -79,24 +76,33 @@ export const attendanceSheet = largeRead(
       return (application && options['请假类型'][Number(paramOf(application, 'leaveType')) - 1]) ?? kindOf(leave)!.name
     }
     const yesterday = dayAfter(getFormattedDate(), -1)
+    /** What a leave takes of a day, in minutes; where that has several lines, of one of them. */
+    const takenOn = (
+      { applicationId, userId, organizationId, from, to }: ExcuseRow,
+      date: string,
+      { spans, at }: { spans: Span[]; at: number },
+    ) => {
+      if (!rules.worksOn(userId, organizationId)(date)) return 0
+      const { taken = 0 } = days.takenOf(applicationId)?.[date] ?? {}
+      const here = (all: Span[]) =>
+        lengthOf(
+          all.map((span): Range => [span.in, span.out]),
+          [minuteIn(date, from), minuteIn(date, to)],
+        )
+      const left = Math.max(0, taken - here(spans.slice(0, at)))
+      return at < spans.length - 1 ? Math.min(left, here([spans[at]])) : left
+    }
     /** Leave with its kind and hours: some of it is paid. */
     const said = (
       excuses: ExcuseRow[],
       date: string,
-      {
-        duty,
-        taken,
-        workOn,
-      }: {
-        duty: Duty | undefined
-        taken: ReturnType<typeof leaveCounter>
-        workOn: (date: string) => Neighbour
-      },
+      { spans = [], at = 0, workOn }: { spans?: Span[]; at?: number; workOn: (date: string) => Neighbour },
     ) => {
-      const end = Math.max(1440, ...(duty?.spans ?? []).map(({ out }) => out))
+      const end = Math.max(1440, spans[at]?.out ?? 0)
       const found = new Map<string, number>()
-      for (const { type, applicationId, from, to } of excuses) {
-        const hours = type === leave ? taken(date, { duty }, { from, to }).taken / 60 : 0
+      for (const excuse of excuses) {
+        const { type, applicationId, from, to } = excuse
+        const hours = type === leave ? takenOn(excuse, date, { spans, at }) / 60 : 0
         if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
         else if (
           type === overtime
@@ -124,7 +130,6 @@ export const attendanceSheet = largeRead(
             .filter(Boolean)
             .join(' · '),
         })
-        const taken = leaveCounter(rules, days, { userId, organizationId }, date => calendar.has(date))
         const workOn = (date: string) => {
           const { duty } = days.day(userId, organizationId, date) ?? {}
           return { duty: isWork(duty) ? duty : undefined, isPublic: duty?.dateType === publicHoliday }
@@ -149,15 +154,15 @@ export const attendanceSheet = largeRead(
               rule: terms?.name ?? names.get(Number(ruleId)),
               date,
               detail,
-              ...said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, taken, workOn }),
+              ...said(excuses, date, { spans: day.duty.spans, at, workOn }),
               ...(at ? {} : once),
             })
         }
         for (const { day } of result === 2 ? [] : missing.filter(it => it.userId === userId))
-          for (const detail of day.details) {
+          for (const [at, detail] of day.details.entries()) {
             const { date, ruleId } = day.duty
             const excuses = days.excusesOf(userId, organizationId, date)
-            const more = said(excuses, date, { duty: { ...day.duty, spans: [detail.span] }, taken, workOn })
+            const more = said(excuses, date, { spans: day.duty.spans, at, workOn })
             found.push({ ...who(), rule: names.get(Number(ruleId)), date, detail, ...more })
           }
         // Days off ask nothing, but their overtime is paid, and trips go on; of others no clock tells, only their leave.
@@ -170,7 +175,7 @@ export const attendanceSheet = largeRead(
         for (const date of off) {
           const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}
           const overtime = overtimes.get(date)
-          const more = said(days.excusesOf(userId, organizationId, date), date, { duty, taken, workOn })
+          const more = said(days.excusesOf(userId, organizationId, date), date, { spans: duty?.spans, workOn })
           if (overtime || more.applications)
             found.push({
               ...who(departmentId),

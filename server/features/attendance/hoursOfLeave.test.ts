@@ -115,9 +115,7 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
     ...taken,
     [free]: taken[free] + 7,
     [spared]: taken[spared] + 5 + 5,
-    [unplanned]: taken[unplanned] - 8 + 5,
-    // They can't tell why a planned day was off.
-    [sparedToo]: taken[sparedToo] - 8,
+    [unplanned]: taken[unplanned] + 5,
   }
   for (const [who, hours] of Object.entries(mended)) expect(await payroll(who), office().account(who).name).toBe(hours)
 })
@@ -165,6 +163,8 @@ describe('without set hours', () => {
         description: '装台',
       }),
     ).toBe('审批通过')
+    const evening = leave('2026-12-03 21:00:00', '2026-12-04 18:00:00')
+    expect(await apply(worker, 11, { ...evening, leaveType: '3' })).toBe('审批通过')
     await at('2026-12-06T18:00:00')
     expect(await punch(worker)).toBe('打卡成功')
     await at('2026-12-08T12:00:00')
@@ -175,7 +175,7 @@ describe('without set hours', () => {
       ['2026-12-01', '480', '', ''],
       ['2026-12-02', '', '病假 8小时', '8'],
       ['2026-12-03', '480', '', ''],
-      ['2026-12-04', '480', '', ''],
+      ['2026-12-04', '', '病假 8小时', '8'],
       // Days off.
       ['2026-12-05', '', '外出', ''],
       ['2026-12-06', '', '', ''],

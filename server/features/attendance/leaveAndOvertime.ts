@@ -143,7 +143,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
       params: record.params.map(param => (param.code === 'endDate' ? { ...param, value: now } : param)),
     }
     const { params } = { ...left, ...fill(left) }
-    days.unexcuse(excuseOf(record))
+    days.touchPaper(excuseOf(record))
     days.excuse({ ...excuseOf(left), hours: Number(hoursOf(left)) || 0 })
     return { params }
   }

@@ -5,7 +5,7 @@ import { options } from '~/model/rules/applicationForms'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
-import { type Kind, kind } from '../../core/data/records'
+import { type Kind, kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import type { Days } from './workedDays'
 
@@ -33,8 +33,9 @@ export const limitLeave = (
   /** Day by day. */
   const takenOn = ({ userId, organizationId, ...application }: Filed, inDays: boolean) => {
     const [from, to] = ['startDate', 'endDate'].map(code => Number(paramOf(application, code)))
+    const { id: applicationId } = application as Partial<Stored<Filed>>
     return days
-      .leaveDays({ userId, organizationId: organizationId!, from, to })
+      .leaveDays({ applicationId, userId, organizationId: organizationId!, from, to })
       .map(({ date, taken, length }) => ({ date, taken: taken / (inDays ? length : 60) }))
   }
   const takenIn = (year: number, inDays: boolean, application: Filed) =>

@@ -39,6 +39,11 @@ export const learnHolidays = (
       for (const { id } of staff.organizations.find()) {
         days.askAnew(id, date)
         days.touch(days.keptOn(id, date), { from: dayAfter(date, -1), to: dayAfter(date) })
+        // By the calendar leave counts also where no clock tells.
+        for (const { userId } of date <= today ? days.excusesIn(id, { from: date, to: date }) : []) {
+          days.settle(userId)
+          days.takeOn(userId, id, { date })
+        }
       }
   })
 }

@@ -7,7 +7,6 @@ import { count, ids, moment } from '~/model/records/wire'
 import { countedAsLeave, leave, reclock } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import type { Day, DayDetail } from '~/model/rules/attendance/lateAndAbsent'
-import { isWorkday } from '~/model/rules/attendance/leaveHours'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { dayFaults, dayStates, punched, scopes } from '~/model/rules/attendance/attendanceCodes'
 import type { FeatureContext } from '../../core/featureContext'
@@ -159,15 +158,12 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     // Five thousand people for a month; more than that the reading thread can't hold.
     if (userIds.length * (momentAt(to, 0) - momentAt(from, 0)) > 200_000 * 86_400_000)
       refuse('导出范围过大，请减少人员或天数')
-    const workdays: string[] = []
-    for (let date = from; date <= to; date = dayAfter(date))
-      if (isWorkday(date, office.calendar(date))) workdays.push(date)
     const missing = await notClockedYet(days, organizationId, userIds, followed)
     return file(
       `考勤报表${from}至${to}.xlsx`,
       office.inReadThread(
         attendanceSheet,
-        { organizationId, from, to, userIds, result, workdays, missing, elsewhere: followed.elsewhere },
+        { organizationId, from, to, userIds, result, missing, elsewhere: followed.elsewhere },
         by,
       ),
     )

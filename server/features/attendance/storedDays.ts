@@ -2,6 +2,7 @@ import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { reclock } from '~/model/rules/applicationTypes'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
+import type { OfDay } from '~/model/rules/attendance/leaveHours'
 import { closesAt, extraSpan } from '~/model/rules/attendance/requiredWork'
 import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
 import { placed } from '~/model/rules/attendance/reading'
@@ -38,6 +39,9 @@ export interface ExcuseRow extends Excuse {
   hours: number
 }
 
+/** What an agreed leave takes of its days, by date; `isOpen`: nobody had planned it by then. */
+export type Taken = Record<string, OfDay & { date: string; isOpen?: boolean }>
+
 /** What a day asked of somebody, as it was worked out last. */
 export interface KeptDay {
   duty: Duty
@@ -45,6 +49,8 @@ export interface KeptDay {
   terms?: RuleTerms
   /** Where they worked then: 0 directly under the organization, undefined on days of earlier versions. */
   departmentId?: DepartmentId
+  /** By an earlier version, and untouched since. */
+  isGiven?: boolean
 }
 
 export interface Followed {
@@ -131,6 +137,8 @@ export const steps = [
         console.log(`Attendance: ${changes} days of ${people} people who work for several companies are judged anew.`)
     },
   },
+  // By date, in minutes: of the leave, and of the day; 1 where nobody had planned it.
+  { name: 'what leave takes of its days', run: 'ALTER TABLE excuse ADD COLUMN taken TEXT' },
 ]
 
 const termsText = new WeakMap<object, string>()
@@ -314,10 +322,10 @@ export const openDayBook = (store: Store) => {
       closures.between(momentAt(from, 0), momentAt(to, 2 * 1440)),
 
     day(userId: UserId, organizationId: OrganizationId, date: string): KeptDay | undefined {
-      const found = query<StoredDay>(
-        'SELECT dutyId, termsId, departmentId FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
+      const found = query<StoredDay & { isGiven: number }>(
+        'SELECT dutyId, termsId, departmentId, isGiven FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
       ).get(userId, date, organizationId)
-      return found && keptOf({ ...found, date })
+      return found && { ...keptOf({ ...found, date }), isGiven: !!found.isGiven }
     },
     /** What earlier versions have kept of these days, by company and date. */
     givenDays: (userId: UserId, { from, to }: { from: string; to: string }) =>
@@ -514,18 +522,31 @@ export const openDayBook = (store: Store) => {
     },
 
     keepExcuse: ({ applicationId, userId, organizationId, type, from, to, side, spanId, hours }: ExcuseRow) =>
-      void query('INSERT OR REPLACE INTO excuse VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)').run(
-        applicationId,
-        organizationId,
-        userId,
-        type,
-        from,
-        to,
-        side ?? null,
-        spanId ?? null,
-        hours,
-      ),
+      void query(
+        `INSERT INTO excuse VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, NULL)
+         ON CONFLICT DO UPDATE SET (since, until, side, spanId, hours) = (excluded.since, excluded.until, excluded.side, excluded.spanId, excluded.hours)`,
+      ).run(applicationId, organizationId, userId, type, from, to, side ?? null, spanId ?? null, hours),
     dropExcuse: (applicationId: number) => void query('DELETE FROM excuse WHERE applicationId = ?').run(applicationId),
+    /** Undefined of what isn't an agreed leave. */
+    takenOf(applicationId: number): Taken | undefined {
+      const text = query<string | null>('SELECT taken FROM excuse WHERE applicationId = ?').pluck().get(applicationId)
+      if (!text) return
+      const found = Object.entries(JSON.parse(text as string) as Record<string, [number, number, 1?]>)
+      return Object.fromEntries(
+        found.map(([date, [taken, length, isOpen]]) => [
+          date,
+          { date, taken, length, ...(isOpen && { isOpen: true }) },
+        ]),
+      )
+    },
+    take(applicationId: number, all: Taken[string][]) {
+      const told = all.filter(({ taken, isOpen }) => taken || isOpen)
+      const text = told.map(({ date, taken, length, isOpen }) => [date, [taken, length, ...(isOpen ? [1] : [])]])
+      query('UPDATE excuse SET taken = ? WHERE applicationId = ?').run(
+        JSON.stringify(Object.fromEntries(text)),
+        applicationId,
+      )
+    },
     /** Passed applications with a part in this range. */
     excusesIn: (
       organizationId: OrganizationId,

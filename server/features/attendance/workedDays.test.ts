@@ -707,7 +707,12 @@ test('days of earlier versions stay as they were, with what their rule says at t
 test('an absence that no company has counted comes back with an update; one that was counted stays where it is', () => {
   const store = openStore(':memory:')
   kind(store, 'clockRule')
-  store.steps(steps.slice(0, -1))
+  store.steps(
+    steps.slice(
+      0,
+      steps.findIndex(({ name }) => name === 'days by what happened'),
+    ),
+  )
   store.steps([{ name: 'days at another company', run: '' }])
   store.sql.exec(`INSERT INTO duty VALUES (1, '{"spans":[{"id":1}]}')`)
   for (const [date, organizationId, state, absent] of [

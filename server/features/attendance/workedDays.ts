@@ -1,6 +1,6 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { away, reclock } from '~/model/rules/applicationTypes'
+import { away, leave, reclock } from '~/model/rules/applicationTypes'
 import { dayStates } from '~/model/rules/attendance/attendanceCodes'
 import { byShifts, outOfOffice, publicHoliday, restDay } from '~/model/rules/attendance/clockTypes'
 import { type Day, judge } from '~/model/rules/attendance/lateAndAbsent'
@@ -23,7 +23,7 @@ import { nowWorkingFor } from '../../core/jobs/blockedThread'
 import { turn } from '../../core/jobs/inTurns'
 import type { Office } from '../../core/office'
 import { openLeaveHours } from './hoursOfLeave'
-import { type ExcuseRow, openDayBook, type PunchRow } from './storedDays'
+import { type ExcuseRow, type KeptDay, openDayBook, type PunchRow } from './storedDays'
 import type { KeptRule, Rules } from './storedRules'
 import { openFacts } from './whatHappened'
 import { openWhoseRule } from './whoseRule'
@@ -88,6 +88,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     const facts = factsOf(userId, { from, to })
     const on = workOut(facts, { from, to }, now)
     const counted = new Set<unknown>()
+    const isOnLeave = facts.papers.some(({ type }) => type === leave)
     for (let date = dayAfter(from, -1); date <= dayAfter(to); date = dayAfter(date))
       for (const [organizationId, worked] of on(date)) {
         const isAsked = from <= date && date <= to
@@ -96,9 +97,11 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
           const press = facts.presses.find(it => it.id === id) as PunchRow
           if (isAsked) book.count(press, { date, side, spanId: Number(spanId), scope })
         }
+        const before = isOnLeave ? book.day(userId, organizationId, date) : undefined
         // Tomorrow is written down once it was clocked, this evening.
         if (isAsked && (date <= todayAt(now) || worked.punches.length))
           keep(userId, organizationId, date, { worked, now })
+        if (isAsked && date <= todayAt(now) && isOnLeave) leaveHours.takeOn(userId, organizationId, { date, before })
       }
     // What neither ended one shift nor began another counts for no day.
     for (const press of facts.presses as PunchRow[])
@@ -123,6 +126,10 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     })
   }
 
+  const onLeave = (days: Range) =>
+    office.staff.organizations
+      .find()
+      .flatMap(({ id }) => book.excusesIn(id, days).flatMap(({ type, userId }) => (type === leave ? userId : [])))
   /** Who can't be worked out waits for the next minute. */
   const failed = new Set<UserId>()
   /** Some of those who are touched, for one turn; true as long as there are more. */
@@ -159,7 +166,9 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       failed.clear()
       const [before, today] = [todayAt(from), todayAt(to)]
       yield () => {
-        if (before < today) book.touch(whose.everybody(), { from: dayAfter(before), to: today })
+        const days = { from: dayAfter(before), to: today }
+        // Leave of who has no rule may take another day than was agreed.
+        if (before < today) book.touch([...whose.everybody(), ...onLeave(days)], days)
         for (const { userId, date } of book.due(to)) book.touch([userId], { from: date })
       }
       const all: UserId[] = []
@@ -170,6 +179,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
   })
 
   const workedOn = (userId: UserId, days: Range, now: number) => workOut(factsOf(userId, days), days, now)
+  const leaveHours = openLeaveHours(office, rules, { ...book, settle, asked: (...of) => it.asked(...of) })
 
   const it = {
     ...book,
@@ -212,7 +222,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       const today = todayAt(now)
       settle(userId)
       const on = to >= today && workedOn(userId, { from: [from, today].sort()[1], to }, now)
-      return (date: string): Pick<Worked, 'duty' | 'terms' | 'spared'> => {
+      return (date: string): Pick<Worked, 'duty' | 'terms' | 'spared'> & Pick<KeptDay, 'isGiven'> => {
         const kept = date < today ? book.day(userId, organizationId, date) : undefined
         return kept ?? ((on && date >= today && on(date).get(organizationId)) || {})
       }
@@ -306,6 +316,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     /** An application has passed, or is taken back: the days it touches are other ones, with the night before. */
     excuse(excuse: ExcuseRow) {
       book.keepExcuse(excuse)
+      if (excuse.type === leave) leaveHours.agree(excuse)
       it.touchPaper(excuse)
     },
     unexcuse(excuse: Omit<ExcuseRow, 'hours'>) {
@@ -317,8 +328,9 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       const last = [todayAt(type === reclock ? from : to), dayAfter(todayAt(Date.now()))].sort()[0]
       if (first <= last) touch([userId], { from: first, to: last })
     },
-    /** Somebody has planned days that had begun. */
+    /** Somebody has planned their days, these of them after they had begun. */
     planned(userId: UserId, dates: string[]) {
+      leaveHours.planned(userId)
       for (const date of dates) touch([userId], { from: dayAfter(date, -1), to: dayAfter(date) })
     },
 
@@ -342,6 +354,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     holdFrom: whose.holdFrom,
     beganAt: whose.beganAt,
   }
-  return { ...it, ...openLeaveHours(office, rules, it) }
+  store.steps([{ name: 'agreed leave with its days', run: leaveHours.takeAll }])
+  return { ...leaveHours, ...it }
 }
 export type Days = ReturnType<typeof openDays>
