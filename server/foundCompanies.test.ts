@@ -110,3 +110,19 @@ test('who is named as administrator and manages nothing is told who can change t
   expect(await start('13933334444')).toContain('manages no company')
   expect(await start(boss)).toBe('')
 })
+
+test.each(['by the operator, with this very start', 'long ago'])(
+  'whom a company has let go %s gets it back by no number that still stands in a setting',
+  async when => {
+    const office = open()
+    await foundCompanies(office)
+    const { accounts, memberships, endPlace } = office.staff
+    const { id } = accounts.first({ mobile: boss })!
+    if (when === 'long ago') endPlace(memberships.first({ userId: id })!)
+    const start = (adminMobile: string) =>
+      foundCompanies({ ...office, settings: { ...office.settings, adminMobile, locked: [`${boss}@我的公司`] } })
+    expect(await start(boss)).toContain(`${boss} from ADMIN_MOBILE has left it`)
+    expect(memberships.count({ userId: id })).toBe(when === 'long ago' ? 0 : 1)
+    expect(await start('13933334444')).toContain('13933334444 now manages 我的公司')
+  },
+)

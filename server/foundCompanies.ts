@@ -42,7 +42,7 @@ export const foundCompanies = async (office: Office): Promise<string> => {
   const managed = (organizationId?: OrganizationId) =>
     staff.memberships.find({ organizationId, roles: { has: 'ROLE_ORGANIZATION_MANAGER' } })
   // Without a manager a company lets nobody in, and nobody there can name one: the operator does.
-  const lost = organizations
+  const without = organizations
     .find()
     .filter(({ id }) => !managed(id).some(place => isThere(place.userId) && !isToEnd(office, place)))
   if (!mobile) {
@@ -55,6 +55,16 @@ export const foundCompanies = async (office: Office): Promise<string> => {
   // They may be about to get this number.
   const moved = settings.moved?.find(({ to }) => to === mobile)
   const known = staff.accounts.first({ mobile }) ?? (moved && staff.accounts.first({ mobile: moved.from }))
+  // Whom the company has let go doesn't come back to it because their number still stands in the setting.
+  const hasLeft = ({ id }: { id: OrganizationId }) => {
+    const place = known && staff.membership(known.id, id)
+    return !!known && (place ? isToEnd(office, place) : !!staff.left.first({ userId: known.id, organizationId: id }))
+  }
+  const left = without.filter(hasLeft)
+  const lost = without.filter(company => !left.includes(company))
+  const alone = left.length
+    ? `\n  ${left.map(({ name }) => name).join(', ')} has no manager, and ${mobile} from ADMIN_MOBILE has left it: name somebody else's number there.\n`
+    : ''
   // A wrong number mustn't get companies.
   if (!known && !isFirst && !lost.length)
     return `\n  ${settings.data} already holds an office in which ${mobile} has no account. To start a new office, set DATA_DIR to an empty folder.\n`
@@ -86,6 +96,7 @@ export const foundCompanies = async (office: Office): Promise<string> => {
       lost.map(company => company.id),
     )
   })
+  if (!isNew && alone) return `${onTop}${alone}`
   if (!isNew)
     return managed().some(({ userId }) => userId === known!.id)
       ? onTop
@@ -93,5 +104,5 @@ export const foundCompanies = async (office: Office): Promise<string> => {
   const secret = known ? '' : `, password ${demoPassword} (shown only now: note it down)`
   return isFirst
     ? `\n  Administrator: ${mobile}${secret}\n`
-    : `${onTop}\n  ${mobile} now manages ${lost.map(({ name }) => name).join(', ')}, which had no manager${secret}\n`
+    : `${onTop}${alone}\n  ${mobile} now manages ${lost.map(({ name }) => name).join(', ')}, which had no manager${secret}\n`
 }

@@ -2,6 +2,7 @@ import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { getFormattedDate } from '~/model/rules/dates'
 import { ended, passed, pending, rejected } from '~/model/rules/decisionStates'
 import { openTestOffice } from '~/tests/office'
 import type { Office } from '../office'
@@ -322,18 +323,13 @@ test('whose last day is over decides nothing more, also from another company; th
   const { staff } = office
   const { id: _, ...place } = staff.membership(one, organizationId)!
   staff.memberships.add({ ...place, organizationId: staff.organizations.add({ name: '新公司', parentId: null }).id })
-  const isOver = (isOver?: boolean) => {
-    staff.memberships.change(staff.membership(one, organizationId)!.id, { isOver })
-    staff.changed(one)
-  }
   const { id } = file([one, boss], { together: true })
-  isOver(true)
+  staff.endPlace(staff.membership(one, organizationId)!, { heldUntil: getFormattedDate() })
   expect([attempt(() => leaves.decide(one, id, passed)), leaves.maySee(leaves.records.get(id)!, one)]).toEqual([
     '权限不足',
     false,
   ])
-  expect(attempt(() => leaves.decide(boss, id, passed))).toBe('ok')
-  isOver()
+  staff.reopen(staff.held(one, organizationId)[0])
   expect([told(one), attempt(() => leaves.decide(one, id, passed))]).toEqual([['asked'], 'ok'])
   await close()
 })

@@ -68,7 +68,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
   /** Whose people step in for an approver who has left. */
   const standIns = (organizationId: OrganizationId | null) =>
     organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers)
-  const { isThere, canAct } = staff
+  const { isThere } = staff
 
   const decidersFor = ({ userId }: Pick<Filer, 'userId'>, organizationId: OrganizationId | null) => {
     const found = standIns(organizationId)
@@ -141,7 +141,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       const open = record.steps.filter(step => step.result === inTurn)
       const standsInFor = (step: Step) => !isThere(step) && it.decidersNow([step], record).includes(userId)
       return (
-        open.find(step => step.userId === userId && canAct(step)) ??
+        open.find(step => step.userId === userId && isThere(step)) ??
         (isNext(record, userId) ? open.find(standsInFor) : undefined)
       )
     },
@@ -175,7 +175,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       record.steps.some(
         step =>
           step.userId === userId &&
-          canAct(step) &&
+          isThere(step) &&
           // What went out to them stays theirs, also when it is taken back.
           (!step.isCopy || record.status === passed || record.copied.includes(userId)),
       ) ||

@@ -22,10 +22,6 @@ export interface Membership {
   firstDay?: string
   /** yyyy-MM-dd */
   lastDay?: string
-  /** It had gone by when it was agreed: they are there until the end of this one. */
-  leavesOn?: string
-  /** Nothing is open to them any more; the place ends at midnight, so that a slip can be taken back. */
-  isOver?: boolean
   superiorId?: UserId
 }
 

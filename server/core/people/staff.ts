@@ -9,7 +9,7 @@ import { derivedCache } from '../data/derivedCache'
 import { kind, type Stored } from '../data/records'
 import { refuse } from '../refusal'
 import type { Account } from './account'
-import { openLeaving } from './leaving'
+import { type Left, openLeaving } from './leaving'
 import type { Membership } from './membership'
 import { openNamesakes } from './namesakes'
 
@@ -131,12 +131,12 @@ export const openStaff = (store: Store) => {
     'heads[]',
     'status',
   ])
-  const { left, leave, whenLeaving, undone } = openLeaving(
+  const { left, leave, whenLeaving, whenPostEnds, undone } = openLeaving(
     store,
     (userId, organizationId) => !!membership(userId, organizationId),
   )
   /** Whose place in a company has changed; nobody's means that of all its people. */
-  const followers: ((organizationId: OrganizationId, userId?: UserId) => void)[] = []
+  const followers: ((organizationId: OrganizationId, userId?: UserId, back?: { since: number }) => void)[] = []
   const followed = <T extends { organizationId: OrganizationId; userId?: UserId }>(place: T) => {
     for (const follow of followers) follow(place.organizationId, place.userId)
     return place
@@ -182,15 +182,8 @@ export const openStaff = (store: Store) => {
   }
   const isActive = (userId: UserId) => accounts.get(userId)?.state === 'active'
 
-  /** Where somebody is at work: what waits for midnight to end is closed to them already. */
-  const openPlaces = (userId: UserId) => memberships.find({ userId }).filter(({ isOver }) => !isOver)
-  const openPlace = (userId: UserId, organizationId: OrganizationId) => {
-    const place = membership(userId, organizationId)
-    return place?.isOver ? undefined : place
-  }
-
   /** The roles that hold in this organization; those of a super administrator hold everywhere. */
-  const rolesOf = (userId: UserId, organizationId?: OrganizationId, own = openPlaces(userId)): string[] => {
+  const rolesOf = (userId: UserId, organizationId?: OrganizationId, own = memberships.find({ userId })): string[] => {
     const everywhere = own.some(member => member.roles.includes(superAdmin)) ? [superAdmin] : []
     const here = own.find(member => member.organizationId === organizationId)
     const heads = here?.heads?.length ? ['ROLE_DEPARTMENT_MANAGER'] : []
@@ -199,7 +192,7 @@ export const openStaff = (store: Store) => {
 
   /** Holders of one of these roles, in the organization or anywhere. */
   const holders = (organizationId: OrganizationId | undefined, ...roles: string[]): UserId[] => {
-    const found = memberships.find({ organizationId, roles: { has: roles } }).filter(({ isOver }) => !isOver)
+    const found = memberships.find({ organizationId, roles: { has: roles } })
     return [...new Set(found.map(({ userId }) => userId))].filter(isActive)
   }
 
@@ -228,8 +221,8 @@ export const openStaff = (store: Store) => {
 
   /** Companies where somebody has worked and does no more. */
   const leftBy = (userId: UserId) => {
-    const own = openPlaces(userId)
-    const all = [...left.find({ userId }), ...memberships.find({ userId })].map(place => place.organizationId)
+    const own = memberships.find({ userId })
+    const all = left.find({ userId }).map(place => place.organizationId)
     return rolesOf(userId, undefined, own).includes(superAdmin)
       ? []
       : [...new Set(all)].filter(id => !own.some(place => place.organizationId === id))
@@ -237,18 +230,20 @@ export const openStaff = (store: Store) => {
 
   /** Of what comes from companies that somebody has left, only that of colleagues elsewhere is theirs, who have written it since. */
   const heardSince = (userId: UserId) =>
-    leftBy(userId).flatMap(organizationId => {
-      if (membership(userId, organizationId)) return []
+    leftBy(userId).map(organizationId => {
       const times = left.find({ userId, organizationId }).map(({ time }) => time)
       return { organizationId, createTime: { from: timestampToDateTimeString(Math.max(...times) + 999) } }
     })
 
   /** The only way out of a company: all that somebody held there goes its way, whoever ends it. */
-  const endPlace = (place: Stored<Membership>, { hasWorked = true } = {}) =>
+  const endPlace = (
+    place: Stored<Membership>,
+    { hasWorked = true, heldUntil }: { hasWorked?: boolean; heldUntil?: string } = {},
+  ) =>
     store.atomic(() => {
       places.remove(place.id)
       followed(place)
-      leave(place, { isRemembered: hasWorked })
+      leave(place, { isRemembered: hasWorked, heldUntil })
       changed(place.userId)
     })
 
@@ -257,18 +252,18 @@ export const openStaff = (store: Store) => {
    * name their host, and go with their last tie to them.
    */
   const isOpenTo = (userId: UserId, organizationId: OrganizationId | null, hostId?: UserId) => {
-    const own = openPlaces(userId).map(place => place.organizationId)
+    const own = memberships.find({ userId }).map(place => place.organizationId)
     if (own.some(id => id === organizationId) || rolesOf(userId).includes(superAdmin)) return true
-    if (!own.length || leftBy(userId).some(id => id === organizationId)) return false
-    return hostId === undefined || hostId === userId || own.some(id => membership(hostId, id))
+    if (!own.length || !organizationId) return !!own.length
+    if (hostId === undefined) return !leftBy(userId).includes(organizationId)
+    // Who had left before may have been asked in again.
+    const isLeaving = left.find({ userId, organizationId }).some(({ undone, closedBy }) => undone || closedBy)
+    return !isLeaving && (hostId === userId || own.some(id => membership(hostId, id)))
   }
 
-  /** Companies that are closed to somebody who still stands in lists there: they go from those with the end of their place. */
-  const onTheWayOutOf = (userId: UserId) =>
-    [
-      ...memberships.find({ userId }).filter(({ isOver }) => isOver),
-      ...left.find({ userId, closedBy: { from: '' } }),
-    ].map(place => place.organizationId)
+  /** Places that somebody has left, with all that they held there still waiting: a slip gives it back. */
+  const held = (userId: UserId, organizationId?: OrganizationId) =>
+    left.find({ userId, organizationId }).filter(({ heldUntil, closedBy }) => heldUntil || closedBy)
 
   /** Everybody who works in the organization, with their account. */
   const people = (organizationId: OrganizationId): readonly Employee[] =>
@@ -284,7 +279,7 @@ export const openStaff = (store: Store) => {
 
   /** The departments that somebody heads, with all below, also those that are gone: their days were. */
   const headed = (userId: UserId, organizationId: OrganizationId) => {
-    const heads = openPlace(userId, organizationId)?.heads ?? []
+    const heads = membership(userId, organizationId)?.heads ?? []
     const isBelow = (id: number): boolean => {
       const found = heads.length ? (departments.get(id) ?? dissolved.first({ departmentId: id })) : undefined
       return !!found?.parentId && (heads.includes(id) || isBelow(found.parentId))
@@ -384,43 +379,40 @@ export const openStaff = (store: Store) => {
     /** Somebody came, moved, left, was locked out or is back: what follows belongs to the same transaction. */
     onPlace: (follow: (typeof followers)[number]) => void followers.push(follow),
     whenLeaving,
+    whenPostEnds,
     undone,
     endPlace,
-    /** Gives back a place that an earlier version had closed for a while. */
-    reopen(userId: UserId, organizationId: OrganizationId): Stored<Membership> | undefined {
-      const closed = left.first({ userId, organizationId, closedBy: { from: '' } })
-      if (!closed) return
-      const { id, time: _time, undone: _undone, closedBy: _closedBy, ...place } = closed
+    held,
+    /** They were never gone. */
+    reopen({ id, time, undone: _undone, closedBy: _closedBy, heldUntil, ...place }: Stored<Left>) {
+      const known = membership(place.userId, place.organizationId) ?? places.add(place)
+      for (const follow of followers)
+        follow(place.organizationId, place.userId, heldUntil ? { since: time } : undefined)
+      // As long as it says that they were away, what has gone to others is looked for.
+      changed(place.userId)
       left.remove(id)
-      const known = membership(userId, organizationId) ?? memberships.add(place)
-      changed(userId)
       return known
     },
     isOpenTo,
-    onTheWayOutOf,
     /** Managers rename companies; the operator's settings go on naming them as they were founded. */
     companyNamed: (name: string) => organizations.first({ name })?.id ?? founded.first({ name })?.organizationId,
     /** When somebody was last at work for a company; told by the feature that keeps it. */
     lastAtWork: (_userId: UserId, _organizationId: OrganizationId): LastAtWork => ({ press: 0, paper: 0, missed: 0 }),
 
-    /** Where others find them, until the midnight that ends it. What somebody may do there themselves asks `openPlace`. */
+    /** Their place there; nobody has one from the moment on in which they are gone. */
     membership,
-    openPlace,
-    openPlaces,
     /** Still in the company for which they act, or at all where none is named; another one may employ them, too. */
     isThere: ({ userId, organizationId }: { userId: UserId; organizationId: OrganizationId | null }) =>
       isActive(userId) && !!(organizationId ? membership(userId, organizationId) : memberships.first({ userId })),
-    /** Once their last day there is over they do nothing more, though others step in at midnight only. */
-    canAct: ({ userId, organizationId }: { userId: UserId; organizationId: OrganizationId | null }) =>
-      isActive(userId) && !!(organizationId ? openPlace(userId, organizationId) : memberships.first({ userId })),
     /** Anybody can get an account; whoever works nowhere is a stranger. */
-    worksHere: (userId: UserId) => !!openPlaces(userId).length,
+    worksHere: (userId: UserId) => !!memberships.first({ userId }),
     isActive,
     rolesOf,
     holders,
 
     organizationsOf: (userId: UserId): Stored<Organization>[] =>
-      openPlaces(userId)
+      memberships
+        .find({ userId })
         .map(member => organizations.get(member.organizationId))
         .filter(found => found !== undefined),
 
@@ -510,8 +502,8 @@ export const openStaff = (store: Store) => {
     runs(userId: UserId, organizationId: OrganizationId) {
       // Asked for thousands: their places are at hand, all that one of them holds elsewhere would be a question for each.
       const manages =
-        openPlace(userId, organizationId)?.roles.some(role => managers.includes(role)) ||
-        memberships.find({ roles: { has: superAdmin } }).some(place => place.userId === userId && !place.isOver) ||
+        membership(userId, organizationId)?.roles.some(role => managers.includes(role)) ||
+        memberships.find({ roles: { has: superAdmin } }).some(place => place.userId === userId) ||
         deciders(organizationId).userIds.includes(userId)
       const heads = headed(userId, organizationId)
       return (id: DepartmentId | OrganizationId) => manages || heads(id)

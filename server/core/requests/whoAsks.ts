@@ -38,7 +38,7 @@ const standing = ({ staff }: Office, session: Session, named: OrganizationId | u
   if (known && known.version === version && known.named === named) return known
   const user = staff.accounts.get(session.userId) ?? refuse('登录过期，请重新登录', codes.ended)
   if (user.state === 'disabled') refuse('账号已被禁用', codes.disabled)
-  const places = staff.openPlaces(user.id)
+  const places = staff.memberships.find({ userId: user.id })
   const isEverywhere = staff.rolesOf(user.id, undefined, places).includes(superAdmin)
   const worksFor = (id: OrganizationId | null | undefined) =>
     isEverywhere || places.some(place => place.organizationId === id)
@@ -92,7 +92,7 @@ export const whoAsks = (
   const { user, organizationId, roles } = standing(office, session, named)
   if (!anybody && !office.staff.worksHere(user.id)) refuse('当前账号没有组织机构', codes.noRight)
   const isMember = (id: OrganizationId) =>
-    office.staff.openPlaces(user.id).some(place => place.organizationId === id) ||
+    office.staff.memberships.find({ userId: user.id }).some(place => place.organizationId === id) ||
     office.staff.rolesOf(user.id).includes(superAdmin)
   const belongs = (id: unknown) => (isMember(Number(id)) ? Number(id) : refuse('您不属于该组织机构', codes.noRight))
   const needs = (...wanted: string[]) => {

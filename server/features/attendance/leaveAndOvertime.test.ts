@@ -165,6 +165,37 @@ test('whoever works beyond midnight on their last day still clocks out', async (
   expect(left()).toEqual([true, true])
 })
 
+test('a departure that was a slip changes no day, also where its day had gone by long ago', async () => {
+  const { staff } = office().office
+  const { id: _, ...place } = staff.membership(id(filer), organizationId())!
+  const [slip, twin] = ['15200000001', '15200000002'].map(mobile => {
+    const { id: userId } = staff.addAccount({ mobile, name: mobile, isRealName: 1 })
+    staff.memberships.add({ ...place, userId })
+    return mobile
+  })
+  await at('2026-12-02T08:00:00')
+  await office().ask(boss, () => attendanceApi.addRule(clockRule('照常', [slip, twin].map(member)) as never))
+  const each = async (moment: string) => {
+    await at(moment)
+    for (const mobile of [slip, twin]) expect(await punch(mobile)).toBe('打卡成功')
+  }
+  await each('2026-12-03T08:50:00')
+  await each('2026-12-03T18:10:00')
+  await each('2026-12-07T08:50:00')
+  await at('2026-12-07T12:00:00')
+  const departure = { department: [{ name: '-' }], leaveOfficeDate: '2026-11-20', leaveOfficeReason: '1' }
+  expect(await apply(slip, 44, departure)).toBe('审批通过')
+  await at('2026-12-07T12:30:00')
+  const { records } = (await office().ask(boss, () => applicationApi.audit({ result: '1', pageSize: 1 }))).data
+  expect(await recall(boss, Number(records[0].id))).toBe(true)
+  await each('2026-12-07T18:10:00')
+  await at('2026-12-09T09:00:00')
+  const days = async (mobile: string) =>
+    (await sheet(mobile, '2026-12-02', '2026-12-08')).map(line => [line['旷工（分钟）'], line['日期'], line['班次']])
+  expect(await days(slip)).toEqual(await days(twin))
+  expect(await days(twin)).toHaveLength(5)
+})
+
 describe('a day as it should have been', () => {
   const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-10-30T07:00:00')
 

@@ -153,7 +153,7 @@ export const openShiftNotices = (
     const [is, was] = [askedOn(now, false), askedOn(then, true)]
 
     const near = dayAfter(today, horizon - 1)
-    const until = place?.leavesOn ?? place?.lastDay ?? '9999'
+    const until = place?.lastDay ?? '9999'
 
     const runs: Run[] = []
     let [isOpen, isFirstPlan, last] = [false, true, '']

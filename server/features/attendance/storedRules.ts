@@ -86,7 +86,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   const employed = (
     userId: UserId,
     organizationId: OrganizationId,
-  ): (Employed & Pick<Membership, 'joined' | 'before' | 'departmentId' | 'lastDay' | 'leavesOn'>) | undefined => {
+  ): (Employed & Pick<Membership, 'joined' | 'before' | 'departmentId' | 'lastDay'>) | undefined => {
     const place = staff.membership(userId, organizationId)
     return place && staff.isActive(userId)
       ? { ...place, id: userId, departments: departmentsOf(organizationId, place.departmentId) }

@@ -26,18 +26,15 @@ export const openFacts =
     }
     const versionsOf = known((ruleId: number): Version[] => whose.versionsOf(ruleId))
     const planOf = known((ruleId: number) => rules.schedule.planOf(userId, ruleId, range))
-    const companyOf = (id: OrganizationId): Company => {
-      const place = staff.membership(userId, id)
-      return {
-        id,
-        bound: whose.boundOf(userId, id),
-        versionsOf,
-        planOf: (ruleId, date): Planned => planOf(ruleId)(date),
-        isGone: ruleId => !rules.rules.get(ruleId),
-        given: date => given.get(`${id} ${date}`),
-        lastDay: place?.leavesOn ?? place?.lastDay,
-      }
-    }
+    const companyOf = (id: OrganizationId): Company => ({
+      id,
+      bound: whose.boundOf(userId, id),
+      versionsOf,
+      planOf: (ruleId, date): Planned => planOf(ruleId)(date),
+      isGone: ruleId => !rules.rules.get(ruleId),
+      given: date => given.get(`${id} ${date}`),
+      lastDay: staff.membership(userId, id)?.lastDay,
+    })
     const ids = new Set([
       ...book.lastPlace(userId, range.from),
       ...presses.map(({ organizationId }) => organizationId),

@@ -19,7 +19,7 @@ export const serveDepartments = (
   { office, serve }: FeatureContext,
   { requests, invitations, applications, heads, placeOf, byNotice }: JoinRequests,
 ) => {
-  const { departments, memberships, membership, openPlace, accounts, isActive } = office.staff
+  const { departments, memberships, membership, accounts, isActive } = office.staff
 
   const department = (wanted: Given<DepartmentId>) => departments.get(wanted) ?? refuse('部门不存在', codes.notFound)
 
@@ -160,7 +160,7 @@ export const serveDepartments = (
 
     applydepartment({ params, user }) {
       const place = department(params.departmentId)
-      const member = openPlace(user.id, place.organizationId) ?? refuse('您不属于该组织机构', codes.noRight)
+      const member = membership(user.id, place.organizationId) ?? refuse('您不属于该组织机构', codes.noRight)
       if (member.departmentId === place.id) refuse('您已在该部门')
       const request = about('application', user.id, place)
       const isWaiting = applications.waiting(request)

@@ -53,11 +53,16 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     {
       name: 'first days that entries gave',
       run() {
-        for (const { applicationId, organizationId, date } of changes.find({ status: passed, type: entry })) {
+        for (const { applicationId, organizationId, date } of changes.find({ status: passed, type: entry }, '-id')) {
           const application = applications.get(applicationId)
           const account = application && ownerOf(application)
           const place = account && isNamedIn(application, account) && membership(account.id, organizationId)
-          if (place && !place.firstDay) memberships.change(place.id, { firstDay: date })
+          // Who has come back since did so by a request of their own.
+          const isFormer = () =>
+            staff.left
+              .find({ userId: account!.id, organizationId })
+              .some(({ time }) => date <= formatDate(new Date(time)))
+          if (place && !place.firstDay && !isFormer()) memberships.change(place.id, { firstDay: date })
         }
       },
     },
@@ -249,7 +254,8 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     const place = known && application.organizationId && membership(known.id, application.organizationId)
     const isThemselves = known && isNamedIn(application, known)
     const isToCome = firstDayIn(application) > getFormattedDate()
-    if (place?.isOver && isThemselves && !isToCome) refuse(`${known.name}今日离职，请撤回其离职申请，或明天再提交`)
+    if (isThemselves && !isToCome && staff.held(known.id, application.organizationId ?? 0).some(it => it.heldUntil))
+      refuse(`${known.name}今日离职，请撤回其离职申请，或明天再提交`)
     if (place && (place.departmentId || place.firstDay) && !(isThemselves && isCorrected(application, place)))
       refuse(`${known.name}已在职`)
     if (known && !place && !isThemselves) {

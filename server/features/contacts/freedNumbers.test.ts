@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { staffOffice } from '~/tests/staffOffice'
 
 const [boss, tech] = ['13800000001', '13800000003']
-const { office, idOf, home, wait, file, pass, leave, entryOf } = staffOffice()
+const { office, idOf, home, nameOf, wait, file, pass, leave, entryOf, person, place, ownerOf } = staffOffice()
 beforeAll(() => void office().office.staff.manage(idOf(tech), [home()]))
 const payFor = async (mobile: string, title: string) => {
   const userId = idOf(mobile)
@@ -46,4 +46,15 @@ test('whoever gets the number of somebody who has left never becomes that person
   expect([await ownerAfter(60), await ownerAfter(31)], 'as long as they open the app').toEqual([next, undefined])
   await enter(singer, name, tech)
   expect([idOf(singer), await slips()]).toEqual([old, 1])
+})
+
+test('whose place an earlier version has closed keeps their number: both come back with the line’s removal', async () => {
+  const { staff } = office().office
+  const closed = person('封了的', [home()])
+  staff.endPlace(place(closed.mobile)!)
+  const { id } = staff.left.first({ userId: closed.id })!
+  staff.left.change(id, { closedBy: `${closed.mobile}@${nameOf(home())}` })
+  await wait(100)
+  await wait(1)
+  expect(ownerOf(closed.mobile)).toBe(closed.id)
 })

@@ -9,7 +9,7 @@ const keptFor = 90 * 86_400_000
 
 /** Whoever has left long ago and doesn't open the app any more needs their number no longer. */
 export const freeNumbersOfLeavers = (office: Office, whoIsExpected: () => (account: Stored<Account>) => boolean) => {
-  const { accounts, left, worksHere } = office.staff
+  const { accounts, left, held, worksHere } = office.staff
   office.scheduledJobs.at('numbers of leavers', {
     ends: true,
     run(span) {
@@ -19,6 +19,8 @@ export const freeNumbersOfLeavers = (office: Office, whoIsExpected: () => (accou
         !!account.mobile &&
         !worksHere(account.id) &&
         !left.first({ userId: account.id, time: { from: until + 1 } }) &&
+        // Their place may still come back.
+        !held(account.id).length &&
         office.knownNetworks.lastOf(account.id) <= until &&
         !office.settings.locked?.includes(account.mobile) &&
         !isExpected(account)

@@ -53,14 +53,13 @@ test('a company keeps a manager, or the operator names one', async () => {
   await furnish(small)
   const [place] = small.staff.memberships.find()
   small.staff.memberships.remove(place.id)
-  expect(await furnish(small)).toContain('15500000001 now manages 我的公司')
+  expect(await furnish(small), 'whom they have let go').toContain('15500000001 from ADMIN_MOBILE has left it')
   small.settings.adminMobile = '15500000002'
-  expect(await furnish(small), 'there is one').not.toContain('now manages')
+  expect(await furnish(small)).toContain('15500000002 now manages 我的公司')
   small.settings.adminMobile = '15500000003'
   expect(await furnish(small), 'not there').toContain('15500000003 has no account')
-  small.settings.moved = [{ from: '15500000001', to: '15500000003' }]
+  small.settings.moved = [{ from: '15500000002', to: '15500000003' }]
   expect(await furnish(small), 'about to get that number').not.toContain('has no account')
-  small.store.close()
 })
 
 test.each([
@@ -88,7 +87,11 @@ test.each([
 test('whoever takes back a second departure leaves as was agreed first', async () => {
   const leaves = (date: string) => pass(tech, 44, { department: [{ name: '品牌组' }], leaveOfficeDate: date })
   const own = office().as(tech)
-  const lastDay = () => office().office.staff.memberships.first({ userId: idOf(tech) })!.lastDay ?? ''
+  const { memberships, left } = office().office.staff
+  const lastDay = () => {
+    const place = memberships.first({ userId: idOf(tech) }) ?? left.first({ userId: idOf(tech) }, '-id')
+    return place!.lastDay ?? ''
+  }
   const first = await leaves(day(10))
   for (const wrong of [-30, 200]) {
     const id = await leaves(day(wrong))

@@ -2,6 +2,7 @@ import type { DepartmentId } from '~/model/records/ids'
 import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { readMoment, getFormattedDate, formatDate } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import { fullTime, intern, onTrial, permanent } from '~/model/rules/personnelFileFields'
 import type { Stored } from '../../core/data/records'
@@ -65,7 +66,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
   ])
   const entries = openEntries(office, people, agreed)
 
-  staff.whenLeaving('requests and changes to come', place => {
+  staff.whenPostEnds('requests and changes to come', place => {
     const { userId, organizationId } = place
     people.leave(place)
     // Should they come back, an old transfer doesn't follow them.
@@ -88,9 +89,11 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
     if (!application) return
     const { type, userId, organizationId } = change
     if (type === entry) return entries.enter(change, application)
-    const place = membership(userId, organizationId) ?? (type === departure && staff.reopen(userId, organizationId))
+    const [closed] = type === departure ? staff.held(userId, organizationId) : []
+    const place = membership(userId, organizationId) ?? (closed && staff.reopen(closed))
     if (!place) return
-    if (type === departure) return staff.endPlace(place)
+    if (type === departure)
+      return staff.endPlace(memberships.change(place.id, { lastDay: lastDayOf(change) }), { heldUntil: change.date })
     const becomes = (fields: Partial<Membership>) =>
       changes.change(change.id, { was: { ...place, on: today() }, became: memberships.change(place.id, fields) })
     if (type === regular) {
@@ -144,19 +147,23 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       ? !!entered && membership(entered, organizationId)?.firstDay === date
       : changes.first({ userId, organizationId, type: [regular, transfer], status: passed }, '-id')?.id === id
 
+  const lastDayOf = ({ applicationId, date }: Change) => {
+    const application = applications.get(applicationId)
+    return (application && filedDay(application)) ?? date
+  }
   const isUnderWay = ({ applicationId }: Change) => {
     const application = applications.get(applicationId)
     return !!application && applicationEffects.isUnderWay(application)
   }
-  /** The last day is still a working one, with its night; of one that had gone by nothing is left to be ended. */
-  const isWorking = (change: Change) =>
-    change.date >= today() || (isUnderWay(change) && !membership(change.userId, change.organizationId)?.isOver)
+  /** The last day is still a working one, with its night. */
+  const isWorking = (change: Change) => lastDayOf(change) >= today() || isUnderWay(change)
   const leavesBefore = (userId: Change['userId'], date: string) =>
     changes.find({ userId, status: pending, type: departure }).some(leaves => leaves.date < date)
 
   staff.coming = organizationId =>
     changes.find({ status: pending, type: [entry, transfer], organizationId }).flatMap(change => {
       const { type, userId, isGranted, applicationId } = change
+      if (type === transfer && !membership(userId, organizationId)) return []
       const application = applications.get(applicationId)
       const newcomer =
         application && type === entry && isGranted
@@ -168,17 +175,16 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       return who && departmentId !== undefined ? [{ userId: who, departmentId }] : []
     })
 
-  /** As it was typed, also where it had gone by: then nothing is open to them from now on. */
+  /** A night that they are still working belongs to yesterday. */
   const noteLastDay = ({ userId, organizationId }: Change, last?: Change) => {
     const place = membership(userId, organizationId)
-    if (!place) return
-    const application = last && applications.get(last.applicationId)
-    const lastDay = last && ((application && filedDay(application)) ?? last.date)
-    const leavesOn = lastDay && lastDay < last.date ? last.date : undefined
-    const isOver = (leavesOn && !isUnderWay(last!)) || undefined
-    memberships.change(place.id, { lastDay, leavesOn, isOver })
-    if (isOver !== place.isOver) staff.changed(userId)
+    const lastDay = last && [lastDayOf(last), dayAfter(today(), -1)].sort()[1]
+    if (place) memberships.change(place.id, { lastDay })
   }
+  const depart = (change: Stored<Change>) => (isWorking(change) ? noteLastDay(change, change) : carryOut(change))
+  /** The place that this departure has ended today, and could give back. */
+  const heldBy = ({ type, date, userId, organizationId }: Change) =>
+    type === departure ? staff.held(userId, organizationId).find(it => it.heldUntil === date) : undefined
 
   /** Without one nobody is let in any more, and nobody can name another. */
   const isLastManager = ({ userId, organizationId }: Pick<Filed, 'userId' | 'organizationId'>) => {
@@ -218,7 +224,7 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         const isGranted = approvers.some(letsIn(organizationId))
         const change = changes.add({
           type,
-          // Who is gone loses their places and functions: a wrong day can still be taken back until midnight.
+          // They are gone at once, and until midnight a wrong day can still be taken back.
           date: type === departure && day < today() ? today() : day,
           applicationId: record.id,
           userId,
@@ -229,12 +235,12 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         })
         if (type === departure) {
           // Who leaves later than first agreed stays until then.
-          for (const { id, ...replaced } of changes.find({ userId, organizationId, status: pending, type }))
-            if (id !== change.id) {
+          for (const { id, ...replaced } of changes.find({ userId, organizationId, type }))
+            if (id !== change.id && (replaced.status === pending || heldBy(replaced))) {
               changes.remove(id)
               changes.change(change.id, { replaced })
             }
-          noteLastDay(change, change)
+          depart(change)
         } else if (day <= getFormattedDate()) carryOut(change)
         else if (type === entry && isGranted) entries.prepare(change, record)
       },
@@ -242,13 +248,14 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         const { userId, organizationId } = application
         if (type === entry) return entries.mayRecall(application, by)
         // Who has gone by a slip can't say so any more.
-        const isShutOut = type === departure && !!organizationId && membership(userId, organizationId)?.isOver
+        const isShutOut = type === departure && !!organizationId && !membership(userId, organizationId)
         return isShutOut ? letsIn(organizationId)(by) : userId === by
       },
       recall(record) {
         const change = changes.first({ applicationId: record.id })
         if (!change) return
-        if (change.status !== pending && !entries.isOffered(change)) {
+        const held = heldBy(change)
+        if (change.status !== pending && !held && !entries.isOffered(change)) {
           const { was } = change
           if (was?.on === today()) return isLatest(change) ? () => putBack(change, was) : undefined
           return type === entry ? entries.putOut(change, record) : undefined
@@ -258,10 +265,11 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
           notices.withdraw(change.id)
           entries.askInstead(change)
           if (type !== departure) return
+          if (held) staff.reopen(held)
           const { replaced } = change
           const holds = replaced && replaced.date >= today()
-          if (holds) changes.add(replaced)
-          noteLastDay(change, holds ? replaced : undefined)
+          noteLastDay(change)
+          if (holds) depart(changes.add({ ...replaced, status: pending }))
         }
       },
     })
@@ -277,7 +285,6 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
 
   scheduledJobs.at('staff changes', {
     *run({ from, to }) {
-      yield* staff.undone()
       if (daysAt('00:00', { from, to }).length) yield* memberships.ids({ status: onTrial }).map(endTrial)
       const waits = (change: Change) =>
         change.type === departure
@@ -287,12 +294,10 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
         yield () => {
           // Who has just left takes their other changes along.
           const change = changes.get(id)
-          if (change?.status !== pending) return
-          if (!waits(change)) return carryOut(change)
-          const { leavesOn, isOver } = membership(change.userId, change.organizationId) ?? {}
-          // The night of their last day has ended.
-          if (leavesOn && !isOver && !isUnderWay(change)) noteLastDay(change, change)
+          if (change?.status === pending && !waits(change)) carryOut(change)
         }
+      // Only now it is clear who has gone on to another company, or come back.
+      yield* staff.undone(today())
     },
   })
 }

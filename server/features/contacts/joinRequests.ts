@@ -143,7 +143,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     },
   })
   const isAsked = ({ userId, organizationId }: JoinRequest, who: UserId) =>
-    userId === who && !!staff.openPlace(userId, organizationId)
+    userId === who && !!staff.membership(userId, organizationId)
   /** What has come of it, for those who work there. */
   const news = (userIds: (UserId | undefined)[], { organizationId }: JoinRequest, name: string) => ({
     userIds: userIds.flatMap(userId => (userId && membership(userId, organizationId) ? userId : [])),
@@ -222,9 +222,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       same,
       waits: { what: 'application' },
       asks(it) {
-        const heads = memberships
-          .find({ heads: { has: it.departmentId! } })
-          .filter(({ userId, isOver }) => !isOver && staff.isActive(userId))
+        const heads = memberships.find({ heads: { has: it.departmentId! } }).filter(it => staff.isActive(it.userId))
         return {
           userIds: heads.length ? heads.map(({ userId }) => userId) : staff.deciders(it.organizationId).userIds,
           says: card(it, `${nameOf(it.userId)}申请加入${it.nowName}`, joinTypes.applied),

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { getFormattedDate } from '~/model/rules/dates'
 import { furnish } from '~/server/demo'
 import { openTestOffice } from '~/tests/office'
 
@@ -234,12 +235,12 @@ test('where people state their names themselves, the one that the office made up
 })
 
 test('who is gone since today reads why they can ask again tomorrow only', async () => {
-  const { memberships, membership, organizationsOf } = office.office.staff
+  const { endPlace, membership, organizationsOf, held, reopen } = office.office.staff
   const { id } = office.account(staff)
   const [company] = organizationsOf(id)
   const apply = async () => (await office.as(staff)('POST', `organization/join?organizationId=${company.id}`)).msg
   expect(await apply()).toBe('您已在该组织机构')
-  memberships.change(membership(id, company.id)!.id, { isOver: true })
+  endPlace(membership(id, company.id)!, { heldUntil: getFormattedDate() })
   expect(await apply()).toBe('您今日刚离职，请明天再申请加入')
-  memberships.change(membership(id, company.id)!.id, { isOver: undefined })
+  reopen(held(id, company.id)[0])
 })

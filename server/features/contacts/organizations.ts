@@ -31,8 +31,8 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
     ({ query, user }: Asked) => {
       const organization = organizations.get(query.organizationId) ?? refuse('组织机构不存在', codes.notFound)
       if (!user.isRealName) refuse('请先进行实名')
-      const place = membership(user.id, organization.id)
-      if (place) refuse(place.isOver ? '您今日刚离职，请明天再申请加入' : '您已在该组织机构')
+      if (membership(user.id, organization.id)) refuse('您已在该组织机构')
+      if (office.staff.held(user.id, organization.id).some(it => it.heldUntil)) refuse('您今日刚离职，请明天再申请加入')
       const request: JoinRequest = {
         what: 'organization',
         userId: user.id,

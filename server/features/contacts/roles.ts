@@ -16,7 +16,7 @@ const manager = 'ROLE_ORGANIZATION_MANAGER'
 
 /** Organization managers say who else may do what. */
 export const serveRoles = ({ office, serve }: FeatureContext) => {
-  const { people, memberships, accounts, deciders, inCharge, holders, goneText, whenLeaving } = office.staff
+  const { people, memberships, accounts, deciders, inCharge, holders, goneText, whenPostEnds } = office.staff
 
   interface Given {
     code: string
@@ -55,7 +55,7 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
     )
   }
   // Its entries are gone from all phones, and nobody hears any more of what it looks after.
-  whenLeaving('functions', ({ userId, organizationId, roles }) => {
+  whenPostEnds('functions', ({ userId, organizationId, roles }) => {
     const isVacant = (code: string) => roles.includes(code) && !holders(organizationId, code).length
     const vacant = Object.keys(functions).flatMap(code => (isVacant(code) ? functions[code] : []))
     const some = `${vacant.slice(0, 3).join('、')}${vacant.length > 3 ? `等${vacant.length}项职能` : ''}`

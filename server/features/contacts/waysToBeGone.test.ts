@@ -30,8 +30,8 @@ const table = `
 works here                yes   yes   yes  yes  yes  yes   yes  yes    here
 left                      yes   -     -    -    -    -     -    -      left
 left, works elsewhere     yes   -     -    -    yes  -     -    yes    left
-last day was yesterday    yes   -     -    -    -    yes   yes  yes    here
-the same, works elsewhere yes   -     -    -    yes  yes   yes  yes    here
+last day was yesterday    yes   -     -    -    -    yes   -    -      left
+the same, works elsewhere yes   -     -    -    yes  yes   -    yes    left
 ended by the operator     yes   -     -    -    -    -     -    -      left
 entered by mistake        yes   -     -    -    -    -     -    -      -
 joined by mistake         yes   -     -    -    -    -     -    -      -

@@ -56,7 +56,7 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
   /** The owner's while they work there, and the managers'. */
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
     const customer = customers.get(params.id) ?? refuse('该客户已被删除')
-    const owns = customer.userId === user.id && !!staff.openPlace(user.id, customer.organizationId)
+    const owns = customer.userId === user.id && !!staff.membership(user.id, customer.organizationId)
     return owns || manages(user.id, customer.organizationId) ? customer : refuse('权限不足', codes.noRight)
   }
   /** Two may share a number: the user hears of it, and decides. */

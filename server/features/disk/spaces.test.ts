@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { cloudDiskApi } from '~/model/api'
 import type { CloudDiskMember } from '~/model/records/disk'
+import { getFormattedDate } from '~/model/rules/dates'
 import { diskOffice, member, owner, stranger } from '~/tests/diskOffice'
+import { kind } from '../../core/data/records'
 
 const { office, idOf, opens, spaceOf, inFolder, put } = diskOffice()
 
@@ -60,4 +62,23 @@ test('a guest from a sister company leaves a space with their own company', asyn
     await opens(guest, file.url),
     (await office().ask(host, () => cloudDiskApi.getSpaceDetail(space))).data.members!.length,
   ]).toEqual([false, 1])
+})
+
+test('whoever has left one of two companies today finds the albums of the other one', async () => {
+  const { staff } = office().office
+  const [{ id: here }] = staff.organizationsOf(idOf(owner))
+  const there = staff.organizations.add({ name: '另一家', parentId: null }).id
+  const { id: _, ...place } = staff.membership(idOf(owner), here)!
+  const userId = staff.addAccount({ mobile: '15200000009', name: '两边的' }).id
+  for (const organizationId of [here, there]) staff.memberships.add({ ...place, userId, organizationId, roles: [] })
+  const album = (name: string, organizationId: number, ownerId: number) =>
+    kind(office().office.store, 'disk space').add({
+      ...{ name, organizationId, ownerId, diskType: 2, spaceType: 2, partyBuildingType: -1 },
+      members: [ownerId, userId],
+    })
+  album('这边的相册', here, idOf(owner))
+  album('那边的相册', there, userId)
+  staff.endPlace(staff.membership(userId, here)!, { heldUntil: getFormattedDate() })
+  const list = await office().as('15200000009')('GET', 'cloud/disk/list/member/me?diskType=2')
+  expect(list).toMatchObject({ code: 0, data: { total: 1, records: [{ name: '那边的相册' }] } })
 })

@@ -121,17 +121,16 @@ export const serveSpaces = (
     },
 
     getSpaceList({ query, user }) {
-      const { records, total } = spaces.page(
-        query,
-        {
-          members: { has: user.id },
-          spaceType: spaceTypes.shared,
-          diskType: query.diskType ?? 1,
-          partyBuildingType: -1,
-          removed: null,
-        },
-        '-id',
-      )
+      const where = {
+        members: { has: user.id },
+        spaceType: spaceTypes.shared,
+        diskType: query.diskType ?? 1,
+        partyBuildingType: -1,
+        removed: null,
+      }
+      // Until midnight they stand in those of a company that they have left today.
+      const gone = staff.held(user.id).length ? spaces.find(where).filter(it => !disk.rightIn(user.id, it)) : []
+      const { records, total } = spaces.page(query, { ...where, id: { but: gone.map(({ id }) => id) } }, '-id')
       const pictures = (space: Stored<Space>) =>
         disk.inside(user.id, space, -1, { pageSize: cover }).records.map(entry => fileRow(entry, user.id))
       return {

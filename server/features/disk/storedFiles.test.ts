@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { cloudDiskApi, noticeApi } from '~/model/api'
+import { getFormattedDate } from '~/model/rules/dates'
 import { diskOffice, member, other } from '~/tests/diskOffice'
 
 const { office, idOf, opens, spaceOf, inFolder, put } = diskOffice()
@@ -47,9 +48,9 @@ test('whom a colleague asks in again, into a company that they had left, stays w
   const leave = (company: number) => staff.memberships.remove(placeIn(company))
   leave(one)
   const space = await spaceOf(host, '交接资料', guest)
-  staff.memberships.change(placeIn(third), { isOver: true })
+  staff.endPlace(staff.membership(idOf(guest), third)!, { heldUntil: getFormattedDate() })
   expect((await office().ask(guest, () => cloudDiskApi.getSpaceDetail(space))).code, 'until midnight').toBe(0)
-  leave(third)
+  for (const seeTo of staff.undone('9999')) seeTo()
   expect((await office().ask(guest, () => cloudDiskApi.getSpaceDetail(space))).code).toBe(0)
   leave(another)
   expect((await office().ask(host, () => cloudDiskApi.getSpaceDetail(space))).data.members).toHaveLength(1)

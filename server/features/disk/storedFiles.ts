@@ -94,11 +94,6 @@ export const openDisk = ({ store, staff, files }: Office) => {
     id: userId,
     isManager: staff.rolesOf(userId, organizationId).includes(partyManager),
   })
-  /** Whoever leaves some companies stays elsewhere. One that they had left before may have asked them in again: there they are a guest. */
-  const staysIn = (
-    here: OrganizationId,
-    { userId, hostId, leaving }: { userId: UserId; hostId: UserId; leaving: OrganizationId[] },
-  ) => staff.isOpenTo(userId, here, hostId) || (!leaving.includes(here) && staff.isOpenTo(userId, null, hostId))
   const isThere = (space: Stored<Space> | undefined): space is Stored<Space> => !!space && !space.removed
   const pathOf = (entry: Stored<Entry>) => [...entry.path.map(id => entries.get(id)!), entry]
   const isSharedWith = (userId: UserId, entry: Stored<Entry>) =>
@@ -138,9 +133,9 @@ export const openDisk = ({ store, staff, files }: Office) => {
     rightIn(userId: UserId, space: Stored<Space>): Right {
       const { organizationId, ownerId, partyBuildingType, spaceType } = space
       const isStranger = partyBuildingType > 0 && !staff.membership(userId, organizationId)
-      const leaving = spaceType === spaceTypes.shared ? staff.onTheWayOutOf(userId) : []
       // Any member may bring a guest whom the owner doesn't work with: only who is on the way out loses it.
-      const isGone = !!leaving.length && !staysIn(organizationId, { userId, hostId: ownerId, leaving })
+      const isLeaving = spaceType === spaceTypes.shared && !!staff.held(userId).length
+      const isGone = isLeaving && !staff.isOpenTo(userId, organizationId, ownerId)
       return isStranger || isGone ? 0 : rightOf(me(userId, space), space)
     },
     right(userId: UserId, entry: Stored<Entry>, withShares = true): Right {
@@ -304,7 +299,8 @@ export const openDisk = ({ store, staff, files }: Office) => {
     /** Nobody stays in the spaces of a company that they leave. Answers what has come to whom. */
     leave({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
       const isOpen = (here: OrganizationId, hostId: UserId) =>
-        staysIn(here, { userId, hostId, leaving: [organizationId] })
+        staff.isOpenTo(userId, here, hostId) ||
+        (here !== organizationId && staff.coming(here).some(it => it.userId === userId))
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null })) {
         if (isOpen(space.organizationId, space.ownerId)) continue

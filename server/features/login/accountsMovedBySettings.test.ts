@@ -13,6 +13,7 @@ test('who joined with their new number before the operator moved it is one perso
   clocks(namesake.id, 0)
   const refused = start([], [{ from: real.mobile, to: namesake.mobile }])
   expect(refused).toContain(`换号的 works here with the number ${namesake.mobile}, and 换号的 has had ${real.mobile}`)
+  expect(refused, 'the way out').toContain(`write ${namesake.mobile}@<company> in LOCKED_ACCOUNTS`)
   start([], [{ from: real.mobile, to: second.mobile }])
   expect([ownerOf(second.mobile), ownerOf(real.mobile)]).toEqual([real.id, undefined])
   expect([office().office.staff.worksHere(second.id), office().office.staff.left.count({ userId: second.id })]).toEqual(

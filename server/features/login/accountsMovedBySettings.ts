@@ -12,7 +12,7 @@ const recently = 90 * 86_400_000
 
 /** Gives accounts the numbers that the operator has written down for them. */
 export const moveAccounts = (office: Office, moves: Move[] = []) => {
-  const { accounts, memberships, membership, endPlace, lastAtWork } = office.staff
+  const { accounts, memberships, membership, endPlace, held, lastAtWork } = office.staff
   const traces = ['application', 'payslip'].map(name => kind<{ userId: UserId }>(office.store, name))
 
   /** Who joined with their new number before anybody wrote it down: with that account they have done nothing yet. */
@@ -26,8 +26,8 @@ export const moveAccounts = (office: Office, moves: Move[] = []) => {
           joined > Date.now() - recently && !roles.length && !heads?.length && !lastAtWork(id, organizationId).press,
       )
 
-  // Also who leaves at midnight.
-  const worksHere = (userId: UserId) => !!memberships.first({ userId })
+  // Also whose place may still come back.
+  const worksHere = (userId: UserId) => !!memberships.first({ userId }) || !!held(userId).length
 
   /** What keeps it from being done. */
   const hindrance = ({ from, to }: Move) => {
@@ -43,7 +43,7 @@ export const moveAccounts = (office: Office, moves: Move[] = []) => {
       return `${meant.name} works here with it: write ${from}@<company> in LOCKED_ACCOUNTS, too, for each company that they have left`
     const isSecond = !!taken && isSecondOf(meant, taken)
     if (taken && worksHere(taken.id) && !isSecond)
-      return `${taken.name} works here with the number ${to}, and ${meant.name} has had ${from}`
+      return `${taken.name} works here with the number ${to}, and ${meant.name} has had ${from}: if they are one person, write ${to}@<company> in LOCKED_ACCOUNTS, too`
     if (taken) {
       for (const place of memberships.find({ userId: taken.id })) {
         endPlace(place, { hasWorked: false })

@@ -1,7 +1,7 @@
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { lockAccounts } from './accountsLockedBySettings'
-import { endPlaces } from './operatorsOrders'
+import { endPlaces, openOrders } from './operatorsOrders'
 import { moveAccounts } from './accountsMovedBySettings'
 import { serveSmsCodes } from './smsCodes'
 import { serveLogin } from './loginAndLogout'
@@ -9,6 +9,7 @@ import { serveLogin } from './loginAndLogout'
 /** Who gets in, and until when. */
 export default (context: FeatureContext) => {
   const { app, office } = context
+  openOrders(office)
   serveLogin(context, serveSmsCodes(context))
 
   // Once all rooms are open: each has something to do when somebody can't come any more.

@@ -100,3 +100,28 @@ test('places that an earlier version had closed stay so as long as their line st
   told.mockRestore()
   rmSync(data, { recursive: true })
 })
+
+test('a line that found nobody concerns nobody who comes later: neither the next owner of the number nor who comes back', async () => {
+  const { staff, store, settings } = office().office
+  const [former, back] = ['前任', '回来的'].map(name => person(name, [home()]))
+  const lines = [former, back].map(({ mobile }) => `${mobile}@${nameOf(home())}`)
+  for (const { id } of [former, back]) staff.endPlace(staff.membership(id, home())!)
+  const moves = [{ from: former.mobile }]
+  expect(start(lines, moves)).toContain('changes nothing')
+  const comes = () => [former, back].map(({ mobile }) => companyOf(mobile).join())
+  await wait(1)
+  await pass(tech, 41, entryOf(former.mobile, '新人甲'))
+  await pass(tech, 41, entryOf(back.mobile, '回来的'))
+  const here = [nameOf(home()), nameOf(home())]
+  expect(comes()).toEqual(here)
+  start(lines, moves)
+  expect(comes()).toEqual(here)
+
+  // As an earlier version left it, which wrote down only what it had done.
+  store.sql.exec(`DELETE FROM step WHERE name LIKE 'since when the operator%'`)
+  for (const { id } of kind(store, 'moved account').find()) kind(store, 'moved account').remove(id)
+  settings.locked = lines
+  start(lines)
+  settings.locked = undefined
+  expect(comes()).toEqual(here)
+})

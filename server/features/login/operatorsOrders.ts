@@ -3,60 +3,98 @@ import { kind, type Stored } from '../../core/data/records'
 import type { Membership } from '../../core/people/membership'
 
 const ending = 'LOCKED_ACCOUNTS'
-const carriedOut = ({ store }: Pick<Office, 'store'>) =>
-  kind<{ move: string; setting?: string }>(store, 'moved account', ['move'])
+
+/** A line that stands in a setting, and since when: it concerns nobody who has come later. */
+interface Order {
+  move: string
+  /** Earlier versions knew one setting, and wrote down only what was done. */
+  setting?: string
+  read?: number
+  isDone?: boolean
+}
+
+type Parts = Pick<Office, 'staff' | 'store' | 'settings'>
+const endings = (settings: string[] = []) => settings.filter(line => line.includes('@'))
+
+export const openOrders = ({ store, staff, settings }: Parts) => {
+  const orders = kind<Order>(store, 'moved account', ['move'])
+  store.steps([
+    {
+      name: 'since when the operator’s lines stand',
+      run() {
+        // Those that found nobody weren't written down: they were meant for whoever had left by then.
+        for (const line of endings(settings.locked).filter(move => !orders.first({ move }))) {
+          const [mobile, company] = line.split('@')
+          const owners = [...staff.accounts.find({ mobile }), ...staff.accounts.find({ formerMobile: mobile })]
+          const where = { userId: owners.map(({ id }) => id), organizationId: staff.companyNamed(company) ?? 0 }
+          const gone = staff.left.first({ ...where, closedBy: null }, '-time')
+          if (gone) orders.add({ move: line, setting: ending, read: gone.time, isDone: false })
+        }
+      },
+    },
+  ])
+  return orders
+}
+
+/** What the operator has written; a line that is taken out is forgotten. */
+const readOrders = (office: Parts, setting: string, lines: string[]) => {
+  const orders = openOrders(office)
+  const known = orders.find().filter(it => (it.setting ?? 'MOVED_ACCOUNTS') === setting)
+  for (const { id, move } of known) if (!lines.includes(move)) orders.remove(id)
+  return [...new Set(lines)].map(line => {
+    const { id, read, isDone } =
+      known.find(({ move }) => move === line) ?? orders.add({ move: line, setting, read: Date.now(), isDone: false })
+    return { line, read: read ?? 0, isDone: isDone ?? true, done: () => void orders.change(id, { isDone: true }) }
+  })
+}
 
 /** Lines of a setting that tell what is to be done: each is carried out once, as long as it stands there. `carryOut` answers what hinders it. */
 export const carryOutOnce = (
   office: Office,
   setting: string,
   lines: string[],
-  carryOut: (line: string) => string | undefined,
+  carryOut: (line: string, read: number) => string | undefined,
 ) => {
-  const orders = carriedOut(office)
-  // Earlier versions knew one setting.
-  const done = orders.find().filter(it => (it.setting ?? 'MOVED_ACCOUNTS') === setting)
-  for (const { id, move } of done) if (!lines.includes(move)) orders.remove(id)
-  for (const line of lines) {
-    if (done.some(({ move }) => move === line)) continue
-    const hindrance = carryOut(line)
+  for (const { line, read, isDone, done } of readOrders(office, setting, lines)) {
+    if (isDone) continue
+    const hindrance = carryOut(line, read)
     if (hindrance) console.warn(`${setting}: ${line} changes nothing, since ${hindrance}.`)
-    else orders.add({ move: line, setting })
+    else done()
   }
 }
 
-/** `number@company`. */
-const placeIn = ({ staff }: Pick<Office, 'staff'>, line: string) => {
+/** `number@company`: whoever has come since it was written isn't meant. */
+const placeIn = ({ staff }: Pick<Office, 'staff'>, line: string, read: number) => {
   const [mobile, company] = line.split('@')
   const [account, organizationId] = [staff.accounts.first({ mobile }), staff.companyNamed(company)]
-  return { account, company, place: account && organizationId && staff.membership(account.id, organizationId) }
+  const place = account && organizationId ? staff.membership(account.id, organizationId) : undefined
+  return { account, company, place: place && place.joined <= read ? place : undefined }
 }
 
 /** Whether this start is going to end somebody's place. */
-export const isToEnd = (office: Pick<Office, 'staff' | 'store' | 'settings'>, { id }: Stored<Membership>) =>
-  (office.settings.locked ?? []).some(
-    line =>
-      line.includes('@') &&
-      (placeIn(office, line).place || undefined)?.id === id &&
-      !carriedOut(office).first({ move: line, setting: ending }),
+export const isToEnd = (office: Parts, { id }: Stored<Membership>) =>
+  readOrders(office, ending, endings(office.settings.locked)).some(
+    ({ line, read, isDone }) => !isDone && placeIn(office, line, read).place?.id === id,
   )
 
 /** Those lines of LOCKED_ACCOUNTS that name a company, too: they work there no more. */
 export const endPlaces = (office: Office, settings: string[] = []) => {
   const { left, endPlace, reopen } = office.staff
-  const lines = settings.filter(line => line.includes('@'))
+  const lines = endings(settings)
   const closed = left.find({ closedBy: { from: '' } }, 'closedBy')
-  for (const { userId, organizationId, closedBy = '' } of closed)
-    if (!lines.includes(closedBy)) reopen(userId, organizationId)
+  for (const place of closed) {
+    const { closedBy = '' } = place
+    if (!lines.includes(closedBy)) reopen(place)
     else
       console.log(
         `${ending}: ${closedBy} was written for an earlier version, and closes that place only until you remove it.`,
       )
+  }
 
-  carryOutOnce(office, ending, lines, line => {
+  carryOutOnce(office, ending, lines, (line, read) => {
     if (closed.some(({ closedBy }) => closedBy === line)) return
-    const { account, company, place } = placeIn(office, line)
-    if (!place) return `nobody with this number works for ${company}`
+    const { account, company, place } = placeIn(office, line, read)
+    if (!place) return `nobody with this number worked for ${company} when it was written`
     endPlace(place)
     console.log(`${account!.name} works for ${company} no more.`)
   })

@@ -168,7 +168,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
   const joined = (userId: UserId, id: GivenId) => {
     const training = trainings.get(id)
     if (!training || training.removed) return refuse('培训不存在或已删除')
-    const isMember = learners.has(userId, training.id) && !!staff.openPlace(userId, training.organizationId)
+    const isMember = learners.has(userId, training.id) && !!staff.membership(userId, training.organizationId)
     return isMember || manages(userId, training.organizationId, training.partyBuildingType)
       ? training
       : refuse('您不在该培训中')
@@ -383,7 +383,7 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     },
     getTrainingCourseAll({ params, user }) {
       const course = courses.get(params.id) ?? refuse('课程不存在或已删除')
-      const isColleague = staff.openPlace(user.id, course.organizationId)
+      const isColleague = staff.membership(user.id, course.organizationId)
       const learns =
         isColleague && trainings.first({ id: learners.recordsOf(user.id), courses: { has: course.id }, removed: null })
       if (!learns && !manages(user.id, course.organizationId, course.partyBuildingType))

@@ -82,7 +82,7 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
   })
 
   const isOver = ({ creatorId, organizationId, partyBuildingType }: Template, userId: UserId) =>
-    (creatorId === userId && !!staff.openPlace(userId, organizationId)) ||
+    (creatorId === userId && !!staff.membership(userId, organizationId)) ||
     manages(userId, organizationId, partyBuildingType)
   const find = (id: GivenId) => templates.get(id) ?? refuse('表单不存在')
   /** For its creator and who runs the branch. */

@@ -28,7 +28,7 @@ type Person = Pick<Somebody, 'userId' | 'organizationId'>
 
 /** Who has a part in a project today: its leaders and managers, its groups, and who filed it. */
 export const openTeam = ({ staff, store }: Office, projects: Kind<Led & Decided>) => {
-  const { isThere, canAct } = staff
+  const { isThere } = staff
   const groups = kind<Groups & Decided & { pmProjectId: number }>(store, 'pm member', ['pmProjectId status'])
   const live = { status: [pending, passed] }
 
@@ -67,7 +67,7 @@ export const openTeam = ({ staff, store }: Office, projects: Kind<Led & Decided>
       ),
     /** Who may do something in it. */
     has: (project: Stored<Led & Decided>, userId: UserId) =>
-      parts(project).some(person => person.userId === userId && canAct(person)),
+      parts(project).some(person => person.userId === userId && isThere(person)),
 
     /** Projects of other companies in which somebody has a part for the one where they are. */
     elsewhere(userId: UserId, here: OrganizationId): number[] {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { pmContractApi, pmProgressApi, pmRiskApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
+import { getFormattedDate } from '~/model/rules/dates'
 import { fourStages, projectsOffice } from '~/tests/projectsOffice'
 
 /** `both` works for two companies. */
@@ -24,8 +25,8 @@ test('whose last day in a company is over does nothing more for it in a project,
   const place = staff.membership(idOf(both), own.id)!
   const progress = { pmProjectId: id, progressDetails: fourStages }
   const plans = async () => (await office().ask(both, () => pmProgressApi.getPmProgress(progress), other.id)).msg
-  staff.memberships.change(place.id, { isOver: true })
+  staff.endPlace(place, { heldUntil: getFormattedDate() })
   expect(await plans()).toBe('项目不存在')
-  staff.memberships.change(place.id, { isOver: undefined })
+  staff.reopen(staff.held(idOf(both), own.id)[0])
   expect(await plans(), 'it was a slip').toBe('提交成功')
 })

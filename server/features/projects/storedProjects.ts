@@ -197,11 +197,11 @@ export const openProjects = (office: Office) => {
     },
   })
 
-  const { isThere, canAct } = staff
+  const { isThere } = staff
   /** Who goes on with what somebody has left behind: the project's manager, or else its leaders, or else whoever decides. */
   const heirs = ({ managers, leaders, organizationId }: KeptProject): Pick<Somebody, 'userId' | 'organizationId'>[] =>
     [managers.filter(({ managerType }) => managerType === roles.manager), leaders]
-      .map(people => people.filter(canAct))
+      .map(people => people.filter(isThere))
       .find(people => people.length) ??
     staff.deciders(organizationId!).userIds.map(userId => ({ userId, organizationId: null }))
 
@@ -209,7 +209,7 @@ export const openProjects = (office: Office) => {
   /** Who filed something of a project, as long as they work there or have a part in it; then whoever goes on with it. */
   const hearers = ({ id, userId, organizationId, pmProjectId = id }: Somebody & { pmProjectId?: number }): number[] => {
     const project = chain.records.get(pmProjectId)!
-    return canAct({ userId, organizationId }) || team.has(project, userId)
+    return isThere({ userId, organizationId }) || team.has(project, userId)
       ? [userId]
       : heirs(project).map(person => person.userId)
   }
@@ -240,7 +240,7 @@ export const openProjects = (office: Office) => {
         record &&
         (isTheirs(seen, record, userId) ||
           (!!proposal && maySee(proposal, userId)) ||
-          !!staff.openPlace(userId, record.organizationId!))
+          !!staff.membership(userId, record.organizationId!))
       )
     })
   guard(chain, changes)
@@ -319,7 +319,7 @@ export const openProjects = (office: Office) => {
       managers.some(
         manager =>
           manager.userId === userId &&
-          canAct(manager) &&
+          isThere(manager) &&
           (manager.managerType === roles.manager || manager.managerType === role),
       ),
     /** Refuses what a project takes only while it runs; its own changes end a pause. */
@@ -350,7 +350,7 @@ export const openProjects = (office: Office) => {
       refuse(`${names.slice(0, 10).join('、')}${rest}不在参与项目的组织机构中，请重新选择`)
     },
     mayChange: (project: KeptProject, userId: UserId) =>
-      (canAct(project) ? [project] : heirs(project)).some(person => person.userId === userId),
+      (isThere(project) ? [project] : heirs(project)).some(person => person.userId === userId),
 
     /** Of any record that leaders decide on. */
     audited(record: Stored<Decided & { createTime: string }>, userId: UserId, trail: ReturnType<typeof chain.trail>) {

@@ -70,7 +70,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
   const runs = (userId: UserId, organizationId: OrganizationId) =>
     staff.rolesOf(userId, organizationId).includes(manager)
   const mayRead = ({ visible, userId: author, organizationId }: Bulletin, userId: UserId) =>
-    ((visible.includes(userId) || author === userId) && !!staff.openPlace(userId, organizationId)) ||
+    ((visible.includes(userId) || author === userId) && !!staff.membership(userId, organizationId)) ||
     runs(userId, organizationId)
   kept.readers.push((userId, id) => {
     const bulletin = bulletins.get(id)

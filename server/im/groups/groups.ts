@@ -1,5 +1,5 @@
 import type { GroupNotificationContent } from '~/model/im/content'
-import type { UserId } from '~/model/records/ids'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import * as notices from '~/model/im/groupNotices'
 import { isPortrait, isServant, refusal, type WireGroup } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
@@ -295,31 +295,43 @@ export const openGroups = ({
    * left one of these since they came, and works for none, has no part in it any more. One of their own stays theirs unless
    * it was for one company alone.
    */
-  const isOver = ({ target, owner }: WireGroup, person: string, userId: UserId) => {
-    if (!staff.worksHere(userId)) return true
+  const isOver = (
+    { target, owner }: WireGroup,
+    person: string,
+    userId: UserId,
+    isComing: (id: OrganizationId) => boolean,
+  ) => {
     const others = [...groupStore.members(target).keys()].filter(other => other !== person)
     const theirs = [...people.companiesOf(others).values()]
     const all = [...new Set(theirs.flatMap(own => [...own]))]
     const shared = all.filter(id => theirs.every(own => own.has(id)))
     const homes = shared.length || owner === person ? shared : all
-    if (homes.some(id => staff.membership(userId, id))) return false
+    if (homes.some(id => staff.membership(userId, id) || isComing(id))) return false
+    if (!staff.worksHere(userId)) return true
     // Whoever was asked in again is a guest.
     const time = { from: groupStore.memberOf(target, person).createDt }
     return staff.left.count({ userId, organizationId: homes, time, closedBy: null }) > 0
   }
-  const quitOver = (userId: UserId, how?: { isSilent: boolean }) => {
+  const quitOver = (userId: UserId, leaving?: OrganizationId) => {
+    const isUpdate = leaving === undefined
     const person = staff.accounts.get(userId)?.imId ?? ''
-    for (const group of groupStore.of(person)) if (isOver(group, person, userId)) quit(group.target, person, how)
+    const isComing = (id: OrganizationId) =>
+      !isUpdate && id !== leaving && staff.coming(id).some(it => it.userId === userId)
+    // Whom their owner works with has stayed until now.
+    const hasStayed = ({ owner }: WireGroup) =>
+      isUpdate && [...people.companiesOf([owner]).get(owner)!].some(id => staff.membership(userId, id))
+    for (const group of groupStore.of(person))
+      if (isOver(group, person, userId, isComing) && !hasStayed(group))
+        quit(group.target, person, { isSilent: isUpdate && !staff.worksHere(userId) })
   }
-  staff.whenLeaving('chat groups', ({ userId }) => quitOver(userId))
+  staff.whenLeaving('chat groups', ({ userId, organizationId }) => quitOver(userId, organizationId))
   store.steps([
     {
       name: 'chat groups of companies that people have left',
       run() {
         // Who was only locked out keeps everything.
         const locked = staff.left.values('userId', { closedBy: { from: '' } })
-        for (const userId of staff.left.values('userId'))
-          if (!locked.includes(userId)) quitOver(userId, { isSilent: true })
+        for (const userId of staff.left.values('userId')) if (!locked.includes(userId)) quitOver(userId)
       },
     },
   ])
