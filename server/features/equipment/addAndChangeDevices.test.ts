@@ -88,3 +88,35 @@ test('a camera’s login is changed by who doesn’t see it; left empty, it stay
   expect(await change({ username: 'guard', password: 'other' })).toMatchObject({ username: 'guard' })
   expect(await change({ port: '8554' })).toMatchObject({ username: 'guard', port: '8554' })
 })
+
+test('what the recorder keeps of one company’s camera no other company gets to see', async () => {
+  const { staff } = office().office
+  const [own, other] = [boss, sister].map(who => staff.organizationsOf(office().account(who).id)[0].id)
+  const place = staff.membership(office().account(sister).id, other)!
+  staff.memberships.change(place.id, { roles: [...place.roles, 'ROLE_OPERATION_MANAGER'] })
+  const eye = (name: string, channelNum: string, organizationId = other) => ({
+    ...form(name, 6, { agreementType: 2, username: 'eye', password: 'secret', port: '554', isReplay: 1, channelNum }),
+    organizationId,
+  })
+  const add = async (who: string, ...camera: Parameters<typeof eye>) =>
+    (await office().ask(who, () => deviceApi.adddevice(eye(...camera)))).msg
+  const taken = '该通道已被集团内其他公司的摄像头使用，请核对通道号'
+  expect(await add(boss, '金库', '7701', own)).toBe('添加成功')
+  expect(await add(sister, '后门', ' 07701')).toBe(taken)
+  expect(await add(sister, '后门', '8801')).toBe('添加成功')
+
+  const ours = async () =>
+    (await office().ask(sister, () => deviceApi.getdevicelist({ deviceTypes: 6 }))).data[6].find(
+      ({ deviceName }) => deviceName === '后门',
+    )!.deviceId
+  const change = async (who: string, channelNum: string, more = {}) => {
+    const opened = (await office().ask(who, () => deviceApi.getdevicedetail(id))).data
+    return (await office().ask(who, () => deviceApi.putdevice(id, { ...opened, channelNum, ...more, opened }))).msg
+  }
+  const id = await ours()
+  expect(await change(sister, '7701')).toBe(taken)
+  // Whoever looks after both decides for both, and it stays so.
+  staff.memberships.add({ ...place, userId: office().account(boss).id, roles: ['ROLE_OPERATION_MANAGER'] })
+  expect(await change(boss, '7701')).toBe('修改成功')
+  expect(await change(sister, '7701', { mountAddress: '三层' })).toBe('修改成功')
+})

@@ -1,6 +1,6 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
-import type { OrganizationId } from '~/model/records/ids'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { byAddress, byTopics, camera, isTopic, kinds } from '~/model/rules/devices'
 import { nowText } from '~/model/rules/dates'
 import { done } from '../../core/requests/replies'
@@ -30,11 +30,16 @@ export const serveRegistration = ({
   live,
   alarms,
   changed,
+  runs,
   managed,
   seen,
   recordOf,
 }: DeviceContext) => {
   const { encrypt } = encryptionWith(office.settings.secret)
+  const hasTracks = office.settings.cameras?.replay?.path.includes('/tracks/{channel}')
+  /** Of a track the last two digits name the stream: 101 and 102 show the same. */
+  const channelOf = ({ deviceType, channelNum = '' }: Partial<Device>) =>
+    deviceType === camera ? channelNum.trim().replace(hasTracks ? /^0*(\d+)\d\d$/ : /^0*(\d+)$/, '$1') : ''
 
   const same = (
     device: Pick<Device, 'organizationId' | 'deviceType' | 'number' | 'agreementType' | 'addressIP' | 'pubTopic'>,
@@ -45,6 +50,7 @@ export const serveRegistration = ({
   const registered = (
     { organizationId: _, password, ...sent }: Sent,
     organizationId: OrganizationId,
+    by: UserId,
     before?: StoredDevice,
   ) => {
     const agreementType = sent.agreementType ?? byTopics
@@ -99,6 +105,13 @@ export const serveRegistration = ({
             : '该编号已被集团内其他公司的摄像头使用，请换一个',
         )
     }
+    // The recorder keeps the films of all companies.
+    const channel = channelOf(device)
+    if (channel && channel !== channelOf(before ?? {})) {
+      const others = devices.find({ deviceType, removed: null }).filter(other => channelOf(other) === channel)
+      if (others.some(other => other.organizationId !== organizationId && !runs(by, other.organizationId)))
+        refuse('该通道已被集团内其他公司的摄像头使用，请核对通道号')
+    }
     if (same(device).some(({ id, removed }) => !removed && id !== before?.id)) refuse('该设备已添加，请勿重复添加')
     return device
   }
@@ -118,7 +131,7 @@ export const serveRegistration = ({
   serve(deviceApi, equipmentBodies, {
     adddevice(asked) {
       const organizationId = managed(asked, asked.body.organizationId)
-      const device = registered(asked.body as Sent, organizationId)
+      const device = registered(asked.body as Sent, organizationId, asked.user.id)
       // Back again, with all that it has measured, and in its areas.
       const before = same(device).at(-1)
       if (before) replace(before, device)
@@ -131,7 +144,8 @@ export const serveRegistration = ({
       const device = seen(asked, asked.params.id, true)
       // No form shows the login: what it says of it is new.
       const stands = { ...device, username: '', password: '' }
-      replace(device, registered({ ...stands, ...asked.changes(stands) } as Sent, device.organizationId, device))
+      const sent = { ...stands, ...asked.changes(stands) } as Sent
+      replace(device, registered(sent, device.organizationId, asked.user.id, device))
       changed()
       return done('修改成功')
     },
