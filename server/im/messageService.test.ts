@@ -164,12 +164,14 @@ test('what a device says of a group or a call, or beside its words, stays short 
     [call(long(2000)), 0],
     [beside(Type.Text, 5000), refusal.tooLarge],
     [beside(Type.Text, 3000, '\n'.repeat(longestText)), 0],
-    [beside(Type.Image, 100_000), 0],
+    [beside(Type.Image, 25_000), 0],
+    [beside(Type.Video, 31_000), refusal.tooLarge],
     [beside(Type.Composite_Message, 100_000), 0],
     [beside(Type.VOIP_CONTENT_TYPE_SIGNAL, 100_000), 0],
-    [beside(Type.Image, 263_000), refusal.tooLarge],
+    [beside(Type.Composite_Message, 263_000), refusal.tooLarge],
   ]
-  for (const [asked, code] of refusals) expect(await refused(asked)).toBe(code)
+  const codes = await Promise.all(refusals.map(([asked]) => refused(asked)))
+  expect(codes).toEqual(refusals.map(([, code]) => code))
 })
 
 test('a phone that reads no answers makes the office keep few of them, and gets all once it reads on', async () => {
@@ -247,6 +249,34 @@ test('whoever writes without end is refused at some time, in chats, groups and f
   expect([...codes]).toEqual([0, refusal.tooLarge])
   expect(told.mock.calls.flat()).toEqual([expect.stringMatching(/^林晓雯 \(13800000002\) has made 100 groups/)])
   told.mockRestore()
+})
+
+test('who speaks is heard as fast as they speak, also after a moment without a network, until their day’s share is used up', async () => {
+  const [a, b] = [await device('13900000005'), await device('13900000006')]
+  const conversation = { type: 0, target: b.id, line: 0 }
+  const talk = () => a.ask('talk', { conversation, on: true })
+  /** Of 60 ms each. */
+  const speak = async (pieces: number) => {
+    const data = 'x'.repeat(1280)
+    const before = heard().length
+    await Promise.all(Array.from({ length: pieces }, () => a.ask('sound', { conversation, data })))
+    await b.ask('ping', {})
+    return heard().length - before
+  }
+  const events = () => b.said.flatMap(it => (it.say === 'talk' ? it.event : []))
+  const heard = () => events().filter(event => event === 'receiveData')
+  expect(await talk()).toEqual({ granted: true })
+  expect(await speak(60)).toBe(60)
+  // Seconds pass meanwhile on a busy machine.
+  expect(await speak(1000)).toBeLessThan(500)
+
+  await new Promise(resolve => setTimeout(resolve, 500))
+  const { written } = shares.employee
+  shares.employee.written = 1000
+  expect(await speak(1)).toBe(0)
+  expect(events().at(-1)).toBe('userEndTalking')
+  expect(await refused(talk())).toBe(refusal.tooMuch)
+  shares.employee.written = written
 })
 
 test('a send repeated at once is one message, and what the office takes back is never sent', async () => {

@@ -164,7 +164,7 @@ export const openService = ({
     ...messageChanges.handlers,
     ...groups.handlers,
     ...openPeopleRequests({ people, groupStore, messageStore, devices }),
-    ...openPushToTalk({ devices, ...messages }),
+    ...openPushToTalk({ accountLimits, devices, ...messages }),
     ping(_, { token }) {
       tokens.keep(token)
       return { serverTime: Date.now() }

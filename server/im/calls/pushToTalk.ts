@@ -1,10 +1,12 @@
 import type { Say } from '~/model/im/wire'
 import { chatIdOf, conversationOf, groupIdOf } from '../messages/chatIds'
+import type { AccountLimits } from '../../core/requests/accountLimits'
 import type { Messages } from '../messages/messages'
 import type { ConnectedPhones, Device } from '../phones/connectedPhones'
 import type { RequestHandlers } from '../phones/answerRequests'
 
 interface Parts extends Pick<Messages, 'checkMayWrite' | 'receivers' | 'teller'> {
+  accountLimits: Pick<AccountLimits, 'writes'>
   devices: ConnectedPhones
 }
 type Event = Extract<Say, { say: 'talk' }>['event']
@@ -12,11 +14,17 @@ type Event = Extract<Say, { say: 'talk' }>['event']
 /** So many speak at a time, and so long at a stretch. */
 const mostSpeakers = { ofTwo: 1, ofGroup: 3 }
 const longestSpeech = 60_000
+/** Letters that a ms of speech takes: 16 samples of one byte, as base64. */
+const perMs = 16 * (4 / 3)
+/** So much of it may come at once, after a moment without a network. */
+const atOnce = 5000
 
 /** Push-to-talk: whoever may write in a chat may speak there, while the floor is free. What is said is passed on and kept by nobody. */
-export const openPushToTalk = ({ devices, receivers, checkMayWrite, teller }: Parts) => {
+export const openPushToTalk = ({ accountLimits, devices, receivers, checkMayWrite, teller }: Parts) => {
   /** By chat: the devices that speak, and how each stops. */
   const speakers = new Map<string, Map<Device, () => void>>()
+  /** How far what each person has sent would reach if it were heard as it came: nobody speaks faster than the clock. */
+  const spokenUntil = new Map<string, number>()
 
   const tell = (chatId: string, by: Device, event: Event, { data }: { data?: string } = {}) => {
     const tellPerson = teller({ chatId, sender: by.person }, person => ({
@@ -54,13 +62,29 @@ export const openPushToTalk = ({ devices, receivers, checkMayWrite, teller }: Pa
   return {
     talk({ conversation, on }, device) {
       const chatId = chatIdOf(device.person, conversation)
-      if (on) checkMayWrite(device.person, conversation)
-      else speakers.get(chatId)?.get(device)?.()
+      if (on) {
+        checkMayWrite(device.person, conversation)
+        accountLimits.writes(device.userId, 0)
+      } else speakers.get(chatId)?.get(device)?.()
       return { granted: on && giveFloor(chatId, device) }
     },
     sound({ conversation, data }, device) {
-      const chatId = chatIdOf(device.person, conversation)
-      if (speakers.get(chatId)?.has(device)) tell(chatId, device, 'receiveData', { data })
+      const { person, userId } = device
+      const chatId = chatIdOf(person, conversation)
+      const stop = speakers.get(chatId)?.get(device)
+      if (!stop) return {}
+      const now = performance.now()
+      const until = Math.max(spokenUntil.get(person) ?? 0, now - atOnce) + data.length / perMs
+      if (until > now) return {}
+      spokenUntil.set(person, until)
+      try {
+        accountLimits.writes(userId, data.length)
+      } catch {
+        // They hear that they are heard no more.
+        stop()
+        return {}
+      }
+      tell(chatId, device, 'receiveData', { data })
       return {}
     },
   } satisfies Partial<RequestHandlers>

@@ -32,20 +32,22 @@ interface Parts {
   sent(message: StoredMessage, device: Device): void
 }
 
-/** Within these travels a small picture, a record of a chat, or the offer of a film. */
-const large = new Set<number>([
-  Type.Image,
-  Type.Location,
-  Type.Video,
-  Type.Link,
-  Type.Composite_Message,
-  Type.VOIP_CONTENT_TYPE_SIGNAL,
-])
+/** A small picture, which is 180 dots wide at most. */
+const largestPreview = 30 * 1024
+/** A record of a chat, or the offer of a film. */
 const largestPayload = 256 * 1024
+const large: Record<number, number> = {
+  [Type.Image]: largestPreview,
+  [Type.Location]: largestPreview,
+  [Type.Video]: largestPreview,
+  [Type.Link]: largestPreview,
+  [Type.Composite_Message]: largestPayload,
+  [Type.VOIP_CONTENT_TYPE_SIGNAL]: largestPayload,
+}
 /** All others are their words and little else: each reader pays for what comes to their phone. */
 const besideWords = 4096
 const largest = ({ type, searchableContent = '' }: WirePayload) =>
-  large.has(type) ? largestPayload : JSON.stringify(searchableContent).length + besideWords
+  large[type] ?? JSON.stringify(searchableContent).length + besideWords
 
 /** Messages: who may write where, how they reach the disk, and who hears of them. */
 export const openMessages = ({
