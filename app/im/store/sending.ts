@@ -8,6 +8,7 @@ import {
   ImageMessageContent,
   Message,
   type PickedFile,
+  RichNotificationMessageContent,
   TextMessageContent,
   VideoMessageContent,
 } from '~/model/im'
@@ -88,11 +89,13 @@ export const createConversation = (ids: string[], success?: (conversation: Conve
     success?.(conversation)
   })
 
-/** Whom a text calls, and what it answers, stays in its own chat. */
-const contentsOf = ({ messageContent: content }: Message) =>
-  content instanceof ArticlesMessageContent
-    ? content.toLinkMessageContent()
-    : [content instanceof TextMessageContent ? new TextMessageContent(content.content) : content!]
+/** Whom a text calls, and what it answers, stays in its own chat. What looks like the office's own goes on as somebody's words. */
+const contentsOf = ({ messageContent: content }: Message) => {
+  if (content instanceof ArticlesMessageContent) return content.toLinkMessageContent()
+  if (content instanceof RichNotificationMessageContent)
+    return [new TextMessageContent([content.title, content.desc].filter(Boolean).join('\n'))]
+  return [content instanceof TextMessageContent ? new TextMessageContent(content.content) : content!]
+}
 
 export const forwardMessage = (mode: number, targets: Conversation[], messages: Message[], extra = '') => {
   for (const target of targets) {

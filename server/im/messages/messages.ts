@@ -49,6 +49,9 @@ const besideWords = 4096
 const largest = ({ type, searchableContent = '' }: WirePayload) =>
   large[type] ?? JSON.stringify(searchableContent).length + besideWords
 
+/** Phones show them without their writer, as if the office spoke. Those that were sent before can still be taken back. */
+const anonymous = new Set<number>([Type.Rich_Notification, Type.Articles, Type.StartSecretChat_Notification])
+
 /** Messages: who may write where, how they reach the disk, and who hears of them. */
 export const openMessages = ({
   accountLimits,
@@ -162,7 +165,7 @@ export const openMessages = ({
     lateHandlers: {
       send({ key, conversation, content, to }: Question<'send'>, device: Device, reply: Reply<'send'>) {
         const { person } = device
-        if (isServerOnly(content.type)) refuse(refusal.badRequest)
+        if (isServerOnly(content.type) || anonymous.has(content.type)) refuse(refusal.badRequest)
         weigh(device, content, to)
         checkMayWrite(person, conversation, content)
         const inChat =
