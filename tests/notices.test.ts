@@ -79,7 +79,7 @@ beforeAll(async () => {
     const place = caller.includes('notices.ts') ? above : caller
     heard.add(/server\/[\w/.]+:\d+/.exec(place)?.[0] ?? place)
     const all = [...new Set(userIds)]
-    store.query('UPDATE notice SET unread = 0').run()
+    store.query('UPDATE notice SET unread = 0, counts = 0').run()
     send(all, said, replaces)
     // Whoever looks at another page learns of it there.
     const unnoticed = all.filter(id => !notices.counted(id).size)

@@ -77,7 +77,7 @@ test('what was sent before an update is counted after it', () => {
   expect(counted()).toEqual([2, undefined])
   store.sql
     .exec(`DROP INDEX notice_counted; ALTER TABLE notice DROP COLUMN counts; CREATE INDEX notice_waiting ON notice(waits);
-                  DELETE FROM step WHERE name = 'notices that count'`)
+                  DELETE FROM step WHERE name LIKE 'notices that count%'`)
   expect(counted()).toEqual([2, undefined])
 })
 
@@ -132,7 +132,7 @@ test('what was listed counts as read, what belongs to another organization waits
   expect(await category(there)).toMatchObject({ messageName: '那里', messageNumber: 1 })
 })
 
-test('what asks for something, answers a paper or is a bulletin is counted everywhere until it was listed or done', async () => {
+test('a decision is counted everywhere until it is done; an appointment, an answer or a bulletin until it was listed', async () => {
   const me = office.as(both)
   const { id } = office.account(both)
   const { notices, staff } = office.office
@@ -146,7 +146,7 @@ test('what asks for something, answers a paper or is a bulletin is counted every
       linkId,
       ...more,
     })
-  for (let at = 1; at <= 14; at++) send(at)
+  for (let at = 1; at <= 14; at++) send(at, at > 7 && { until: Date.now() + 60_000 })
   send(15, { asks: false })
   send(16, { until: Date.now() - 1 })
   send(17, { asks: false, isAnswer: true, typeCode: 'APPROVAL' })
@@ -162,11 +162,13 @@ test('what asks for something, answers a paper or is a bulletin is counted every
   }
   expect(await counts()).toEqual([19, 16, 16, 16])
   await look()
-  expect(await counts(), 'ten were listed').toEqual([8, 8, 8, 8])
+  expect(await counts(), 'ten were listed').toEqual([8, 9, 9, 9])
   notices.settle(1)
   notices.settle(2, [id + 1])
-  expect(await counts()).toEqual([7, 7, 7, 7])
+  expect(await counts()).toEqual([7, 8, 8, 8])
   await look(2)
+  expect(await counts()).toEqual([2, 8, 8, 8])
+  for (let at = 2; at <= 7; at++) notices.settle(at)
   expect(await counts()).toEqual([2, 2, 2, 2])
 })
 

@@ -75,7 +75,7 @@ const portion = 100
 const hour = 3_600_000
 const day = 24 * hour
 const forever = 8.64e15
-/** Who hasn't read it by then looks after it elsewhere, or not at all. */
+/** Who hasn't seen to it by then looks after it elsewhere, or not at all. */
 const counted = 30 * day
 interface Delivery {
   text: number
@@ -169,7 +169,7 @@ export const openNotices = (
                 CROSS JOIN notice_text t ON t.linkId = link.id CROSS JOIN notice n ON n.text = t.id AND n.userId = link.value
               WHERE name LIKE '%.turn[]' GROUP BY n.userId, link.id)`,
     },
-    // Until when a red number counts it while it is unread. Answers to papers of before aren't known as such.
+    // Until when a red number counts it. Answers to papers of before aren't known as such.
     {
       name: 'notices that count',
       run: `ALTER TABLE notice ADD COLUMN counts INTEGER NOT NULL DEFAULT 0;
@@ -177,12 +177,19 @@ export const openNotices = (
             UPDATE notice AS n SET counts = told FROM
               (SELECT id text, (unixepoch(said ->> 'createTime', 'utc') + ${30 * 86_400}) * 1000 told FROM notice_text
                 WHERE said ->> 'createTime' > date('now', '-30 days')) t
-              WHERE n.text = t.text AND unread AND (waits OR category = ${codes.indexOf('BULLETIN')});
+              WHERE n.text = t.text AND (waits = ${forever} OR unread AND (waits OR category = ${codes.indexOf('BULLETIN')}));
             UPDATE notice SET counts = min(counts, waits) WHERE counts AND waits;
             CREATE INDEX notice_counted ON notice(userId, organizationId, counts) WHERE unread AND counts`,
     },
     // Of thousands who were told of something few have to do anything.
     { name: 'notices that wait, by what they say', run: 'CREATE INDEX notice_waits ON notice(text) WHERE waits' },
+    // What has been read counts only where it still waits.
+    {
+      name: 'notices that count until they are done',
+      run: `DROP INDEX notice_counted;
+            UPDATE notice SET counts = 0 WHERE counts AND NOT unread AND waits <> ${forever};
+            CREATE INDEX notice_counted ON notice(userId, organizationId, counts) WHERE counts`,
+    },
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
@@ -451,18 +458,21 @@ export const openNotices = (
     /** What it asked of these is done, or somebody else's matter: it counts as read. */
     settle(linkId: RecordId, userIds: UserId[] = holders(linkId)) {
       const waiting = ofSubject('linkId = ?', { ifWaiting: true })
-      query(`UPDATE notice AS n SET unread = 0, waits = 0 WHERE ${waiting}`).run(linkId, JSON.stringify(userIds))
+      query(`UPDATE notice AS n SET unread = 0, waits = 0, counts = 0 WHERE ${waiting}`).run(
+        linkId,
+        JSON.stringify(userIds),
+      )
       changed(userIds)
     },
 
     /**
-     * What red numbers say of each company, and under null of none: what is unread and asks for something, answers a paper
-     * of theirs, or is a bulletin.
+     * What red numbers say of each company, and under null of none: what waits for a decision or signature until it is
+     * done; while it is unread, what asks for something else, answers a paper of theirs, or is a bulletin.
      */
     counted: (userId: UserId) =>
       remembered(userId, 'counted', () => {
         const found = query<{ organizationId: OrganizationId | null; n: number }>(
-          'SELECT organizationId, count(*) n FROM notice WHERE userId = ? AND unread AND counts AND counts > ? GROUP BY organizationId',
+          'SELECT organizationId, count(*) n FROM notice WHERE userId = ? AND counts AND counts > ? GROUP BY organizationId',
         ).all(userId, Date.now())
         return new Map(found.map(({ organizationId, n }) => [organizationId, n]))
       }),
@@ -568,9 +578,8 @@ export const openNotices = (
       const all = [...values, Date.now(), JSON.stringify(page.found.map(({ id }) => id))]
       if (query(`SELECT 1 FROM ${unreadOnes} WHERE ${seen} LIMIT 1`).get(...all))
         atomic(() => {
-          query(`UPDATE ${unreadOnes} SET unread = 0, waits = iif(waits = ${forever}, waits, 0) WHERE ${seen}`).run(
-            ...all,
-          )
+          const after = `waits = iif(waits = ${forever}, waits, 0), counts = iif(waits = ${forever}, counts, 0)`
+          query(`UPDATE ${unreadOnes} SET unread = 0, ${after} WHERE ${seen}`).run(...all)
           changed([userId])
         })
       page.isRead = true
