@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openOffice } from './core/office'
 import { foundCompanies } from './foundCompanies'
 
@@ -111,18 +111,29 @@ test('who is named as administrator and manages nothing is told who can change t
   expect(await start(boss)).toBe('')
 })
 
-test.each(['by the operator, with this very start', 'long ago'])(
-  'whom a company has let go %s gets it back by no number that still stands in a setting',
-  async when => {
-    const office = open()
-    await foundCompanies(office)
-    const { accounts, memberships, endPlace } = office.staff
-    const { id } = accounts.first({ mobile: boss })!
-    if (when === 'long ago') endPlace(memberships.first({ userId: id })!)
-    const start = (adminMobile: string) =>
-      foundCompanies({ ...office, settings: { ...office.settings, adminMobile, locked: [`${boss}@我的公司`] } })
-    expect(await start(boss)).toContain(`${boss} from ADMIN_MOBILE has left it`)
-    expect(memberships.count({ userId: id })).toBe(when === 'long ago' ? 0 : 1)
-    expect(await start('13933334444')).toContain('13933334444 now manages 我的公司')
-  },
-)
+test('whom a company has let go gets it back by no number that still stands in a setting, but by one that is written anew', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const office = open()
+  const { accounts, memberships, endPlace } = office.staff
+  const start = (adminMobile?: string, locked?: string[]) => {
+    vi.setSystemTime(Date.now() + 60_000)
+    return foundCompanies({ ...office, settings: { ...office.settings, adminMobile, locked } })
+  }
+  await start(boss)
+  const { id } = accounts.first({ mobile: boss })!
+  const hasLeft = `${boss} from ADMIN_MOBILE has left`
+  expect(await start(boss, [`${boss}@我的公司`]), 'with this very start').toContain(hasLeft)
+  endPlace(memberships.first({ userId: id })!)
+  expect(await start(boss)).toContain(hasLeft)
+  // Whoever has the number by now isn't the one who was named, either.
+  accounts.change(id, { mobile: '', formerMobile: boss })
+  const { id: next } = office.staff.addAccount({ mobile: boss })
+  expect(await start(boss)).toContain(hasLeft)
+  expect(memberships.count({ userId: [id, next] })).toBe(0)
+
+  await start()
+  expect(await start(boss), 'they are meant').toContain(`${boss} now manages 我的公司`)
+  endPlace(memberships.first({ userId: next })!)
+  expect(await start('13933334444')).toContain('13933334444 now manages 我的公司')
+  vi.useRealTimers()
+})

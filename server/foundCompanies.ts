@@ -3,7 +3,7 @@ import type { Office } from './core/office'
 import { kind } from './core/data/records'
 import { hashPassword } from './core/people/passwords'
 import { nameless } from './core/people/staff'
-import { isToEnd } from './features/login/operatorsOrders'
+import { openNaming } from './features/login/operatorsOrders'
 
 /** The first name is the holding's, also where it came later than the companies below. */
 const putOnTop = ({ organizations }: Office['staff'], id: OrganizationId, named: Set<OrganizationId | undefined>) => {
@@ -33,6 +33,7 @@ export const foundCompanies = async (office: Office): Promise<string> => {
   const founded = kind<Founded>(store, 'founded company', ['name'])
   const earlier = founded.find()
   const isFirst = !organizations.count()
+  const { isToEnd, hasLeft } = openNaming(office)
   const wanted = isFirst && !companies.length ? ['我的公司'] : [...new Set(companies)]
   // Managers rename companies: the name of the setting is no new one then.
   const idOf = staff.companyNamed
@@ -44,7 +45,7 @@ export const foundCompanies = async (office: Office): Promise<string> => {
   // Without a manager a company lets nobody in, and nobody there can name one: the operator does.
   const without = organizations
     .find()
-    .filter(({ id }) => !managed(id).some(place => isThere(place.userId) && !isToEnd(office, place)))
+    .filter(({ id }) => !managed(id).some(place => isThere(place.userId) && !isToEnd(place)))
   if (!mobile) {
     if (isFirst) return '\n  No administrator yet: start with ADMIN_MOBILE set to a phone number.\n'
     return names.length
@@ -55,15 +56,10 @@ export const foundCompanies = async (office: Office): Promise<string> => {
   // They may be about to get this number.
   const moved = settings.moved?.find(({ to }) => to === mobile)
   const known = staff.accounts.first({ mobile }) ?? (moved && staff.accounts.first({ mobile: moved.from }))
-  // Whom the company has let go doesn't come back to it because their number still stands in the setting.
-  const hasLeft = ({ id }: { id: OrganizationId }) => {
-    const place = known && staff.membership(known.id, id)
-    return !!known && (place ? isToEnd(office, place) : !!staff.left.first({ userId: known.id, organizationId: id }))
-  }
-  const left = without.filter(hasLeft)
-  const lost = without.filter(company => !left.includes(company))
-  const alone = left.length
-    ? `\n  ${left.map(({ name }) => name).join(', ')} has no manager, and ${mobile} from ADMIN_MOBILE has left it: name somebody else's number there.\n`
+  const closed = without.filter(({ id }) => known && hasLeft(known.id, id))
+  const lost = without.filter(company => !closed.includes(company))
+  const alone = closed.length
+    ? `\n  ${closed.map(({ name }) => name).join(', ')} has no manager, and ${mobile} from ADMIN_MOBILE has left: name somebody else's number there. If they are to come back as manager, start once without it.\n`
     : ''
   // A wrong number mustn't get companies.
   if (!known && !isFirst && !lost.length)

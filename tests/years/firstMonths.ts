@@ -176,7 +176,10 @@ export const firstMonths: Life<Book> = {
           userApi.passOrganize(asked.records.find(({ userName }) => userName === name)!.organizationUserId),
         )
         const made = enter(book, mobile, name)
-        expect(await town.need(person, () => userApi.queryIncumbency())).toMatchObject({ status: 1, entryDate: '' })
+        expect(await town.need(person, () => userApi.queryIncumbency())).toMatchObject({
+          status: 1,
+          entryDate: town.today(),
+        })
         if (dice.chance(30)) return
         const [room, department] = dice.pick([...book.rooms])
         const day = lately(dice, town.today())

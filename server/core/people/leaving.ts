@@ -9,52 +9,50 @@ export interface Left extends Membership {
   time: number
   /** What they held and is still to be seen to: it waits, or it failed. */
   undone?: string[]
-  /** yyyy-MM-dd: all that they held waits until this day is over, and a slip gives it back with the place. */
+  /** yyyy-MM-dd: until this day is over, all that they held waits, and a slip gives it back with the place. */
   heldUntil?: string
+  /** They were let in by a slip. Once what they held is seen to the office forgets it: nobody owes them anything. */
+  neverCame?: true
   /** Earlier versions closed places, with all that people held there, for as long as this line of the operator's stood. */
   closedBy?: string
 }
 
-/** Also what only a later version knows. */
+/** Also what only a later version knows of. */
 const everything = 'everything'
 
 /** Whoever leaves a company leaves what they held there, too. */
 export const openLeaving = (store: Store, worksFor: (userId: UserId, organizationId: OrganizationId) => boolean) => {
   const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone', 'time', 'closedBy'])
-  const fates = new Map<string, (place: Membership) => void>()
-  const ofPost = new Set<string>()
+  const fates = new Map<string, { become: (place: Left) => void; isOfPost: boolean }>()
+  const tell = (isOfPost: boolean) => (what: string, become: (place: Left) => void) => {
+    if (fates.has(what)) throw new Error(`two say what becomes of ${what}`)
+    fates.set(what, { become, isOfPost })
+  }
   /** Each by itself: what fails keeps nobody in a company that they leave. */
   const seeTo = (place: Stored<Left>) => {
-    const isBack = worksFor(place.userId, place.organizationId)
-    const whats = place.undone!.includes(everything) ? [...fates.keys()] : place.undone!
-    const undone = whats
-      .filter(what => !isBack || ofPost.has(what))
-      .filter(what => !store.attempt(`${what} of somebody who has left`, () => fates.get(what)?.(place)))
-    left.change(place.id, { undone: undone.length ? undone : undefined, heldUntil: undefined })
-  }
-  const whenLeaving = (what: string, become: (place: Membership) => void) => {
-    if (fates.has(what)) throw new Error(`two say what becomes of ${what}`)
-    fates.set(what, become)
+    const { id, userId, organizationId, undone = [], neverCame } = place
+    const isBack = worksFor(userId, organizationId)
+    const failed = (undone.includes(everything) ? [...fates.keys()] : undone).filter(what => {
+      const fate = fates.get(what)
+      const isDue = fate && (fate.isOfPost || !isBack)
+      return isDue && !store.attempt(`${what} of somebody who has left`, () => fate.become(place))
+    })
+    if (neverCame && !failed.length) left.remove(id)
+    else left.change(id, { undone: failed.length ? failed : undefined, heldUntil: undefined })
   }
   return {
     left,
-    /** Who never worked there is forgotten: nobody owes them anything. */
-    leave(place: Membership, { isRemembered, heldUntil }: { isRemembered: boolean; heldUntil?: string }) {
-      const { id } = left.add({ ...place, time: Date.now(), undone: [everything], heldUntil })
-      if (heldUntil) return
-      seeTo(left.get(id)!)
-      if (!isRemembered && !left.get(id)!.undone) left.remove(id)
+    leave(place: Membership, how: Pick<Left, 'heldUntil' | 'neverCame'>) {
+      const { id } = left.add({ ...place, ...how, time: Date.now(), undone: [everything] })
+      if (!how.heldUntil) seeTo(left.get(id)!)
     },
     /**
      * What becomes of what somebody held in a company that they leave, by what it is called: carried out once, after the
-     * end of the membership. Who is only locked out keeps everything.
+     * end of the membership, unless they are back by then. Who is only locked out keeps everything.
      */
-    whenLeaving,
-    /** The same for what goes with the post: also from whoever comes back to another one on the next day. */
-    whenPostEnds(what: string, become: (place: Membership) => void) {
-      ofPost.add(what)
-      whenLeaving(what, become)
-    },
+    whenLeaving: tell(false),
+    /** The same for what goes with their post: whoever comes back gets another one. */
+    whenPostEnds: tell(true),
     /** What has waited long enough, or failed. */
     undone: (today = getFormattedDate()) =>
       left

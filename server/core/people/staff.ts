@@ -135,10 +135,13 @@ export const openStaff = (store: Store) => {
     store,
     (userId, organizationId) => !!membership(userId, organizationId),
   )
-  /** Whose place in a company has changed; nobody's means that of all its people. */
-  const followers: ((organizationId: OrganizationId, userId?: UserId, back?: { since: number }) => void)[] = []
-  const followed = <T extends { organizationId: OrganizationId; userId?: UserId }>(place: T) => {
-    for (const follow of followers) follow(place.organizationId, place.userId)
+  /** Whose place in a company has changed; nobody's means that of all its people. Of a slip it says since when they seemed to be gone. */
+  const followers: ((organizationId: OrganizationId, userId?: UserId, slip?: { since: number }) => void)[] = []
+  const followed = <T extends { organizationId: OrganizationId; userId?: UserId }>(
+    place: T,
+    slip?: { since: number },
+  ) => {
+    for (const follow of followers) follow(place.organizationId, place.userId, slip)
     return place
   }
   const memberships = {
@@ -235,15 +238,12 @@ export const openStaff = (store: Store) => {
       return { organizationId, createTime: { from: timestampToDateTimeString(Math.max(...times) + 999) } }
     })
 
-  /** The only way out of a company: all that somebody held there goes its way, whoever ends it. */
-  const endPlace = (
-    place: Stored<Membership>,
-    { hasWorked = true, heldUntil }: { hasWorked?: boolean; heldUntil?: string } = {},
-  ) =>
+  /** The only way out of a company: they are gone at once, and all that they held there goes its way, at once or later. */
+  const endPlace = (place: Stored<Membership>, how: Pick<Left, 'heldUntil' | 'neverCame'> = {}) =>
     store.atomic(() => {
       places.remove(place.id)
       followed(place)
-      leave(place, { isRemembered: hasWorked, heldUntil })
+      leave(place, how)
       changed(place.userId)
     })
 
@@ -256,12 +256,12 @@ export const openStaff = (store: Store) => {
     if (own.some(id => id === organizationId) || rolesOf(userId).includes(superAdmin)) return true
     if (!own.length || !organizationId) return !!own.length
     if (hostId === undefined) return !leftBy(userId).includes(organizationId)
-    // Who had left before may have been asked in again.
+    // Whoever had left long ago may have been asked in again, as a guest.
     const isLeaving = left.find({ userId, organizationId }).some(({ undone, closedBy }) => undone || closedBy)
     return !isLeaving && (hostId === userId || own.some(id => membership(hostId, id)))
   }
 
-  /** Places that somebody has left, with all that they held there still waiting: a slip gives it back. */
+  /** Places that somebody has left, and that a slip would still give back with all that they held there. */
   const held = (userId: UserId, organizationId?: OrganizationId) =>
     left.find({ userId, organizationId }).filter(({ heldUntil, closedBy }) => heldUntil || closedBy)
 
@@ -383,12 +383,12 @@ export const openStaff = (store: Store) => {
     undone,
     endPlace,
     held,
-    /** They were never gone. */
+    /** Gives back a place that is held for them. */
     reopen({ id, time, undone: _undone, closedBy: _closedBy, heldUntil, ...place }: Stored<Left>) {
       const known = membership(place.userId, place.organizationId) ?? places.add(place)
-      for (const follow of followers)
-        follow(place.organizationId, place.userId, heldUntil ? { since: time } : undefined)
-      // As long as it says that they were away, what has gone to others is looked for.
+      // While a line of the operator's had closed it nobody expected them.
+      followed(known, heldUntil ? { since: time } : undefined)
+      // What others do in their place is looked for only of who has been away: the record goes last.
       changed(place.userId)
       left.remove(id)
       return known
@@ -399,7 +399,7 @@ export const openStaff = (store: Store) => {
     /** When somebody was last at work for a company; told by the feature that keeps it. */
     lastAtWork: (_userId: UserId, _organizationId: OrganizationId): LastAtWork => ({ press: 0, paper: 0, missed: 0 }),
 
-    /** Their place there; nobody has one from the moment on in which they are gone. */
+    /** Whether they work there now, and as what. */
     membership,
     /** Still in the company for which they act, or at all where none is named; another one may employ them, too. */
     isThere: ({ userId, organizationId }: { userId: UserId; organizationId: OrganizationId | null }) =>

@@ -176,14 +176,14 @@ export const openWhoseRule = (
       organizationId,
     )
   const soon = () => store.lastly('whose rule it is', catchUp)
-  staff.onPlace((organizationId, userId, back) => {
+  staff.onPlace((organizationId, userId, slip) => {
     // They were never gone: the days until now are asked for as before.
-    if (userId && back)
+    if (userId && slip)
       for (const holdsFrom of query<string>(
         'DELETE FROM bound WHERE userId = ? AND organizationId = ? AND at >= ? AND ruleId = 0 RETURNING holdsFrom',
       )
         .pluck()
-        .all(userId, organizationId, back.since) as string[])
+        .all(userId, organizationId, slip.since) as string[])
         book.touch([userId], { from: holdsFrom, to: dayAfter(getFormattedDate()) })
     if (userId) changed.people.add(`${organizationId} ${userId}`)
     else changed.companies.add(organizationId)

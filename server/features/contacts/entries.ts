@@ -234,7 +234,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
         : hasWorked
           ? today()
           : dayAfter(formatDate(new Date(joined)), -1)
-      staff.endPlace(memberships.change(place.id, { lastDay }), { hasWorked })
+      staff.endPlace(memberships.change(place.id, { lastDay }), hasWorked ? {} : { neverCame: true })
       // Others have typed the number: it may be that of the next newcomer.
       const isTyped = accounts.get(userId)!.isVouched
       if (isTyped && !staff.left.first({ userId }) && !memberships.first({ userId })) changeNumber(office, userId)

@@ -53,7 +53,7 @@ test('a company keeps a manager, or the operator names one', async () => {
   await furnish(small)
   const [place] = small.staff.memberships.find()
   small.staff.memberships.remove(place.id)
-  expect(await furnish(small), 'whom they have let go').toContain('15500000001 from ADMIN_MOBILE has left it')
+  expect(await furnish(small), 'whom they have let go').toContain('15500000001 from ADMIN_MOBILE has left')
   small.settings.adminMobile = '15500000002'
   expect(await furnish(small)).toContain('15500000002 now manages 我的公司')
   small.settings.adminMobile = '15500000003'

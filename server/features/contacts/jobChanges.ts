@@ -29,7 +29,7 @@ const postOf = ({ departmentId, position, employeeType, status, firstDay, superi
 })
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, people: JoinRequests) => {
+export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'office'>, people: JoinRequests) => {
   const { staff, store, applicationEffects, notices, scheduledJobs } = office
   const { accounts, departments, memberships, membership } = staff
   const agreed = openAgreedChanges(office)
@@ -175,13 +175,16 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       return who && departmentId !== undefined ? [{ userId: who, departmentId }] : []
     })
 
-  /** A night that they are still working belongs to yesterday. */
-  const noteLastDay = ({ userId, organizationId }: Change, last?: Change) => {
+  const noteLastDay = ({ userId, organizationId }: Change, lastDay?: string) => {
     const place = membership(userId, organizationId)
-    const lastDay = last && [lastDayOf(last), dayAfter(today(), -1)].sort()[1]
     if (place) memberships.change(place.id, { lastDay })
   }
-  const depart = (change: Stored<Change>) => (isWorking(change) ? noteLastDay(change, change) : carryOut(change))
+  const depart = (change: Stored<Change>) => {
+    if (!isWorking(change)) return carryOut(change)
+    // A night that they are still working belongs to yesterday.
+    const [lastDay, yesterday] = [lastDayOf(change), dayAfter(today(), -1)]
+    noteLastDay(change, lastDay > yesterday ? lastDay : yesterday)
+  }
   /** The place that this departure has ended today, and could give back. */
   const heldBy = ({ type, date, userId, organizationId }: Change) =>
     type === departure ? staff.held(userId, organizationId).find(it => it.heldUntil === date) : undefined
@@ -283,6 +286,11 @@ export const bindJobChanges = ({ office }: Pick<FeatureContext, 'office'>, peopl
       memberships.change(id, { status: permanent })
   }
 
+  // Earlier versions ended a place only at midnight when its last day had gone by before. All rooms are open by now, and nobody has been answered.
+  app.addHook('onReady', async () => {
+    for (const change of changes.find({ type: departure, status: pending }))
+      if (lastDayOf(change) < change.date) store.attempt('a departure whose day had gone by', () => depart(change))
+  })
   scheduledJobs.at('staff changes', {
     *run({ from, to }) {
       if (daysAt('00:00', { from, to }).length) yield* memberships.ids({ status: onTrial }).map(endTrial)

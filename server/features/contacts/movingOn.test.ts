@@ -221,11 +221,11 @@ test('an update puts nobody out of a chat whose owner works with them, gives nob
 
   const after = await openTestOffice({ settings })
   const now = after.office
+  await after.app.ready()
+  expect(now.staff.membership(slip.id, here), 'before anybody is answered').toBeUndefined()
   const members = () => [stays, moved, slip].map(({ imId }) => now.im.groupStore.members('near').has(imId))
   expect([members(), now.staff.membership(back.id, here)!.firstDay]).toEqual([[true, true, true], undefined])
-  vi.setSystemTime(Date.now() + 60_000)
-  await now.scheduledJobs.tick()
-  expect([now.staff.membership(slip.id, here), now.staff.held(slip.id, here)[0]?.lastDay]).toEqual([undefined, day(-5)])
+  expect(now.staff.held(slip.id, here)[0]?.lastDay).toBe(day(-5))
   vi.setSystemTime(Date.now() + 86_400_000)
   await now.scheduledJobs.tick()
   expect(members()).toEqual([true, true, false])

@@ -7,7 +7,7 @@ import type { Attachment } from '../../core/data/attachment'
 import type { Office } from '../../core/office'
 import { kind, type Asked, partOf, type Stored, type Where } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Membership } from '../../core/people/membership'
+import type { Left } from '../../core/people/leaving'
 import { type Me, type Right, rightOf } from './rights'
 
 export interface Space {
@@ -297,20 +297,24 @@ export const openDisk = ({ store, staff, files }: Office) => {
     },
 
     /** Nobody stays in the spaces of a company that they leave. Answers what has come to whom. */
-    leave({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
+    leave({ userId, organizationId, neverCame }: Left) {
+      const isColleague = staff.colleagues(userId)
+      /** By a slip they were let in where they were a guest: that they are again. Any member may have brought them. */
+      const isGuest = (hosts: UserId[]) => !!neverCame && hosts.some(id => id !== userId && isColleague(id))
       const isOpen = (here: OrganizationId, hostId: UserId) =>
         staff.isOpenTo(userId, here, hostId) ||
         (here !== organizationId && staff.coming(here).some(it => it.userId === userId))
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null })) {
         if (isOpen(space.organizationId, space.ownerId)) continue
+        if (space.ownerId !== userId && isGuest(space.members)) continue
         const heir = space.ownerId === userId ? heirOf(space) : space.ownerId
         if (heir !== space.ownerId) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
         disk.expel(space, [userId], heir)
       }
       shares.changeAll({ userId, organizationId, isCancel: 0 }, { isCancel: 1 })
       for (const share of shares.find({ members: { has: userId }, isCancel: 0 }))
-        if (!isOpen(share.organizationId, share.userId))
+        if (!isOpen(share.organizationId, share.userId) && !isGuest([share.userId]))
           shares.change(share.id, { members: share.members.filter(id => id !== userId) })
       return inherited
     },

@@ -46,7 +46,7 @@ export const moveAccounts = (office: Office, moves: Move[] = []) => {
       return `${taken.name} works here with the number ${to}, and ${meant.name} has had ${from}: if they are one person, write ${to}@<company> in LOCKED_ACCOUNTS, too`
     if (taken) {
       for (const place of memberships.find({ userId: taken.id })) {
-        endPlace(place, { hasWorked: false })
+        endPlace(place, { neverCame: true })
         // They may have left it before, and come back.
         if (!membership(meant.id, place.organizationId)) memberships.add({ ...place, userId: meant.id })
       }

@@ -1,10 +1,12 @@
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import type { Membership } from '../../core/people/membership'
 
 const ending = 'LOCKED_ACCOUNTS'
+const naming = 'ADMIN_MOBILE'
 
-/** A line that stands in a setting, and since when: it concerns nobody who has come later. */
+/** A line that stands in a setting, and since when: it concerns nobody who has come, or gone, later. */
 interface Order {
   move: string
   /** Earlier versions knew one setting, and wrote down only what was done. */
@@ -30,6 +32,9 @@ export const openOrders = ({ store, staff, settings }: Parts) => {
           const gone = staff.left.first({ ...where, closedBy: null }, '-time')
           if (gone) orders.add({ move: line, setting: ending, read: gone.time, isDone: false })
         }
+        // An office that was founded before has been started with it.
+        if (settings.adminMobile && staff.organizations.count())
+          orders.add({ move: settings.adminMobile, setting: naming, read: 0, isDone: true })
       },
     },
   ])
@@ -63,19 +68,40 @@ export const carryOutOnce = (
   }
 }
 
-/** `number@company`: whoever has come since it was written isn't meant. */
-const placeIn = ({ staff }: Pick<Office, 'staff'>, line: string, read: number) => {
+const ownerAndCompany = ({ staff }: Pick<Office, 'staff'>, line: string) => {
   const [mobile, company] = line.split('@')
-  const [account, organizationId] = [staff.accounts.first({ mobile }), staff.companyNamed(company)]
-  const place = account && organizationId ? staff.membership(account.id, organizationId) : undefined
+  return { company, account: staff.accounts.first({ mobile }), organizationId: staff.companyNamed(company) }
+}
+/** `number@company`: whoever has come since it was written isn't meant. */
+const placeIn = (office: Pick<Office, 'staff'>, line: string, read: number) => {
+  const { account, organizationId, company } = ownerAndCompany(office, line)
+  const place = account && organizationId ? office.staff.membership(account.id, organizationId) : undefined
   return { account, company, place: place && place.joined <= read ? place : undefined }
 }
 
 /** Whether this start is going to end somebody's place. */
-export const isToEnd = (office: Parts, { id }: Stored<Membership>) =>
+const isToEnd = (office: Parts, { id }: Stored<Membership>) =>
   readOrders(office, ending, endings(office.settings.locked)).some(
     ({ line, read, isDone }) => !isDone && placeIn(office, line, read).place?.id === id,
   )
+
+/** Whom a company has let go doesn't get it because their number still stands in ADMIN_MOBILE, nor does who has the number by now. Written anew it counts again. */
+export const openNaming = (office: Parts) => {
+  const { accounts, membership, left } = office.staff
+  const mobile = office.settings.adminMobile
+  const [{ read } = { read: 0 }] = readOrders(office, naming, mobile ? [mobile] : [])
+  return {
+    isToEnd: (place: Stored<Membership>) => isToEnd(office, place),
+    hasLeft(userId: UserId, organizationId: OrganizationId) {
+      const place = membership(userId, organizationId)
+      const former = accounts.ids({ formerMobile: mobile })
+      const owners = place ? former : [userId, ...former]
+      return (
+        !!left.first({ userId: owners, organizationId, time: { from: read } }) || (!!place && isToEnd(office, place))
+      )
+    },
+  }
+}
 
 /** Those lines of LOCKED_ACCOUNTS that name a company, too: they work there no more. */
 export const endPlaces = (office: Office, settings: string[] = []) => {

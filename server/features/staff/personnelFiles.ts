@@ -11,6 +11,7 @@ import { dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffe
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { kind } from '../../core/data/records'
+import { firstDayOf } from '../../core/people/membership'
 import { codes, refuse } from '../../core/refusal'
 
 const manager = 'ROLE_HUMAN_MANAGER'
@@ -54,7 +55,7 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
         ...known,
         type: place.employeeType,
         status: place.status,
-        entryDate: place.firstDay ?? '',
+        entryDate: firstDayOf(place),
         resignationDate: place.lastDay ?? '',
         departmentName: department?.name ?? '',
         directSuperiorName: staff.accounts.get(place.superiorId ?? head?.userId)?.name ?? '',

@@ -295,43 +295,45 @@ export const openGroups = ({
    * left one of these since they came, and works for none, has no part in it any more. One of their own stays theirs unless
    * it was for one company alone.
    */
-  const isOver = (
-    { target, owner }: WireGroup,
-    person: string,
-    userId: UserId,
-    isComing: (id: OrganizationId) => boolean,
-  ) => {
-    const others = [...groupStore.members(target).keys()].filter(other => other !== person)
-    const theirs = [...people.companiesOf(others).values()]
-    const all = [...new Set(theirs.flatMap(own => [...own]))]
-    const shared = all.filter(id => theirs.every(own => own.has(id)))
-    const homes = shared.length || owner === person ? shared : all
-    if (homes.some(id => staff.membership(userId, id) || isComing(id))) return false
-    if (!staff.worksHere(userId)) return true
-    // Whoever was asked in again is a guest.
-    const time = { from: groupStore.memberOf(target, person).createDt }
-    return staff.left.count({ userId, organizationId: homes, time, closedBy: null }) > 0
-  }
-  const quitOver = (userId: UserId, leaving?: OrganizationId) => {
-    const isUpdate = leaving === undefined
+  const overFor = (userId: UserId, isComing = (_: OrganizationId) => false) => {
     const person = staff.accounts.get(userId)?.imId ?? ''
-    const isComing = (id: OrganizationId) =>
-      !isUpdate && id !== leaving && staff.coming(id).some(it => it.userId === userId)
-    // Whom their owner works with has stayed until now.
-    const hasStayed = ({ owner }: WireGroup) =>
-      isUpdate && [...people.companiesOf([owner]).get(owner)!].some(id => staff.membership(userId, id))
-    for (const group of groupStore.of(person))
-      if (isOver(group, person, userId, isComing) && !hasStayed(group))
-        quit(group.target, person, { isSilent: isUpdate && !staff.worksHere(userId) })
+    const isOver = ({ target, owner }: WireGroup) => {
+      const others = [...groupStore.members(target).keys()].filter(other => other !== person)
+      const theirs = [...people.companiesOf(others).values()]
+      const all = [...new Set(theirs.flatMap(own => [...own]))]
+      const shared = all.filter(id => theirs.every(own => own.has(id)))
+      const homes = shared.length || owner === person ? shared : all
+      if (homes.some(id => staff.membership(userId, id) || isComing(id))) return false
+      if (!staff.worksHere(userId)) return true
+      // Whoever was asked in again is a guest.
+      const time = { from: groupStore.memberOf(target, person).createDt }
+      return staff.left.count({ userId, organizationId: homes, time, closedBy: null }) > 0
+    }
+    return { person, groups: groupStore.of(person).filter(isOver) }
   }
-  staff.whenLeaving('chat groups', ({ userId, organizationId }) => quitOver(userId, organizationId))
+  staff.whenLeaving('chat groups', ({ userId, organizationId, joined, neverCame }) => {
+    const isComing = (id: OrganizationId) => id !== organizationId && staff.coming(id).some(it => it.userId === userId)
+    const { person, groups } = overFor(userId, isComing)
+    for (const { target } of groups) {
+      // By a slip they were let in where they were a guest: that they are again.
+      const isGuest = neverCame && staff.worksHere(userId) && groupStore.memberOf(target, person).createDt < joined
+      if (!isGuest) quit(target, person)
+    }
+  })
   store.steps([
     {
       name: 'chat groups of companies that people have left',
       run() {
         // Who was only locked out keeps everything.
         const locked = staff.left.values('userId', { closedBy: { from: '' } })
-        for (const userId of staff.left.values('userId')) if (!locked.includes(userId)) quitOver(userId)
+        for (const userId of staff.left.values('userId').filter(it => !locked.includes(it))) {
+          const { person, groups } = overFor(userId)
+          for (const { target, owner } of groups) {
+            // Whom the owner works with has stayed until now.
+            const isGuest = [...people.companiesOf([owner]).get(owner)!].some(id => staff.membership(userId, id))
+            if (!isGuest) quit(target, person, { isSilent: !staff.worksHere(userId) })
+          }
+        }
       },
     },
   ])
