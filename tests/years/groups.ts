@@ -12,6 +12,7 @@ interface Group {
   owner: Person
   /** In the order in which they came. */
   members: Person[]
+  came: Map<Person, number>
   /** Who has left which company since they came. */
   left: { person: Person; company: Company }[]
   /** What was said there, and who was there to hear it. */
@@ -30,6 +31,7 @@ interface Book {
 const imId = ({ id }: Person) => `u${id}`
 const come = (group: Group, more: Person[]) => {
   group.members.push(...more.sort((one, other) => (imId(one) < imId(other) ? -1 : 1)))
+  for (const person of more) group.came.set(person, Date.now())
   group.left = group.left.filter(({ person }) => !more.includes(person))
 }
 const go = (group: Group, person: Person, { isHere }: Town) => {
@@ -84,12 +86,12 @@ const settle = (book: Book) => {
   book.seen = gone.at(-1)?.id ?? book.seen
   book.seenNeverCame = town.neverCame.length
   const works = new Map<Person, Company[]>(town.people.map(person => [person, [...town.listedIn(person)]]))
-  const all = [...gone, ...neverCame.map(place => ({ ...place, id: Infinity }))]
+  const all = [...gone.map(place => ({ ...place, joined: 0 })), ...neverCame.map(place => ({ ...place, id: Infinity }))]
   /** Who begins on the day after somebody's last one does so once they have left. */
   const workedAt = (person: Person, company: Company, id: number) =>
     works.get(person)!.includes(company) && (town.world.office.staff.membership(person.id, company.id)?.id ?? 0) < id
   for (const { person, company } of all) if (!works.get(person)!.includes(company)) works.get(person)!.push(company)
-  for (const { person, company, id } of all) {
+  for (const { person, company, id, joined } of all) {
     const stays = works.get(person)!.filter(other => other !== company)
     works.set(person, stays)
     for (const group of groups) {
@@ -103,7 +105,9 @@ const settle = (book: Book) => {
       // The office forgets who never came.
       if (!neverCame.some(place => place.person === person && place.company === company)) group.left = left
       const hasLeft = left.some(it => it.person === person && homes.includes(it.company))
-      if (stays.length && (!hasLeft || homes.some(home => stays.includes(home)))) continue
+      // By a slip they were let in where they were a guest.
+      const isGuest = group.came.get(person)! < joined
+      if (stays.length && (isGuest || !hasLeft || homes.some(home => stays.includes(home)))) continue
       go(group, person, town)
     }
   }
@@ -146,7 +150,8 @@ export const groups: Life<Book> = {
             im.enter([who, ...others].map(imId), groupChatId(id))
           }),
         )
-        const group: Group = { id, owner: who, members: [who], left: [], said: [], read: new Map() }
+        const came = new Map([[who, Date.now() - 1]])
+        const group: Group = { id, owner: who, members: [who], came, left: [], said: [], read: new Map() }
         come(group, others)
         book.groups.push(group)
       },

@@ -49,7 +49,7 @@ const putOut = async (town: Town, place: Place) => {
   const isOwed = !mustClock && firstDay! < town.today()
   place.until = isOwed ? dayAfter(town.today(), -1) : '2000-01-01'
   place.ended = Date.now()
-  if (!isOwed) town.neverCame.push(place)
+  if (!isOwed) town.neverCame.push({ person, company, joined })
   if (town.listedIn(person).length) return
   town.silent.add(person)
   if (!world.office.staff.accounts.get(person.id)!.mobile) person.mobile = ''
@@ -113,7 +113,7 @@ export const people: Life<Town> = {
         // It was a slip: another one was meant.
         if (dice.chance(10)) {
           await town.need(company.boss, () => userApi.failOrganize(request!.organizationUserId), company)
-          return town.neverCame.push({ person: who, company })
+          return town.neverCame.push({ person: who, company, joined: Date.now() })
         }
         town.places.push({ person: who, company, departments: [{ from: '', id: null }] })
       },

@@ -125,7 +125,7 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
   )
   const locked = new Set<Person>()
   /** Who had never come: the office keeps nothing of it. */
-  const neverCame: Pick<Place, 'person' | 'company'>[] = []
+  const neverCame: (Pick<Place, 'person' | 'company'> & { joined: number })[] = []
   /** Who has left and never opens the app again. */
   const silent = new Set<Person>()
   const applications: Application[] = []
