@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { loginTicket } from '~/model/rules/loginCodes'
 import { alerts, faultsTold, logIn, onPurpose, phones, says, smsCode } from '../phone'
 
 const { phone, as } = phones()
@@ -18,6 +19,22 @@ test('somebody logs in with a code from their phone, and stays logged in after a
   await page.getByText('系统消息').waitFor()
   await page.reload()
   await page.getByText('系统消息').waitFor()
+})
+
+test('a code with letters is typed on a keyboard that has them', async () => {
+  const page = await phone()
+  await page.route('**/sms/ticket*', async route => {
+    const reply = await (await route.fetch()).json()
+    await route.fulfill({ json: { ...reply, data: loginTicket(reply.data, true) } })
+  })
+  await page.goto('/')
+  const keyboard = () => page.getByPlaceholder('验证码').getAttribute('inputmode')
+  expect(await keyboard()).toBe('numeric')
+  await page.getByPlaceholder('请输入手机号').fill('13900000010')
+  await page.getByRole('button', { name: '获取验证码' }).click()
+  await expect.poll(keyboard).toBe('email')
+  await page.reload()
+  await expect.poll(keyboard).toBe('email')
 })
 
 test('the form says what is missing, the office what is wrong', async () => {

@@ -14,8 +14,12 @@ export const openRateLimits = () => {
     return (uses.get(key) ?? []).filter(({ end }) => end > now)
   }
 
+  const told = (key: string) => `told ${key}`
+
   const it = {
     isReached: (key: string, times: number) => counted(key).length >= times,
+    /** Has the operator read of it within a day? */
+    isTold: ([key]: RateLimit) => it.isReached(told(key), 1),
 
     /** The answer takes it back. */
     count(span: number, ...keys: string[]): () => void {
@@ -48,10 +52,10 @@ export const openRateLimits = () => {
       for (const [key, times, , text] of limits) if (it.isReached(key, times)) throw new Refusal(text)
     },
     /** The operator reads once a day that so many were counted. */
-    tell([key, most]: RateLimit, text: (most: number) => string) {
-      const told = `told ${key}`
-      if (!it.isReached(key, most) || it.isReached(told, 1)) return
-      it.count(day, told)
+    tell(limit: RateLimit, text: (most: number) => string) {
+      const [key, most] = limit
+      if (!it.isReached(key, most) || it.isTold(limit)) return
+      it.count(day, told(key))
       console.warn(text(most))
     },
     /** Reached or not; the answer takes it back. */

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { hasLetters } from '~/model/rules/loginCodes'
 import { codeWaits } from '~/model/rules/mobileNumbers'
 import { blockedThread } from '~/server/core/jobs/blockedThread'
 import { openTestOffice } from '~/tests/office'
@@ -8,6 +9,9 @@ import { loginTries } from './loginTries'
 let office: Awaited<ReturnType<typeof openTestOffice>>
 let later = 0
 const codes = new Map<string, string>()
+const told = vi.spyOn(console, 'warn')
+/** What the operator reads of logins: a busy machine says more. */
+const toldOfLogins = () => told.mock.calls.flat().filter(text => /^SMS:|passwords/.test(text))
 
 beforeAll(async () => {
   office = await openTestOffice()
@@ -17,7 +21,10 @@ beforeAll(async () => {
   vi.spyOn(performance, 'now').mockImplementation(() => now() + later)
   office.office.sms.send = async (mobile, code) => void codes.set(mobile, code)
 })
-beforeEach(() => void (later += 48 * 3_600_000))
+beforeEach(() => {
+  later += 48 * 3_600_000
+  told.mockReset().mockReturnValue()
+})
 afterAll(async () => {
   vi.restoreAllMocks()
   await office.close()
@@ -84,92 +91,110 @@ test('codes are guessed twenty times a day, whatever else is asked; the owner st
     return tried
   }
   expect(await guess(thief)).toBe(20)
-  expect(await guess('6.6.6.7')).toBeLessThanOrEqual(10)
+  expect(await guess('6.6.6.7')).toBe(20)
   later += 24 * 3_600_000
   expect(await guess(thief)).toBe(20)
   const { data: ticket } = await ticketOf(mobile)
   expect((await login(mobile, codes.get(mobile)!, ticket)).code).toBe(0)
 })
 
-test('from 300 networks nobody guesses or asks more for one number than a day allows; its owner still gets in', async () => {
-  const [mobile, home] = ['13800000006', '10.5.5.5']
-  const [{ sms, knownNetworks, rateLimits }, told] = [office.office, vi.spyOn(console, 'warn').mockReturnValue()]
-  const sent = vi.spyOn(sms, 'send')
-  expect((await login(mobile, 'halvo-demo', undefined, home)).code).toBe(0)
-  const strange = Array.from({ length: 300 }, (_, at) => `127.1.${at % 250}.${at}`)
-  /** A colleague can log in from as many. */
-  const familiar = strange.map(from => from.replace('127.1', '127.2'))
-  for (const from of familiar) knownNetworks.came(office.account('13800000002').id, networkOf(from))
-  const ticket = async (from: string) =>
-    (await ask(`common/sms/ticket?mobile=${mobile}`, undefined, from)) as { data: string; msg: string }
-
-  /** All against one SMS. */
-  const guesses = async (networks: string[]) => {
-    later += 51_000
-    const tickets: { from: string; ticket: string }[] = []
-    for (const from of networks)
-      for (let at = 0; at < 5; at++) tickets.push({ from, ticket: (await ticket(from)).data })
-    let tried = 0
-    for (const { from, ticket } of tickets)
-      while (ticket && (await login(mobile, 'x', ticket, from)).msg.startsWith('验证码错误')) tried++
-    return tried
+test('who guesses the codes of 500 people from thousands of networks comes to nothing, and each of them still gets in', async () => {
+  const { staff, knownNetworks } = office.office
+  const people = Array.from({ length: 500 }, (_, at) => ({
+    mobile: `13500001${String(at).padStart(3, '0')}`,
+    home: `10.9.${at % 250}.${at}`,
+    away: `127.9.${at % 250}.${at}`,
+  }))
+  office.office.atomic(() => {
+    for (const { mobile, home } of people) knownNetworks.came(staff.addAccount({ mobile }).id, networkOf(home))
+  })
+  /** How likely one of the guesses was right: all tickets are there before the first guess. */
+  const guesses = async (wave: number, victims = people) => {
+    const tickets: { mobile: string; from: string; ticket: string; chance: number }[] = []
+    for (const [at, { mobile }] of victims.entries())
+      for (const from of [`6.${wave}.${at % 250}.${at}`, `7.${wave}.${at % 250}.${at}`]) {
+        const { data: ticket } = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, from)
+        tickets.push({ mobile, from, ticket, chance: (hasLetters(ticket) ? 30 : 10) ** -6 })
+      }
+    let sum = 0
+    for (const { mobile, from, ticket, chance } of tickets)
+      while ((await login(mobile, 'x', ticket, from)).msg.startsWith('验证码错误')) sum += chance
+    return sum
   }
-  const codesSent = async (networks: string[]) => {
-    sent.mockClear()
-    for (const from of networks) {
-      later += 51_000
-      await ticket(from)
+  const most = 1000 / 10 ** 6
+  expect(await guesses(1)).toBeCloseTo(most, 8)
+  later += 3_600_000
+  expect(await guesses(2, people.slice(0, 100))).toBeLessThan(most / 100)
+  // Now and then six of thirty are all digits.
+  expect([...codes.values()].filter(code => /^(?=.*[A-Z])\w{6}$/.test(code)).length).toBeGreaterThan(90)
+  expect(toldOfLogins().filter(text => text.includes('wrong'))).toEqual([
+    expect.stringMatching(/^SMS: 1000 wrong login codes/),
+  ])
+
+  later += 3_600_000
+  const entered: Record<string, number> = {}
+  for (const { mobile, home, away } of people)
+    for (const [way, from] of Object.entries({ away, home })) {
+      const { data: ticket } = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, from)
+      const { msg } = await login(mobile, codes.get(mobile)!.toLowerCase(), ticket, from)
+      const result = `${way}, ${hasLetters(ticket) ? 'letters' : 'digits'}: ${msg}`
+      entered[result] = (entered[result] ?? 0) + 1
     }
+  expect(entered).toEqual({ 'away, letters: 登录成功': 500, 'home, digits: 登录成功': 500 })
+})
+
+test('who asks for all codes of a number, in its owner’s office and everywhere else, locks them out in neither', async () => {
+  const [mobile, work] = ['13800000006', '10.5.5.5']
+  expect((await login(mobile, 'halvo-demo', undefined, work)).code).toBe(0)
+  const [now, begun] = [Date.now.bind(Date), later]
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + later - begun)
+  const sent = vi.spyOn(office.office.sms, 'send')
+  const outside = (at: number) => `127.${at >> 8}.1.${at & 255}`
+  const codesSent = async (times: number, from: (at: number) => string) => {
+    sent.mockClear()
+    for (let at = 0; at < times; at++) await ticketOf(mobile, from(at))
     return sent.mock.calls.length
   }
-  const owner = async (from: string) => {
-    later += 51_000
-    const { data, msg } = await ticket(from)
-    return data ? (await login(mobile, codes.get(mobile)!, data, from)).msg : msg
+  // Ten at work, fifty in all elsewhere, and from then on one each ten minutes.
+  expect([await codesSent(80, () => work), await codesSent(120, outside)]).toEqual([10 + 6, 34 + 7])
+  expect(toldOfLogins()).toContainEqual(
+    expect.stringMatching(`^SMS: 50 login codes went to ${office.account(mobile).name} \\(${mobile}\\)`),
+  )
+  for (const from of [work, '6.5.5.5']) {
+    later += 10 * 60_000
+    // The others were quicker: it is the owner who reads it.
+    const first = await ticketOf(mobile, from === work ? work : outside(999))
+    const { data: ticket } = await ticketOf(mobile, from)
+    expect([first.code, (await login(mobile, codes.get(mobile)!, ticket, from)).msg]).toEqual([0, '登录成功'])
   }
-  const atWork = '该号码今日验证码过多，请在公司网络登录'
+  clock.mockRestore()
+  sent.mockRestore()
+})
 
-  for (const play of [guesses, codesSent]) {
-    later += 48 * 3_600_000
-    const most = play === guesses ? 1000 : 50
-    expect([await play(strange), await owner(strange[299]), await owner(familiar[0])]).toEqual([
-      most,
-      atWork,
-      '登录成功',
-    ])
-    expect(await play(familiar)).toBeLessThanOrEqual(most)
-    expect([await owner(familiar[299]), await owner(home)]).toEqual([atWork, '登录成功'])
-  }
-  const words = loginTries.wrongPasswordsOfStrangers(mobile)
-  for (let at = 0; at < 990; at++) rateLimits.add(words)
-  const tries = await Promise.all(strange.slice(0, 20).map(from => login(mobile, 'x', undefined, from)))
+test('from many networks nobody tries more passwords for one number than a day allows; its owner still gets in', async () => {
+  const [mobile, home] = ['13800000006', '10.5.5.5']
+  expect((await login(mobile, 'halvo-demo', undefined, home)).code).toBe(0)
+  for (let at = 0; at < 990; at++) office.office.rateLimits.add(loginTries.wrongPasswordsOfStrangers(mobile))
+  const tries = await Promise.all(Array.from({ length: 20 }, (_, at) => login(mobile, 'x', undefined, `127.1.1.${at}`)))
   expect(tries.filter(({ msg }) => msg === '账号或密码错误')).toHaveLength(10)
   expect((await login(mobile, 'halvo-demo', undefined, home)).code).toBe(0)
-
-  const { name } = office.account(mobile)
-  expect(told.mock.calls.flat().filter(text => text.includes(`${name} (${mobile})`))).toEqual([
-    expect.stringMatching(/^SMS: 1000 wrong login codes/),
-    expect.stringMatching(/^SMS: 50 login codes/),
-    expect.stringMatching(/^1000 wrong passwords/),
+  expect(toldOfLogins()).toEqual([
+    expect.stringMatching(`^1000 wrong passwords .+${office.account(mobile).name} \\(${mobile}\\)`),
   ])
-  told.mockRestore()
-  sent.mockRestore()
 })
 
 test('who shares a desk logs in by code all day; whoever has codes sent to all colleagues is named', async () => {
   const [mobile, desk, elsewhere] = ['13800000003', '10.4.4.4', '6.4.4.4']
-  const told = vi.spyOn(console, 'warn').mockReturnValue()
   const replies = []
   for (let times = 0; times < 25; times++) {
     const { data: ticket } = await ticketOf(mobile, desk)
     replies.push((await login(mobile, codes.get(mobile)!, ticket, desk)).msg)
   }
   expect(new Set(replies)).toEqual(new Set(['登录成功']))
-  expect(told).not.toHaveBeenCalled()
+  expect(toldOfLogins()).toEqual([])
   for (const { mobile } of office.office.staff.accounts.find().slice(0, 20))
     for (let times = 0; times < 10; times++) await ticketOf(mobile, elsewhere)
-  expect(told.mock.calls.flat()).toEqual([expect.stringMatching(/100 login codes went to people .+ 6\.4\.4\.4\./)])
-  told.mockRestore()
+  expect(toldOfLogins()).toEqual([expect.stringMatching(/100 login codes went to people .+ 6\.4\.4\.4\./)])
 })
 
 test('wrong passwords lock out neither the owner elsewhere nor an SMS code', async () => {
@@ -214,7 +239,6 @@ test('a guest in the building locks out nobody who has logged in there', async (
   ]
   expect(await get()).toEqual([0, 0])
   const network = networkOf(building)
-  const told = vi.spyOn(console, 'warn').mockImplementation(() => {})
   for (let at = 0; at < 1000; at++) {
     if (at === 999) expect((await ticketOf('13700000010', building)).code, 'colleagues who are new there').toBe(0)
     office.office.rateLimits.add(loginTries.wrongCodesFrom(network), loginTries.wrongPasswordsFrom(network))
@@ -222,13 +246,11 @@ test('a guest in the building locks out nobody who has logged in there', async (
   expect(await get()).toEqual([0, 0])
   for (const other of ['13800000003', '13700000011'])
     expect((await ticketOf(other, building)).msg).toBe('此网络今日验证码错误过多，请改用移动数据或明天再试')
-  expect(told.mock.calls.flat()).toEqual([expect.stringMatching(/^SMS: 1000 wrong login codes .+ 10\.8\.8\.8 /)])
-  told.mockRestore()
+  expect(toldOfLogins()).toEqual([expect.stringMatching(/^SMS: 1000 wrong login codes .+ 10\.8\.8\.8 /)])
   expect((await login('13800000003', 'halvo-demo', undefined, building)).code).not.toBe(0)
 })
 
 test('whoever has codes sent to made-up numbers costs the company little, but for the day on which many join', async () => {
-  const told = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const sentTo = async (people: number, from: (at: number) => string) => {
     later += 48 * 3_600_000
     const replies = await Promise.all(
@@ -240,7 +262,7 @@ test('whoever has codes sent to made-up numbers costs the company little, but fo
   }
   const [one, many] = [() => '6.6.8.1', (at: number) => `6.7.${at % 200}.1`]
   expect([await sentTo(40, one), await sentTo(520, many)]).toEqual([30, 500])
-  expect(told.mock.calls.flat().filter(text => text.startsWith('SMS'))).toEqual([
+  expect(toldOfLogins()).toEqual([
     expect.stringMatching(/^SMS: 30 .+SMS_NEWCOMERS/),
     expect.stringMatching(/^SMS: 500 .+SMS_NEWCOMERS/),
   ])
@@ -253,12 +275,11 @@ test('whoever has codes sent to made-up numbers costs the company little, but fo
   expect(await sentTo(620, work)).toBe(600)
   office.office.settings.newcomers = 700
   expect(await sentTo(720, work)).toBe(700)
-  expect(told.mock.calls.flat()).toEqual([
+  expect(toldOfLogins()).toEqual([
     expect.stringMatching(/^SMS: 600 .+SMS_NEWCOMERS/),
     expect.stringMatching(/^SMS: 700 .+SMS_NEWCOMERS/),
   ])
   office.office.settings.newcomers = undefined
-  told.mockRestore()
 })
 
 test('a page that offers another code gets one', async () => {

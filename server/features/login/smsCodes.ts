@@ -1,6 +1,7 @@
 import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto'
 import { loginApi } from '~/model/api'
 import { loginBodies } from '~/model/bodies/login'
+import { codeLetters, loginTicket, readCode } from '~/model/rules/loginCodes'
 import { isMobile } from '~/model/rules/mobileNumbers'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
@@ -9,17 +10,19 @@ import { networkOf } from '../../core/requests/knownNetworks'
 import { refuse } from '../../core/refusal'
 import type { Stored } from '../../core/data/records'
 import type { Account } from '../../core/people/staff'
-import { codesOfItsOwn, codesToNewcomers, fromEverywhere, furtherCodes, loginTries, triesPerCode } from './loginTries'
+import { codesOfItsOwn, codesToNewcomers, furtherCodes, loginTries, triesPerCode } from './loginTries'
 
 const minute = 60_000
 const day = 24 * 60 * minute
 const nameOf = (network: string) => network.replace(/(:0)+$/, '')
 
-interface Ticket {
-  mobile: string
-  code: string
+/** One that was sent. */
+interface Code {
+  text: string
+  hasLetters: boolean
   until: number
-  tries: number
+  /** The wrong tries with each. */
+  tickets: Map<string, number>
 }
 
 /** Who logs in, and in which network. */
@@ -33,45 +36,64 @@ interface Comer {
 /** Codes that people log in with: who gets one, how often, and what counts as right. */
 export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
   const { accounts, worksHere } = office.staff
-  const { use, add, check, count, forgive, isReached, tell } = office.rateLimits
+  const { use, add, check, count, forgive, isReached, isTold, tell } = office.rateLimits
   const isUsedUp = ([key, times]: RateLimit) => isReached(key, times)
   const { knownNetworks } = office
-  const tickets = new Map<string, Ticket>()
-  const checkNumber = ({ account, from }: Comer, ...limits: RateLimit[]) => {
-    if (!limits.some(isUsedUp) || knownNetworks.isKnown(account?.id, from)) return
-    const isOffice = knownNetworks.isOffice(from)
-    for (const [key, most, span, text] of limits) check([key, isOffice ? 2 * most : most, span, text])
+  const strangers = loginTries.wrongCodesOfStrangers()
+  /** By number. */
+  const sent = new Map<string, Code[]>()
+  const holding = (mobile: string) => (sent.get(mobile) ?? []).filter(({ until }) => until > Date.now())
+  const keep = (mobile: string, code: Code) => {
+    const all = [...holding(mobile), code]
+    sent.delete(mobile)
+    // The oldest stand first.
+    for (const number of sent.keys()) {
+      if (holding(number).length) break
+      sent.delete(number)
+    }
+    sent.set(mobile, all)
   }
-  /** The operator reads whose number it is. */
-  const tellOfNumber = ({ mobile, account }: Comer) => {
-    const whose = account?.name ? `${account.name} (${mobile})` : mobile
-    const since = `within 24 hours. Until that time is over it gets codes only in networks where its owner or a colleague has logged in.`
-    tell(fromEverywhere.wrongCodes(mobile), most => `SMS: ${most} wrong login codes were typed for ${whose} ${since}`)
-    tell(fromEverywhere.codes(mobile), most => `SMS: ${most} login codes went to ${whose} ${since}`)
+  const newTicket = (code: Code) => {
+    const ticket = loginTicket(randomBytes(18).toString('base64url'), code.hasLetters)
+    code.tickets.set(ticket, 0)
+    return ticket
   }
+  const newCode = (hasLetters: boolean): Code => ({
+    text: hasLetters
+      ? Array.from({ length: 6 }, () => codeLetters[randomInt(codeLetters.length)]).join('')
+      : String(randomInt(1_000_000)).padStart(6, '0'),
+    hasLetters,
+    until: Date.now() + 5 * minute,
+    tickets: new Map(),
+  })
 
-  const passesTicket = (id: string, code: string, comer: Comer) => {
-    const { mobile, account, from } = comer
-    const ticket = tickets.get(id)
-    if (!ticket || ticket.mobile !== mobile || ticket.until < Date.now()) return refuse('验证码已过期，请重新获取')
-    const [here, anywhere] = [loginTries.wrongCodes(mobile, from), loginTries.wrongCodesAnywhere(mobile)]
+  const passesTicket = (ticket: string, typed: string, { mobile, account, from }: Comer) => {
+    const isKnown = knownNetworks.isKnown(account?.id, from)
+    const code = holding(mobile).find(({ tickets }) => tickets.has(ticket))
+    if (!code || (!code.hasLetters && !isKnown && isTold(strangers))) return refuse('验证码已过期，请重新获取')
+    const here = loginTries.wrongCodes(mobile, from)
     const [network] = loginTries.wrongCodesFrom(from)
     check(here)
-    checkNumber(comer, fromEverywhere.wrongCodes(mobile))
-    const [given, right] = [Buffer.from(code), Buffer.from(ticket.code)]
+    const [given, right] = [Buffer.from(readCode(typed)), Buffer.from(code.text)]
     if (given.length === right.length && timingSafeEqual(given, right)) {
-      for (const [other, it] of tickets) if (it.mobile === mobile && it.code === ticket.code) tickets.delete(other)
+      code.until = 0
       // Who shares a desk logs in all day. Strangers would have their own phones ring at the company's cost.
       const [asked] = loginTries.codes(mobile, from)
       if (account && worksHere(account.id)) forgive(asked, asked)
       // Hundreds of colleagues mistype theirs on a first morning, and ask for another one.
-      return forgive(network, here[0])
+      for (const key of [network, strangers[0]]) forgive(key, here[0])
+      return
     }
-    count(day, here[0], anywhere[0], network)
-    tellOfNumber(comer)
-    const tries = isUsedUp(anywhere) ? triesPerCode.afterManyWrong : triesPerCode.usually
-    if (++ticket.tries < tries) refuse('验证码错误')
-    tickets.delete(id)
+    count(day, here[0], network, ...(isKnown || isTold(strangers) ? [] : [strangers[0]]))
+    tell(
+      strangers,
+      most =>
+        `SMS: ${most} wrong login codes were typed within 24 hours where the owners of their numbers haven't logged in before: somebody may be guessing. For the next 24 hours codes have letters there, too. Nobody is kept out.`,
+    )
+    const tries = code.tickets.get(ticket)! + 1
+    code.tickets.set(ticket, tries)
+    if (tries < triesPerCode) refuse('验证码错误')
+    code.tickets.delete(ticket)
     refuse('验证码错误次数过多，请重新获取')
   }
   const newcomers = (from: string): RateLimit[] => {
@@ -107,47 +129,52 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
         if (!isMobile(mobile)) refuse('手机号码格式错误')
         const from = networkOf(address)
         const account = accounts.first({ mobile })
-        const comer = { mobile, account, from }
         const isKnown = knownNetworks.isKnown(account?.id, from)
         if (!isKnown) checkNetwork(from)
-        checkNumber(comer, fromEverywhere.wrongCodes(mobile), fromEverywhere.codes(mobile))
-        const justSent = loginTries.codeJustSent(mobile)
+        const withLetters = !isKnown && isTold(strangers)
+        const justSent = loginTries.codeJustSent(mobile, withLetters ? 'letters' : 'digits')
         const own = loginTries.codes(mobile, from)
         const all = loginTries.codesAnywhere(mobile)
+        const everywhere = loginTries.codesEverywhere(mobile)
         // Others who ask for codes all day keep no owner out: each network has some of its own.
         const isFree = isKnown || (!!account && !isReached(own[0], codesOfItsOwn))
-        const id = randomBytes(18).toString('base64url')
+        // Nor in both of their ways at once.
+        const isSpent = isUsedUp(isKnown ? own : everywhere)
+        const limits = [...(isKnown && isSpent ? [] : [own]), ...(isFree ? [] : [all])]
         // Somebody else may have asked just before: the code that the owner reads counts for them.
-        const isOver = isUsedUp(justSent) || (!isFree && isUsedUp(all))
-        const sent =
+        const last =
           account &&
-          isOver &&
-          [...tickets.values()].findLast(ticket => ticket.mobile === mobile && ticket.until > Date.now())
-        if (sent) {
-          use(own)
-          tickets.set(id, { ...sent, tries: 0 })
-          return done('验证码已发送', id)
+          (isSpent || [justSent, ...limits].some(isUsedUp)) &&
+          holding(mobile).findLast(({ hasLetters }) => hasLetters === withLetters)
+        if (last) {
+          if (!(isKnown && isSpent)) use(own)
+          return done('验证码已发送', newTicket(last))
         }
-        const takeBack = use(...(account ? [] : newcomers(from)), justSent, own, ...(isFree ? [] : [all]))
-        const code = String(randomInt(1_000_000)).padStart(6, '0')
-        for (const [old, ticket] of tickets) if (ticket.until < Date.now()) tickets.delete(old)
+        const inAWhile = loginTries.codesInAWhile(mobile, isKnown ? from : 'elsewhere')
+        const takeBack = use(...(account ? [] : newcomers(from)), justSent, ...limits, ...(isSpent ? [inAWhile] : []))
+        const code = newCode(withLetters)
+        keep(mobile, code)
         try {
-          await office.sms.send(mobile, code, `您的验证码是${code}，5分钟内有效。`)
+          await office.sms.send(mobile, code.text, `您的验证码是${code.text}，5分钟内有效。`)
         } catch (error) {
           console.error('SMS:', error)
+          code.until = 0
           takeBack()
           refuse('短信发送失败，请稍后再试')
         }
-        add(fromEverywhere.codes(mobile))
-        tellOfNumber(comer)
-        if (account && isReached(fromEverywhere.codes(mobile)[0], 3)) add(furtherCodes)
+        add(everywhere)
+        tell(
+          everywhere,
+          most =>
+            `SMS: ${most} login codes went to ${account?.name ? `${account.name} (${mobile})` : mobile} within 24 hours. Until that time is over it gets one each ten minutes where its owner hasn't logged in before.`,
+        )
+        if (account && isReached(everywhere[0], 3)) add(furtherCodes)
         tell(
           furtherCodes,
           most =>
             `SMS: within 24 hours ${most} login codes went to people who had got two already, the last one asked for in the network ${nameOf(from)}. If nobody works there, keep it out by the firewall.`,
         )
-        tickets.set(id, { mobile, code, until: Date.now() + 5 * minute, tries: 0 })
-        return done('验证码已发送', id)
+        return done('验证码已发送', newTicket(code))
       },
     },
   })
