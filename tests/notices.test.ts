@@ -483,7 +483,7 @@ test('everybody hears of what concerns them, as it is written down', async () =>
   await at('08:50', 1)
   await when('somebody is back early from a leave', async () => {
     const [{ id }] = (await as('partner')('GET', 'application/list/me?pageSize=1')).data.records
-    await ok(ask('partner', () => applicationApi.applicationRevoke(id)))
+    await ok(ask('ROLE_PERSONNEL_MANAGER', () => applicationApi.applicationRevoke(id)))
   })
   for (const who of ['colleague', 'head'] as const) await ok(ask(who, () => attendanceApi.clockIn(inside)))
   await when('nobody has named the public holidays', () => at('09:00'))

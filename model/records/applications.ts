@@ -59,7 +59,9 @@ export interface ApplicationRecord extends ApplicationDetails {
   params: Param[]
   attachments: (AttachmentRecord & { fileName: string; contentType: string })[]
   auditProcess: { id: Id; isSequence: number; auditProcessDetails: ApplicationNode[] }
-  /** It has passed, but its applicant may still take it back. */
+  /** When an absence or overtime that was under way was taken back; leave goes on until that day is over, or they clock in. */
+  endedAt?: number
+  /** It has passed, but its reader may still take it back. */
   mayRecall?: boolean
   /** A document: the current approver has signed. */
   ifSign?: boolean

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { applicationApi, attendanceApi } from '~/model/api'
+import { attendanceApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import type { ClockShift, CommutingDayRecord } from '~/model/records/attendance'
 import { clockRule, inside } from '~/tests/clocking'
@@ -472,7 +472,7 @@ export const attendance: Life<Book> = {
         )
         if (!gone.length) return
         const { application } = dice.pick(gone)
-        await town.need(who, () => applicationApi.applicationRevoke(application.id, {} as never), application.company)
+        await town.takeBack(who, application)
         application.state = 'withdrawn'
         application.undone!()
       },

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { applicationApi, attendanceApi } from '~/model/api'
+import { attendanceApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import type { Id } from '~/model/api/service'
 import { withUsualWindows } from '~/model/rules/attendance/clockWindows'
@@ -198,7 +198,7 @@ const file = async (
     town.world.later.push({
       at: Date.now() + (after + 3 * 1440) * 60_000,
       async does() {
-        await town.need(company.boss, () => applicationApi.applicationRevoke(application.id, {} as never), company)
+        await town.takeBack(company.boss, application)
         await fileAt(company)
       },
     })

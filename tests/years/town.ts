@@ -5,6 +5,7 @@ import type { Envelope } from '~/model/api/service'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { nowText } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
+import { passed } from '~/model/rules/decisionStates'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import type { Settings } from '~/server/core/settings'
@@ -271,6 +272,13 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
       return filed
     },
 
+    /** What is under way only ends: once more, and it never was. */
+    async takeBack(by: Person, { id, company }: Application) {
+      const revoke = () => town.need(by, () => applicationApi.applicationRevoke(id, {}), company)
+      await revoke()
+      const { status } = await town.need(by, () => applicationApi.auditDetail({ applicationId: id }), company)
+      if (status === passed) await revoke()
+    },
     /** What was agreed to, and can still be taken back by who filed it. */
     recallable: () =>
       applications.filter(

@@ -19,6 +19,7 @@ export interface Application extends ApplicationDetails {
   clockTimeIntervalId?: number
   /** Of a re-clock: the day of its shift. */
   clockDate?: string
+  endedAt?: number
 }
 export type Filed = Application & Decided
 /** As it arrives, before anybody is asked. */

@@ -74,35 +74,27 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
         record.applicationType === signedDocument && !step.proof ? '请先进行签名确认！' : undefined,
     },
   )
+  /** Who has read that it holds hears what became of it, and who filed it if that was somebody else. */
+  const change = (record: Stored<Filed>, by: UserId, { fields, title }: { fields: Partial<Filed>; title: string }) => {
+    const { id, userId, organizationId, steps, copied, jobCategory, name } = record
+    const agreed = steps.filter(step => !step.isCopy && step.result === passed).map(step => step.userId)
+    const managers = jobCategory === personnel && organizationId ? staff.deciders(organizationId).userIds : []
+    const isThere = !!organizationId && !!staff.membership(userId, organizationId)
+    const readers = new Set([...agreed, ...copied, ...managers].filter(it => it !== by && it !== userId))
+    chain.records.change(id, fields)
+    notices.touch(id, userId)
+    const said = { linkId: id, ...says(record, 'copied'), name: `${nameOf(userId)}的${name}${title}`, asks: false }
+    notices.send(readers, said)
+    if (isThere && userId !== by) notices.send([userId], { ...said, isAnswer: true })
+  }
   return {
     ...chain,
-    /** What was agreed to is taken back: who has read that it holds hears so, and who filed it if that was somebody else. */
-    recalled(record: Stored<Filed>, by: UserId) {
-      const { id, userId, organizationId, steps, copied, jobCategory, name } = record
-      const agreed = steps.filter(step => !step.isCopy && step.result === passed).map(step => step.userId)
-      const managers = jobCategory === personnel && organizationId ? staff.deciders(organizationId).userIds : []
-      const isThere = !!organizationId && !!staff.membership(userId, organizationId)
-      const readers = new Set([...agreed, ...copied, ...managers, ...(isThere ? [userId] : [])])
-      readers.delete(by)
-      chain.records.change(id, { status: withdrawn })
-      notices.touch(id, userId)
-      const title = `${nameOf(userId)}的${name}已撤回`
-      notices.send(readers, { linkId: id, ...says(record, 'copied'), name: title, asks: false })
-    },
+    /** What was agreed to is taken back. */
+    recalled: (record: Stored<Filed>, by: UserId) =>
+      change(record, by, { fields: { status: withdrawn }, title: '已撤回' }),
     /** The rest of what was under way is taken back: what lies before stays. */
-    ended(record: Stored<Filed>, left: Partial<Filed>) {
-      const { id, userId, steps, copied, name } = record
-      const agreed = steps.filter(step => !step.isCopy && step.result === passed).map(step => step.userId)
-      chain.records.change(id, left)
-      notices.touch(id, userId)
-      const title = `${nameOf(userId)}的${name}已提前结束`
-      notices.send(new Set([...agreed, ...copied]), {
-        linkId: id,
-        ...says(record, 'copied'),
-        name: title,
-        asks: false,
-      })
-    },
+    ended: (record: Stored<Filed>, by: UserId, fields: Partial<Filed>) =>
+      change(record, by, { fields, title: '已提前结束' }),
     /** Nobody decided while it could still be granted. */
     expire: (record: Stored<Filed>) =>
       notices.send([record.userId], {

@@ -110,7 +110,7 @@ export const serveDecisions = (
       const recall = record && recallOf(record, user.id)
       if (record && recall) {
         const left = recall()
-        if (left) chain.ended(record, left)
+        if (left) chain.ended(record, user.id, left)
         else if (record.userId !== user.id && touchingDays.includes(record.applicationType))
           chain.refuseAgreed(record, user.id)
         else chain.recalled(record, user.id)

@@ -9,16 +9,14 @@ import { clockingOffice } from '~/tests/clockingOffice'
 
 const { office, boss, at, id, member, organizationId, punch, apply, sheet } = clockingOffice('2026-11-02T07:00:00')
 const [filer, clerk, other] = ['13800000003', '13800000004', '13900000011']
-const lastOf = async (mobile: string) => {
-  const { data } = await office().ask(mobile, () =>
-    applicationApi.myApplication({ applicationType: leave, pageSize: 1 }),
-  )
+const lastOf = async (mobile: string, { ask } = office()) => {
+  const { data } = await ask(mobile, () => applicationApi.myApplication({ applicationType: leave, pageSize: 1 }))
   return Number(data.records[0].id)
 }
-const recall = async (mobile: string, application: number) =>
-  (await office().ask(mobile, () => applicationApi.applicationRevoke(application, {}))).code === 0
-const detail = async (mobile: string, applicationId: number) =>
-  (await office().ask(mobile, () => applicationApi.auditDetail({ applicationId }))).data
+const recall = async (mobile: string, application: number, { ask } = office()) =>
+  (await ask(mobile, () => applicationApi.applicationRevoke(application, {}))).code === 0
+const detail = async (mobile: string, applicationId: number, { ask } = office()) =>
+  (await ask(mobile, () => applicationApi.auditDetail({ applicationId }))).data
 
 test('agreed leave is taken back by whoever has no gain by it', async () => {
   await office().ask(boss, () => attendanceApi.addRule(clockRule('办公', [filer, other].map(member)) as never))
@@ -51,7 +49,7 @@ test('agreed leave is taken back by whoever has no gain by it', async () => {
   expect((await detail(filer, next)).status).toBe(1)
   await at('2026-11-14T09:00:00')
   const lines = await sheet(filer, '2026-11-09', '2026-11-13')
-  expect(lines.map(line => line['请假（小时）'] ?? '')).toEqual(['9', '9', '3', '', ''])
+  expect(lines.map(line => line['请假（小时）'] ?? '')).toEqual(['9', '9', '9', '', ''])
   expect(lines.at(-1)!['旷工（分钟）']).toBe('540')
   expect(await recall(clerk, gone)).toBe(true)
   expect((await sheet(filer, '2026-11-04'))[0]['旷工（分钟）']).toBe('540')
@@ -349,5 +347,64 @@ describe('a day as it should have been', () => {
     expect(await details()).toMatchObject([{ clockOutTime: `${next} 00:30:00`, clockOutResult: 1 }])
     const lines = await sheet(worker, date, next)
     expect(lines.map(line => [line['加班（小时）'], line['假勤']].join(' '))).toEqual(['6.5 加班、补卡', ' '])
+  })
+})
+
+describe('a leave that is under way', () => {
+  const { office, boss, at, id, member, organizationId, punch, apply, sheet } = clockingOffice('2026-11-15T07:00:00')
+  test('ends with the day, or when they come; what has gone by goes only by a second word', async () => {
+    const { staff } = office().office
+    staff.memberships.change(staff.membership(id(clerk), organizationId())!.id, { roles: ['ROLE_PERSONNEL_MANAGER'] })
+    const [home, back, comes, stays, half] = ['13800000002', '13900000014', '13900000015', '13900000019', '13900000021']
+    const people = [home, back, comes, stays, half]
+    await at('2026-11-15T08:00:00')
+    await office().ask(boss, () => attendanceApi.addRule(clockRule('前台', people.map(member))))
+    const papers = new Map<string, number>()
+    const file = async (who: string, from: string, to: string) => {
+      expect(await apply(who, leave, { startDate: `${from}:00`, endDate: `${to}:00`, leaveType: '1' })).toBe('审批通过')
+      papers.set(who, await lastOf(who, office()))
+    }
+    for (const who of [home, back, comes]) await file(who, '2026-11-16 09:00', '2026-11-20 18:00')
+    await file(stays, '2026-11-18 09:00', '2026-11-20 18:00')
+    await file(half, '2026-11-18 13:00', '2026-11-18 18:00')
+    const takeBack = (by: string, who: string) => recall(by, papers.get(who)!, office())
+    const press = async (time: string, ...who: string[]) => {
+      await at(`2026-11-${time}:00`)
+      for (const one of who) expect(await punch(one)).toBe('打卡成功')
+    }
+
+    await press('18T08:50', stays, half)
+    await at('2026-11-18T09:30:00')
+    expect([await takeBack(comes, comes), await takeBack(stays, stays)]).toEqual([true, true])
+    expect(
+      (await detail(comes, papers.get(comes)!, office())).mayRecall,
+      'they have nothing left to give up',
+    ).toBeUndefined()
+    await press('18T14:00', back, comes)
+    await at('2026-11-18T15:00:00')
+    // By HR, for whoever came at two.
+    expect([await takeBack(clerk, back), await takeBack(home, home), await takeBack(half, half)]).toEqual(
+      Array(3).fill(true),
+    )
+    await press('18T18:05', back, comes, stays)
+    await press('19T08:50', ...people)
+    await press('19T18:05', ...people)
+    const told = async (who: string) =>
+      (await sheet(who, '2026-11-16', '2026-11-19')).map(
+        line => `${line['请假（小时）'] ?? ''}/${line['旷工（分钟）'] ?? ''}`,
+      )
+    await at('2026-11-20T08:00:00')
+    expect(Object.fromEntries(await Promise.all(people.map(async who => [who, await told(who)])))).toEqual({
+      [home]: ['9/', '9/', '9/', '/'],
+      [back]: ['9/', '9/', '5/', '/'],
+      [comes]: ['9/', '9/', '5/', '/'],
+      // There all the time: only until they took it back.
+      [stays]: ['/540', '/540', '0.5/', '/'],
+      [half]: ['/540', '/540', '5/', '/'],
+    })
+    const { records } = (await office().ask(back, () => noticeApi.querynoticelist({ typeCode: 'APPROVAL' }))).data
+    expect(records[0].name).toMatch(/的请假已提前结束$/)
+    expect(await takeBack(clerk, back)).toBe(true)
+    expect(await told(back)).toEqual(['/540', '/540', '/', '/'])
   })
 })

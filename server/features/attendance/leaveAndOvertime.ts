@@ -11,13 +11,14 @@ import {
   touchingDays,
   trip,
 } from '~/model/rules/applicationTypes'
-import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
+import { dayAfter, momentAt, wholeDay } from '~/model/rules/dayMinutes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { longestOvertime, reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
 import { passed, pending } from '~/model/rules/decisionStates'
+import { isUnderWay } from '~/model/rules/underWay'
 import { type Filed, paramOf, type Sent } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
@@ -127,7 +128,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
   /** Who filed it gives up what is still to come; whoever agreed last has until midnight; of what has begun HR decides, and of its own papers another one. */
   const mayRecall = (record: Stored<Filed>, by: UserId) => {
     const { from, to } = periodOf(record)
-    if (record.userId === by && to > Date.now()) return true
+    if (record.userId === by && to > Date.now() && !record.endedAt) return true
     const agreed = record.steps.filter(({ isCopy, result }) => !isCopy && result === passed)
     const last = agreed.toSorted((one, other) => (one.time ?? '').localeCompare(other.time ?? '')).at(-1)
     if (last?.userId === by && last.time?.startsWith(getFormattedDate())) return true
@@ -135,27 +136,46 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     const isOther = by !== record.userId || personnel.every(userId => userId === by)
     return from < Date.now() && personnel.includes(by) && isOther
   }
-  /** The rest of what has begun: its days until now stay. */
-  const endNow = (record: Stored<Filed>) => {
-    const now = String(Math.floor(Date.now() / 60_000) * 60_000)
+  const endAt = (record: Stored<Filed>, moment: number) => {
+    const value = String(Math.floor(moment / 60_000) * 60_000)
     const left = {
       ...record,
-      params: record.params.map(param => (param.code === 'endDate' ? { ...param, value: now } : param)),
+      params: record.params.map(param => (param.code === 'endDate' ? { ...param, value } : param)),
     }
     const { params } = { ...left, ...fill(left) }
     days.touchPaper(excuseOf(record))
     days.excuse({ ...excuseOf(left), hours: Number(hoursOf(left)) || 0 })
-    return { params }
+    return { params, endedAt: record.endedAt ?? Date.now() }
   }
+  /** Leave ends when they came today, else with today: nobody misses the hours of a day that they were granted. */
+  const endOfLeave = (record: Stored<Filed>) => {
+    const { userId, organizationId } = record
+    const [{ from, to }, today] = [periodOf(record), getFormattedDate()]
+    const { duty } = days.asked(userId, organizationId!, { from: today, to: today })(today)
+    const came = days.punchesOf(userId, organizationId!, today).find(({ time, side }) => side !== 0 && time > from)
+    const ends = Math.max(wholeDay, ...(duty?.spans ?? []).map(({ out }) => out))
+    return Math.min(to, came?.time ?? momentAt(today, ends))
+  }
+  const takeBack = (record: Stored<Filed>) =>
+    isUnderWay(record, Date.now())
+      ? endAt(record, record.applicationType === leave ? endOfLeave(record) : Date.now())
+      : days.unexcuse(excuseOf(record))
   for (const type of touchingDays)
     applicationEffects.on(type, {
       mayRecall: (record, by) => !!record.organizationId && mayRecall(record, by),
-      recall(record, by) {
-        const { from, to } = periodOf(record)
-        const isUnderWay = from < Date.now() && Date.now() < to
-        return () => (record.userId === by && isUnderWay ? endNow(record) : days.unexcuse(excuseOf(record)))
-      },
+      recall: record => () => takeBack(record),
     })
+  days.onPress(({ userId, organizationId, time, side }) => {
+    for (const { applicationId, type, from, to } of days.excusesOf(
+      userId,
+      organizationId,
+      formatDate(new Date(time)),
+    )) {
+      const record = type === leave && from < time && time < to ? applications.get(applicationId) : undefined
+      // Who only clocks out has been there since they took it back.
+      if (record?.endedAt) applications.change(record.id, endAt(record, side === 0 ? record.endedAt : time))
+    }
+  })
 
   const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
   /** What may be mended: 1 missing or absent, 2 late, 3 early, 4 else. */

@@ -181,6 +181,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
   const workedOn = (userId: UserId, days: Range, now: number) => workOut(factsOf(userId, days), days, now)
   const leaveHours = openLeaveHours(office, rules, { ...book, settle, asked: (...of) => it.asked(...of) })
 
+  const pressed: ((press: PunchRow) => void)[] = []
   const it = {
     ...book,
     touch,
@@ -188,8 +189,10 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       const made = book.add(punch)
       // A night may have ended with it, or the next day begun.
       touch([punch.userId], { from: dayAfter(punch.date, -1), to: dayAfter(punch.date) })
+      for (const told of pressed) told(made)
       return made
     },
+    onPress: (told: (press: PunchRow) => void) => void pressed.push(told),
     /** Of one person at once. */
     settle,
     /** Of everybody, with the others' turns in between. */
