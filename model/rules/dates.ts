@@ -60,6 +60,11 @@ export const getMonthStartAndEndDates = (month: string) => {
   const [year, number] = month.split('-').map(Number)
   return range(new Date(year, number - 1, 1), new Date(year, number, 0))
 }
+/** So far back a mistake in attendance is put right: the month that is being paid. */
+export const firstOfLastMonth = (today: string) => {
+  const [year, month] = today.split('-').map(Number)
+  return formatDate(new Date(year, month - 2, 1))
+}
 
 const unknown = '不支持的选项'
 

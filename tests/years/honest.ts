@@ -98,6 +98,8 @@ interface Worker {
   forgets: Map<string, number[]>
   /** Days of which a paper still waits. */
   waits: Set<string>
+  /** Days on which one company had no clock for them, of which the other one can't know. */
+  refused: Set<string>
   /** When they go home. */
   until: number
 }
@@ -303,7 +305,9 @@ const liveThrough = (book: Book, date: string) => {
     for (const [index, { at, minute }] of presses.entries()) {
       if (forgets.get(date)?.includes(index)) continue
       worker.until = momentAt(date, minute)
-      const does = () => press(town, person, town.companies[halves[at]], isKnown)
+      // After midnight the clock is shut to who seems to have gone home at noon.
+      const isThere = minute < 1440 || !forgets.has(date)
+      const does = () => press(town, person, town.companies[halves[at]], isKnown && isThere)
       town.world.later.push({ at: worker.until, does })
     }
     if (forgets.get(date)?.some(index => index < presses.length)) mend(book, worker, date)
@@ -349,6 +353,7 @@ export const honest: Life<Book> = {
         takes: new Map(),
         forgets: new Map(),
         waits: new Set(),
+        refused: new Set(),
         until: 0,
         stays: new Map(),
         extras: new Map(),
@@ -587,8 +592,7 @@ export const honest: Life<Book> = {
             for (const worker of own) {
               worker.isMoving = false
               worker.unknown.clear()
-              // What one company refused the other one can't know.
-              if (town.companiesOf(worker.person).length > 1) for (const day of [date, next]) worker.waits.add(day)
+              if (town.companiesOf(worker.person).length > 1) for (const day of [date, next]) worker.refused.add(day)
             }
           },
         })
@@ -677,9 +681,10 @@ export const honest: Life<Book> = {
       }
       const read = async (result: number) =>
         linesOf((await town.need(company.boss, () => sheets.team({ ...query, result }), company)) as Uint8Array)
-      const isOver = ({ unknown, waits, until }: Worker, date: string) => {
+      const isOver = ({ unknown, waits, refused, until }: Worker, date: string) => {
         // A press may count for the day before or after the one that HR has still to hear of.
-        const isTold = ![-1, 0, 1].some(days => unknown.has(dayAfter(date, days))) && !waits.has(date)
+        const isTold =
+          ![-1, 0, 1].some(days => unknown.has(dayAfter(date, days))) && !waits.has(date) && !refused.has(date)
         return isTold && (date < dayAfter(today, -1) || until < Date.now())
       }
       const isOfOver = (line: Record<string, string>) =>

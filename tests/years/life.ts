@@ -74,8 +74,11 @@ class Deed implements fc.AsyncCommand<Books, Real> {
     const [who, today] = [dice.pick(able), town.today()]
     town.world.write(`${who.name} ${this.name}`)
     await town.world.try(() => this.life.acts[this.name].does(who, books.get(this.life) as never, dice))
-    // Some last until the next day.
-    if (town.today() !== today) await midnight()
+    // Some last until the next day; who waited for them, as for an office that was closed, comes first.
+    if (town.today() !== today) {
+      await town.world.wait(0)
+      await midnight()
+    }
     town.world.listen()
   }
   toString = () => this.name

@@ -80,7 +80,8 @@ const movesAtOnce: Mistake = ({ town, company, dice }) => ({
       transferDate: dayAfter(town.today(), -dice.below(3)),
       reason: '-',
     }
-    const mover = dice.pick(town.colleagues(company)).person
+    // Nobody agrees to their own paper.
+    const mover = dice.pick(town.colleagues(company).filter(({ person }) => person !== company.boss)).person
     const filed = (await town.apply(mover, company, 43, values)) as Application
     await town.decide(filed, company.boss, true)
     return {

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import { specialRefusal } from './specialDates'
 
-test('special dates that are over neither come nor change', () => {
-  const date = (specialDate: string, isRepeat = 0) => ({
+test('on days gone by nobody has to have come; a day off may be entered late', () => {
+  const date = (specialDate: string, isRepeat = 0, isNeedClock = 1) => ({
     specialDate,
     isRepeat,
+    isNeedClock,
     isTimeInterval: Number(specialDate.includes(',')),
   })
   const [past, today, coming] = ['2026-11-04', '2026-11-05', '2026-11-09']
@@ -20,6 +21,9 @@ test('special dates that are over neither come nor change', () => {
     ['one moved into the past', date(past), date(coming), true],
     ['another reason for yesterday', date(past), date(past), true],
     ['one of the past for a day to come', date(coming), date(past), false],
+    ['yesterday, which was free', date(past, 0, 0), undefined, false],
+    ['another free day of last month', date('2026-10-01', 0, 0), date('2026-10-02', 0, 0), false],
+    ['free days of which some are paid', date('2026-09-30,2026-10-02', 0, 0), undefined, true],
   ] as const)
     expect(!!specialRefusal(it, today, before), about).toBe(isRefused)
 })

@@ -1,5 +1,5 @@
 import type { SpecialDate } from '~/model/records/attendance'
-import { formatDate, readMoment } from '../dates'
+import { firstOfLastMonth, formatDate, readMoment } from '../dates'
 import { momentAt } from '../dayMinutes'
 
 /** Days of which a rule says something of its own. */
@@ -23,10 +23,11 @@ export const repeatedDateOn = (date: string, specials: SpecialDate[] = []) =>
     const distance = Math.round((momentAt(date, 0) - momentAt(specialDays(it)[0], 0)) / 86_400_000)
     return !it.isTimeInterval && !!it.isRepeat && distance > 0 && distance % 14 === 0
   })
-type SpecialDays = Pick<SpecialDate, 'specialDate' | 'isTimeInterval' | 'isRepeat'>
-/** Days gone by stay as they were: none is added or changed any more; what still goes on may end. */
+type SpecialDays = Pick<SpecialDate, 'specialDate' | 'isTimeInterval' | 'isRepeat' | 'isNeedClock'>
+/** Nobody has to have come on a day gone by; that it was free may be said late, and what still goes on may end. */
 export const specialRefusal = (it: SpecialDays, today: string, before?: SpecialDays) => {
   const isOver = (of: SpecialDays) => specialDays(of)[1] < today && (!!of.isTimeInterval || !of.isRepeat)
   const ends = before && !isOver(before) && specialDays(before)[0] <= specialDays(it)[0]
-  return isOver(it) && !ends ? '已过去的日期不能修改，考勤异常请由员工补卡或请假' : undefined
+  const isFree = !it.isNeedClock && specialDays(it)[0] >= firstOfLastMonth(today)
+  return isOver(it) && !ends && !isFree ? '已过去的日期不能修改，考勤异常请由员工补卡或请假' : undefined
 }

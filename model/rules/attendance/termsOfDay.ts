@@ -1,6 +1,7 @@
 import type { CalendarDay, RuleTerms } from '~/model/records/attendance'
 import { dayOf } from '../dates'
-import { dutyOf } from './requiredWork'
+import { byShifts } from './clockTypes'
+import { dutyOf, freeDayType } from './requiredWork'
 
 /**
  * What a rule asks of a day, and whose it is: all that has been said and holds from that day or an earlier one, in the
@@ -38,32 +39,32 @@ const mixedList = (given: unknown, before: unknown, after: unknown): unknown => 
   return [...kept, ...[...is].flatMap(([key, entry]) => (was.has(key) || own.has(key) ? [] : entry))]
 }
 
-const known = new WeakMap<RuleTerms, { given: RuleTerms; before: RuleTerms; found: RuleTerms }[]>()
-/** These terms, with what changed from some to others. */
-const withChange = (given: RuleTerms, before: RuleTerms, after: RuleTerms): RuleTerms => {
-  if (given === before) return after
+const known = new WeakMap<RuleTerms, { given: RuleTerms; before: RuleTerms; isPaid: boolean; found: RuleTerms }[]>()
+/** These terms, with what changed from some to others; the same ones each time, as they are compared by identity. */
+const withChange = (given: RuleTerms, before: RuleTerms, after: RuleTerms, isPaid = true): RuleTerms => {
+  if (given === before && isPaid) return after
   if (!known.has(after)) known.set(after, [])
   const all = known.get(after)!
-  const last = all.find(it => it.given === given && it.before === before)
+  const last = all.find(it => it.given === given && it.before === before && it.isPaid === isPaid)
   if (last) return last.found
-  const made = mixed(given as never, before as never, after as never, mixedList) as never as RuleTerms
+  const said = isPaid ? after : { ...after, overtimes: before.overtimes }
+  const made = mixed(given as never, before as never, said as never, mixedList) as never as RuleTerms
   const found = [given, after].find(it => isSame(it, made)) ?? made
-  all.push({ given, before, found })
+  all.push({ given, before, isPaid, found })
   return found
 }
 
 /** What a rule says of a day, as far as it had been said by a moment. */
 export const termsOn = (versions: Version[], date: string, { until = Infinity, first = versions[0]?.terms } = {}) =>
-  versions.reduce(
-    (terms, { at, holdsFrom, terms: after }, index) =>
-      index && at <= until && holdsFrom <= date ? withChange(terms, versions[index - 1].terms, after) : terms,
-    first,
-  )
+  versions.reduce((terms, { at, holdsFrom, terms: after }, index) => {
+    if (!index || at > until || holdsFrom > date) return terms
+    // Nobody loses the overtime of a day that they have begun.
+    const isPaid = holdsFrom < date || date !== dayOf(at)
+    return withChange(terms, versions[index - 1].terms, after, isPaid)
+  }, first)
 /** Whose rule it is on a day, as far as it had been said by a moment. */
 export const lastOn = <T extends Said>(all: T[], date: string, until = Infinity) =>
   all.findLast(({ at, holdsFrom }) => at <= until && holdsFrom <= date)
-
-export const isMended = ({ at, holdsFrom }: Said) => holdsFrom < dayOf(at)
 
 /** All else, such as its name and when it reminds, changes no day. */
 const counting = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'LEAVE_BACK_NEED_CLOCK_IN']
@@ -85,7 +86,10 @@ export const asksOtherwise = (
     const duties = [undefined, ...terms.clockShifts].flatMap(
       schedule => dutyOf(date, terms, { calendar, schedule }) ?? [],
     )
-    return [duties, terms.overtimes, duties.length && terms.clockPositions]
+    const isFree = !duties.length || terms.clockType === byShifts
+    const types = [...duties.map(({ dateType }) => dateType), ...(isFree ? [freeDayType(calendar(date))] : [])]
+    const overtimes = terms.overtimes.filter(({ dateType }) => types.includes(dateType))
+    return [duties, overtimes, duties.length && terms.clockPositions]
   }
   return !isSame(said(one), said(other))
 }
@@ -93,6 +97,8 @@ export const asksOtherwise = (
 /** Since when the words have held that a change puts right: what had been said before of something else doesn't matter. */
 export const heldSince = (versions: Version[], change: Version) => {
   const at = versions.indexOf(change)
+  // A date says itself of which day it speaks.
+  if (!isSame(versions[at - 1].terms.specialDates, change.terms.specialDates)) return
   const replaces = (index: number) => {
     const [one, other] = [versions[index - 1].terms, versions[index].terms]
     const [before, after] = [versions[at - 1].terms, change.terms]

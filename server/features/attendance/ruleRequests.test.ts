@@ -56,18 +56,18 @@ test('a change of the rule leaves past days as they were, and keeps what has doo
   const [rule] = (await office().ask(boss, () => attendanceApi.getClockList())).data.records.filter(
     it => it.name === '上班',
   )
-  const dayOff = (specialDate: string) =>
+  const special = (specialDate: string, isNeedClock = 0) =>
     office().ask(boss, () =>
       attendanceApi.addSpecialDates(rule.id, {
-        isNeedClock: 0,
+        isNeedClock,
         isTimeInterval: 0,
         specialDate,
         specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
         reason: '设备检修',
       }),
     )
-  expect(await dayOff('2026-11-05')).toMatchObject({ code: 0 })
-  expect((await dayOff('2026-11-03')).msg).toBe('已过去的日期不能修改，考勤异常请由员工补卡或请假')
+  expect(await special('2026-11-05')).toMatchObject({ code: 0 })
+  expect((await special('2026-11-03', 1)).msg).toBe('已过去的日期不能修改，考勤异常请由员工补卡或请假')
   const [set] = rule.clockShifts
   const moved = { ...set, clockShiftTimeIntervals: [{ ...set.clockShiftTimeIntervals![0], clockInTime: '08:00' }] }
   expect(await office().ask(boss, () => attendanceApi.putTime(set.id, moved))).toMatchObject({ code: 0 })

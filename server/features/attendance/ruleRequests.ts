@@ -5,7 +5,7 @@ import type { GivenId, UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { specialRefusal } from '~/model/rules/attendance/specialDates'
-import { formatDate, getFormattedDate } from '~/model/rules/dates'
+import { firstOfLastMonth, getFormattedDate } from '~/model/rules/dates'
 import { editedShift, shiftFrom } from '~/model/rules/attendance/workTimesEditor'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -38,16 +38,11 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     if (own.commute?.id !== found.id && own.outside?.id !== found.id) asked.needs(...personnel)
     return found
   }
-  /** So far back a mistake is put right: the month that is being paid. */
-  const firstOfLastMonth = () => {
-    const at = new Date()
-    return formatDate(new Date(at.getFullYear(), at.getMonth() - 1, 1))
-  }
   /** Days that have begun and may still be planned otherwise. */
   const openDays = (rule: Stored<KeptRule>, from: string, to: string) => {
     const today = getFormattedDate()
     const yesterday = dayAfter(today, -1)
-    const [first, last] = [[from, firstOfLastMonth()].sort()[1], [to, dayAfter(today, -2)].sort()[0]]
+    const [first, last] = [[from, firstOfLastMonth(today)].sort()[1], [to, dayAfter(today, -2)].sort()[0]]
     const lived = first <= last ? rules.schedule.lived(rule, { from: first, to: last }) : []
     const open = new Set(lived.map(({ userId, date }) => `${userId} ${date}`))
     return (userId: UserId, date: string) => (yesterday <= date && date <= today) || open.has(`${userId} ${date}`)
@@ -77,7 +72,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
   /** No two single dates share a day, and a new range covers none. */
   const checkDate = (
     known: KeptRule,
-    date: Pick<SpecialDate, 'specialDate' | 'isTimeInterval' | 'isRepeat'>,
+    date: Pick<SpecialDate, 'specialDate' | 'isTimeInterval' | 'isRepeat' | 'isNeedClock'>,
     own?: SpecialDate,
   ) => {
     const tooLate = specialRefusal(date, getFormattedDate(), own)
@@ -159,12 +154,12 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     /** On how many days since last month something else was asked than what its last change says. */
     getMendable: {
       role: personnel,
-      run: asked => days.changedBy(managed(asked, asked.params.id), firstOfLastMonth()),
+      run: asked => days.changedBy(managed(asked, asked.params.id), firstOfLastMonth(getFormattedDate())),
     },
     mendDays: {
       role: personnel,
       run(asked) {
-        days.holdFrom(managed(asked, asked.params.id).id, firstOfLastMonth())
+        days.holdFrom(managed(asked, asked.params.id).id, firstOfLastMonth(getFormattedDate()))
         return done('已重新计算')
       },
     },

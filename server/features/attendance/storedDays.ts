@@ -454,20 +454,19 @@ export const openDayBook = (store: Store) => {
       query<{ userId: UserId }>(`SELECT userId FROM day WHERE organizationId = ? AND date = ? AND state = ${waiting}`)
         .all(organizationId, date)
         .map(({ userId }) => userId),
-    /** Days on which a rule has asked somebody, or on which these people had something to do. */
-    datesOf: (
-      organizationId: OrganizationId,
-      ruleId: number,
-      { from, to }: { from: string; to: string },
-      people: UserId[],
-    ) =>
+    /** Days on which a rule has asked somebody. */
+    datesOf: (organizationId: OrganizationId, ruleId: number, { from, to }: { from: string; to: string }) =>
+      query<string>('SELECT DISTINCT date FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND ruleId = ?')
+        .pluck()
+        .all(organizationId, from, to, ruleId) as string[],
+    /** Days on which these people were asked by any rule, each since a day of their own. */
+    datesSince: (organizationId: OrganizationId, people: { userId: UserId; since: string }[], to: string) =>
       query<string>(
-        people.length
-          ? 'SELECT DISTINCT date FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND userId IN (SELECT value FROM json_each(?)) ORDER BY date'
-          : 'SELECT DISTINCT date FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND ruleId = ? ORDER BY date',
+        `SELECT DISTINCT date FROM json_each(?) JOIN day ON userId = value ->> 'userId' AND date >= value ->> 'since'
+         WHERE date <= ? AND +organizationId = ?`,
       )
         .pluck()
-        .all(organizationId, from, to, people.length ? JSON.stringify(people) : ruleId) as string[],
+        .all(JSON.stringify(people), to, organizationId) as string[],
     /** Another list of public holidays: what earlier versions have kept of this day is asked anew. */
     askAnew: (organizationId: OrganizationId, date: string) =>
       void query('UPDATE day SET isGiven = 2 WHERE organizationId = ? AND date = ? AND isGiven = 1').run(

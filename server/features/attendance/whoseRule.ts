@@ -1,4 +1,3 @@
-import type { RuleTerms } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import type { Bound } from '~/model/rules/attendance/facts'
@@ -19,13 +18,12 @@ export interface RuleChange {
   version?: { ruleId: number; termsId: number }
 }
 
-const hoursOf = ({ overtimes: _, ...more }: RuleTerms) => JSON.stringify(more)
-
+const isAlike = (one: Bound | undefined, other: Bound | undefined) =>
+  one?.ruleId === other?.ruleId && one?.isSpared === other?.isSpared
 /** Since when they had been under the rule, or been spared, that a change of this moment puts right. */
 const whoseSince = (all: Bound[], at: number) => {
   const index = all.findLastIndex(it => dayOf(it.at) < dayOf(at))
-  const isWhose = (it: Bound | undefined) => it?.ruleId === all[index]?.ruleId && it?.isSpared === all[index]?.isSpared
-  return all[all.slice(0, index + 1).findLastIndex(it => !isWhose(it)) + 1]?.holdsFrom ?? ''
+  return all[all.slice(0, index + 1).findLastIndex(it => !isAlike(it, all[index])) + 1]?.holdsFrom ?? ''
 }
 
 /** What each rule has said, and whose it was: written down whenever it changes, for the days that are worked out by it. */
@@ -127,11 +125,8 @@ export const openWhoseRule = (
     const last = termsIdOf(ruleId)
     if (last === termsId && (begun || !arrivalsAt(ruleId, now).length)) return
     const today = getFormattedDate()
-    // Nobody loses the overtime of a day that they have begun.
-    const isPay = last && hoursOf(book.termsOf(last)) === hoursOf(book.termsOf(termsId))
-    const holdsFrom = last ? (isPay ? dayAfter(today) : today) : ''
     query('INSERT OR REPLACE INTO rule_version VALUES (?, ?, ?, ?)').run(
-      ...[ruleId, last ? now : (begun ?? now), holdsFrom, termsId],
+      ...[ruleId, last ? now : (begun ?? now), last ? today : '', termsId],
     )
     if (!last || last === termsId) return
     const userIds = rules.covered(rule).map(({ userId }) => userId)
@@ -139,17 +134,15 @@ export const openWhoseRule = (
     tell({ organizationId: rule.organizationId, userIds, version: { ruleId, termsId: last } })
   }
 
-  /** Who came to a rule, or was spared by it, with one of its changes. */
+  /** Who came to a rule, or was spared by it, with one of its changes, and all rules that were theirs. */
   const arrivalsAt = (ruleId: number, at: number) => {
     const { organizationId } = rules.rules.get(ruleId)!
-    return query<UserId>('SELECT userId FROM bound WHERE organizationId = ? AND ruleId = ? AND at = ?')
-      .pluck()
-      .all(organizationId, ruleId, at)
-      .filter(userId => {
-        const all = boundOf(userId as UserId, organizationId)
-        const index = all.findIndex(it => it.at === at)
-        return all[index - 1]?.ruleId !== ruleId || all[index - 1].isSpared !== all[index].isSpared
-      }) as UserId[]
+    const found = query<UserId>('SELECT userId FROM bound WHERE organizationId = ? AND ruleId = ? AND at = ?')
+    return (found.pluck().all(organizationId, ruleId, at) as UserId[]).flatMap(userId => {
+      const all = boundOf(userId, organizationId)
+      const index = all.findIndex(it => it.at === at)
+      return isAlike(all[index - 1], all[index]) ? [] : { userId, all, holdsFrom: all[index].holdsFrom }
+    })
   }
 
   const none = () => ({ rules: new Set<number>(), companies: new Set<OrganizationId>(), people: new Set<string>() })
@@ -239,42 +232,51 @@ export const openWhoseRule = (
         .all(ruleId)
         .map(({ termsId, ...version }) => ({ ...version, terms: book.termsOf(termsId) })),
 
-    /** The last change of a rule that says something of days gone by, with the first day of which it can be right. */
+    /**
+     * The last change of a rule that says something of days: what it has changed of the words, and for whom, each with
+     * the first day for which it can be right, unless it has been taken back that far.
+     */
     lastChange(ruleId: number, first: string) {
       const versions = it.versionsOf(ruleId)
-      const index = versions.findLastIndex(
-        ({ at, terms }, index) =>
-          (index && changesDays(versions[index - 1].terms, terms)) || arrivalsAt(ruleId, at).length,
-      )
+      const saysMore = (index: number) => index > 0 && changesDays(versions[index - 1].terms, versions[index].terms)
+      const index = versions.findLastIndex(({ at }, index) => saysMore(index) || arrivalsAt(ruleId, at).length)
       const change = versions[index]
-      if (!change) return
-      const people = arrivalsAt(ruleId, change.at)
-      const since = (!people.length && index && heldSince(versions, change)) || first
-      return { ...change, people, versions, index, since: since > first ? since : first }
-    },
-    /** Everybody whom a rule has concerned since this day, also who has left or moved. */
-    concernedBy: (ruleId: number) =>
-      query<UserId>('SELECT DISTINCT userId FROM bound WHERE organizationId = ? AND ruleId = ?')
-        .pluck()
-        .all(rules.rules.get(ruleId)!.organizationId, ruleId) as UserId[],
-    /** A change of a rule, with whom it has bound or spared, holds from an earlier day on. */
-    holdFrom(ruleId: number, first: string) {
-      const change = it.lastChange(ruleId, first)
       // Clocking out of office asks nothing of any day.
       if (!change) return
-      const { at, since, people } = change
-      query('UPDATE rule_version SET holdsFrom = min(holdsFrom, ?) WHERE ruleId = ? AND at = ?').run(since, ruleId, at)
       const { organizationId } = rules.rules.get(ruleId)!
-      for (const userId of people) {
-        const joined = staff.membership(userId, organizationId)?.joined ?? at
-        const last = [since, formatDate(new Date(joined)), whoseSince(boundOf(userId, organizationId), at)]
-          .sort()
-          .at(-1)!
-        query('UPDATE bound SET holdsFrom = min(holdsFrom, ?) WHERE userId = ? AND organizationId = ? AND at = ?').run(
-          ...[last, userId, organizationId, at],
-        )
+      const latest = (...days: string[]) => days.sort().at(-1)!
+      const since = saysMore(index) ? latest(first, heldSince(versions, change) ?? '') : undefined
+      return {
+        at: change.at,
+        isLast: index === versions.length - 1,
+        words:
+          since && since < change.holdsFrom
+            ? { since, versions, dated: versions.with(index, { ...change, holdsFrom: since }) }
+            : undefined,
+        people: arrivalsAt(ruleId, change.at).flatMap(({ userId, all, holdsFrom }) => {
+          const joined = formatDate(new Date(staff.membership(userId, organizationId)?.joined ?? change.at))
+          const since = latest(first, joined, whoseSince(all, change.at))
+          return since < holdsFrom ? { userId, since } : []
+        }),
       }
-      book.touch(it.concernedBy(ruleId), { from: since, to: getFormattedDate() })
+    },
+    /** The last change of a rule that says something of days holds for all those for which it can be right. */
+    holdFrom(ruleId: number, first: string) {
+      const { at, words, people = [] } = it.lastChange(ruleId, first) ?? {}
+      const { organizationId } = rules.rules.get(ruleId)!
+      const to = getFormattedDate()
+      if (words) {
+        query('UPDATE rule_version SET holdsFrom = ? WHERE ruleId = ? AND at = ?').run(words.since, ruleId, at)
+        // Also who has left or moved.
+        const concerned = query<UserId>('SELECT DISTINCT userId FROM bound WHERE organizationId = ? AND ruleId = ?')
+        book.touch(concerned.pluck().all(organizationId, ruleId) as UserId[], { from: words.since, to })
+      }
+      for (const { userId, since } of people) {
+        query('UPDATE bound SET holdsFrom = ? WHERE userId = ? AND organizationId = ? AND at = ?').run(
+          ...[since, userId, organizationId, at],
+        )
+        book.touch([userId], { from: since, to })
+      }
     },
     /** As if all of this had been so since then. */
     beganAt(moment: number) {

@@ -339,19 +339,20 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
 
     /** Days gone by of which the last change of a rule says something else than what held for them. */
     changedBy({ id, organizationId }: KeptRule & { id: number }, first: string) {
-      const change = whose.lastChange(id, first)
-      if (!change) return { days: 0 }
-      const { at, since, people, versions, index } = change
-      const to = dayAfter(todayAt(people.length ? at : Date.now()), -1)
-      const lived = book.datesOf(organizationId, id, { from: since, to }, people)
-      const isNew = index === versions.length - 1
-      if (people.length) return { days: lived.length, since, isNew }
-      const dated = versions.with(index, { ...versions[index], holdsFrom: since })
-      const changed = lived.filter(date => {
-        const [is, would] = [versions, dated].map(all => termsOn(all, date))
-        return is !== would && asksOtherwise(date, is, would, calendar)
-      })
-      return { days: changed.length, since, isNew }
+      const { at = 0, words, people = [], isLast } = whose.lastChange(id, first) ?? {}
+      const yesterday = dayAfter(todayAt(Date.now()), -1)
+      const reworded = words
+        ? book.datesOf(organizationId, id, { from: words.since, to: yesterday }).filter(date => {
+            const [is, would] = [words.versions, words.dated].map(all => termsOn(all, date))
+            return is !== would && asksOtherwise(date, is, would, calendar)
+          })
+        : []
+      const ofOthers = book.datesSince(organizationId, people, dayAfter(todayAt(at), -1))
+      const since = [
+        ...(words && reworded.length ? [words.since] : []),
+        ...(ofOthers.length ? people.map(({ since }) => since) : []),
+      ].sort()[0]
+      return { days: new Set([...reworded, ...ofOthers]).size, since, isNew: isLast }
     },
     whose,
     holdFrom: whose.holdFrom,
