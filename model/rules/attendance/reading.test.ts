@@ -148,6 +148,8 @@ test('each press counts for the work that it began or ended', () => {
       '0/22:20 1/18:00 1/22:25 2/06:31',
       '22:20- 缺卡1 | 22:25-06:31',
     ],
+    ['never came for the night, and took the next early shift', '夜早', '1/06:20 1/14:31', '- 旷工480 | 06:20-14:31'],
+    ['two beginnings forgotten', '夜中', '1/06:35 1/22:31', '-06:35 缺卡1 | -22:31 缺卡1'],
     ['left early', '日日', '0/08:50 0/16:30 1/08:55 1/18:02', '08:50-16:30 早退90 | 08:55-18:02'],
   ]) {
     expect(shownOf(worked(plan, presses.split(' ').map(minuteOf)).days), about).toBe(outcome)

@@ -116,15 +116,21 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
   if (!near.length) return Math.max(half + minute, next.kind === 'set' ? Math.min(next.opens, end) : next.opens)
   const missingIn = (from: number, to: number, { isOff }: Slot, isMust: boolean) =>
     isOff || elsewhere.some(time => from < time && time < to) ? 0 : isMust ? missing : spared
+  const hasCome = times.some(time => Math.max(since, one.opens) <= time && time <= half)
+  /** A night without any press is one fault: who comes for the day after it never was there. */
+  const isAbsent = (first: number) =>
+    !hasCome && !isSameDay && next.kind === 'set' && Math.abs(first - next.in) < 4 * hour
   const costOf = (at: number) => {
     const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
     if (last > one.latest || first < next.opens) return Infinity
     const ends =
-      last === undefined
-        ? // The first press after a night ends it, unless it is much nearer to what comes next.
-          missingIn(half, first, one, one.mustOut || (next.kind !== 'set' && first - one.out < hour)) +
-          (!isSameDay && next.kind === 'set' ? 240 : 0)
-        : Math.abs(last - one.out) / minute + (former >= one.out && last - former > 4 * hour ? single : 0)
+      last !== undefined
+        ? Math.abs(last - one.out) / minute + (former >= one.out && last - former > 4 * hour ? single : 0)
+        : isAbsent(first)
+          ? 0
+          : // The first press after a night ends it, unless it is much nearer to what comes next.
+            missingIn(half, first, one, one.mustOut || (next.kind !== 'set' && first - one.out < hour)) +
+            (!isSameDay && next.kind === 'set' ? 240 : 0)
     const begins =
       next.kind !== 'set'
         ? ((near.length - at) % 2) * single
