@@ -92,11 +92,12 @@ const slotsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Slot[]
 /** Between days without set times: who came and hasn't gone may go home after midnight. */
 const looseBorder = (since: number, one: Slot, next: Slot, times: number[]) => {
   const end = Math.max(one.out + minute, next.opens)
+  const own = times.filter(time => since <= time && time < end)
   const isFree = one.kind === 'free' || next.kind === 'free'
   const until = momentAt(next.date, isFree ? freeNight : wholeDay / 2)
-  const own = times.filter(time => since <= time && time < end)
-  const out = times.find(time => end <= time && time < until)
-  return own.length % 2 && out !== undefined && out - own.at(-1)! <= longest ? out + minute : end
+  const night = times.filter(time => end <= time && time < until)
+  const out = isFree ? night.at(-1) : own.length % 2 ? night[0] : undefined
+  return out !== undefined && out - own.at(-1)! <= longest ? out + minute : end
 }
 
 interface Times {

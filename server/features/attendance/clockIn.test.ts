@@ -137,7 +137,7 @@ test('free hours end after midnight, also before a day off', async () => {
     attendanceApi.addRule(clockRule('自由', [member(worker)], { clockType: 4, clockShifts: [workdays] })),
   )
   const pressed = []
-  for (const time of ['15T10:10', '16T01:30', '16T10:20', '17T01:30']) {
+  for (const time of ['15T10:10', '16T01:30', '16T10:20', '16T18:30', '16T20:00', '17T00:50']) {
     await at(`2027-04-${time}:00`)
     const { data } = await office().ask(worker, () => attendanceApi.clockIn(inside))
     pressed.push(data && [data.clockDate, data.clockDirection])
@@ -146,6 +146,8 @@ test('free hours end after midnight, also before a day off', async () => {
     ['2027-04-15', 1],
     ['2027-04-15', 0],
     ['2027-04-16', 1],
+    ['2027-04-16', 0],
+    ['2027-04-16', 0],
     ['2027-04-16', 0],
   ])
   await at('2027-04-18T12:00:00')

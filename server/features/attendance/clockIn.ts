@@ -1,7 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
-import { closesAt, isExtraSpan } from '~/model/rules/attendance/requiredWork'
+import { closesAt, isExtraSpan, isWork } from '~/model/rules/attendance/requiredWork'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
 import { getFormattedDate } from '~/model/rules/dates'
@@ -56,17 +56,13 @@ export const serveClockIn = ({ office, serve }: FeatureContext, rules: Rules, da
       const [yesterday, today] = [dayAfter(getFormattedDate(), -1), getFormattedDate()].map(
         date => days.of(user.id, organizationId, date)?.duty,
       )
-      // On a day of rest they may stand in for somebody, but needn't.
-      const isOpen = () => {
+      // On a day of rest they may stand in for somebody, but needn't; who has come goes, too.
+      const isDue = () => {
         const place = days.place(user.id, organizationId, now)
-        return !!place && !isExtraSpan(place.span.id)
+        return !!place && !(place.side && isExtraSpan(place.span.id))
       }
       // A night may still be clocked out of, however long that takes.
-      return (
-        (!!today && !today.isOff) ||
-        (!!yesterday?.spans.length && !yesterday.isOff && now < closesAt(yesterday)) ||
-        isOpen()
-      )
+      return (!!today && !today.isOff) || (isWork(yesterday) && now < closesAt(yesterday)) || isDue()
     }),
 
     /** Where, when and which way is decided here: the phone only shows it. */
