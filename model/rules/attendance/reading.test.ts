@@ -36,6 +36,7 @@ const shifts: Record<string, ClockShift | undefined> = {
   日: shift(6, ['09:00', '18:00']),
   长: shift(7, ['08:00', '07:30']),
   卫: shift(8, ['07:00', '19:00']),
+  零: shift(10, ['00:00', '08:00']),
   休: { id: 9, isWorkday: 0 },
   空: undefined,
 }
@@ -172,6 +173,13 @@ test('who is on leave for a part of the day misses no press, and takes none from
       '22:20-02:33 | 20:00-01:00 | -',
     ],
     ['its other half, without a press at its end', '夜空', '0/22:30-1/02:30', '1/02:20', '02:20- 缺卡1 | -'],
+    [
+      'came for the second of two nights, of which an outing tells later',
+      '休零零',
+      '1/17:00-2/12:00',
+      '0/23:00 1/23:00',
+      '- | 23:00- 缺卡1 | 23:00-',
+    ],
     [
       'late from a long way to the doctor',
       '两',

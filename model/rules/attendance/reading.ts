@@ -41,11 +41,13 @@ export const longest = 18 * hour
 /** A press without its other one, or a second clock-out hours after the first. */
 const single = 1000
 
+/** Until then, in minutes, people stay on; a shift that begins earlier is one of that night. */
+const nightEnds = 240
 /** Whoever is still there goes home by the day that they began, until four in the morning or after a second shift. */
 export const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
   Math.max(
     momentAt(date, span.in) + (span.out - span.in < wholeDay / 2 ? longest : 26 * hour),
-    momentAt(date, wholeDay + 240),
+    momentAt(date, span.in < nightEnds ? 0 : wholeDay + nightEnds),
     momentAt(date, span.out) + 4 * hour,
   )
 /** Free hours that began on the day before end until then, in minutes: nobody begins so early. */
