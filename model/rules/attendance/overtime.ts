@@ -49,13 +49,50 @@ interface Known {
   /** What another company has agreed to before. */
   others?: Range[]
 }
-/** Minutes of overtime on this date, by how its rule measures them: never of the day's own hours, and each minute once. */
-export const overtimeOf = (
+/** Their stays of a date, with the set hours that these belong to; `after` them, and a pause, all of it is overtime. */
+const workedOn = (
   date: string,
-  dateType: DateType,
-  overtimes: OvertimeRule[],
-  { presenceOn, around, applications, others = [] }: Known,
+  { presenceOn, around }: Known,
+  { isPublic, pause }: { isPublic: boolean; pause: number },
 ) => {
+  const [isCut, isCutAgain] = [0, 1].map(at => endsAtMidnight(around[at], around[at + 1]))
+  const within: Range = [isCut ? 0 : -Infinity, isCutAgain ? wholeDay : Infinity]
+  // What the evening before has left of its night.
+  const dates = isCut ? [dayAfter(date, -1), date] : [date]
+  const parts = dates.map(presenceOn).map(it => {
+    const begins = minuteIn(date, momentAt(it.date, 0))
+    const moved = (ranges: Range[]) => ranges.map(([from, to]): Range => [from + begins, to + begins])
+    const isFree = it.day?.duty.workDuration !== undefined
+    const set = isFree ? [] : moved((it.day?.details ?? []).map(({ span, end }) => [span.in + end - span.out, end]))
+    const presence = common(moved(staysOf(it)), [within])
+    // On a public holiday the shift itself is paid as such.
+    const ends = isFree ? Infinity : Math.max(-Infinity, ...(isPublic ? [] : set.map(([, end]) => end + pause)))
+    return { set, presence, after: minus(presence, [[-Infinity, ends]]) }
+  })
+  return {
+    set: parts.flatMap(({ set }) => set),
+    presence: parts.flatMap(({ presence }) => presence),
+    after: parts.flatMap(({ after }) => after),
+  }
+}
+/** What is left without the periods in which people rest. */
+const withoutRests = (ranges: Range[], { deductRestTimeIntervals: intervals }: OvertimeRule) => {
+  const rests = intervals.map(({ startTime, endTime }) => rangeBetween(startTime, endTime))
+  return minus(
+    ranges,
+    [-wholeDay, 0, wholeDay].flatMap(days => rests.map(([from, to]): Range => [from + days, to + days])),
+  )
+}
+/** Or by the length of their work: by the longest one that they have reached, as often as it fits. */
+const restIn = (minutes: number, { deductRestTimeDurations: durations }: OvertimeRule) => {
+  const reached = durations.filter(({ overtimeDuration: length }) => length > 0 && length <= minutes)
+  const [longest] = reached.sort((one, other) => other.overtimeDuration - one.overtimeDuration)
+  return longest ? Math.floor(minutes / longest.overtimeDuration) * longest.deductDuration : 0
+}
+
+/** Minutes of overtime on this date, by how its rule measures them: never of the day's own hours, and each minute once. */
+export const overtimeOf = (date: string, dateType: DateType, overtimes: OvertimeRule[], known: Known) => {
+  const { around, applications, others = [] } = known
   const rule = overtimes.find(it => it.dateType === dateType)
   if (!rule?.allowOvertime) return
   const rangesOf = (wanted: number) =>
@@ -68,45 +105,14 @@ export const overtimeOf = (
   const isPublic = dateType === publicHoliday
   // Only workdays have the setting.
   const pause = dateType === workday ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
-  const [isCut, isCutAgain] = [0, 1].map(at => endsAtMidnight(around[at], around[at + 1]))
-  const within: Range = [isCut ? 0 : -Infinity, isCutAgain ? wholeDay : Infinity]
-  const parts = [...(isCut ? [dayAfter(date, -1)] : []), date].map(presenceOn).map(it => {
-    const begins = minuteIn(date, momentAt(it.date, 0))
-    const here = (ranges: Range[]) => ranges.map(([from, to]): Range => [from + begins, to + begins])
-    const isFree = it.day?.duty.workDuration !== undefined
-    const set = isFree ? [] : here((it.day?.details ?? []).map(({ span, end }) => [span.in + end - span.out, end]))
-    const presence = common(here(staysOf(it)), [within])
-    // On a public holiday the shift itself is paid as such.
-    const ends = isFree ? Infinity : Math.max(-Infinity, ...(isPublic ? [] : set.map(([, end]) => end + pause)))
-    return { set, presence, after: minus(presence, [[-Infinity, ends]]) }
-  })
-  const [set, presence] = [parts.flatMap(it => it.set), parts.flatMap(it => it.presence)]
-  const counted =
-    way === byPunches
-      ? parts.flatMap(it => it.after)
-      : minus(common(way === byApproval ? [reachOf(around)] : presence, approved), [
-          ...(isPublic ? [] : set),
-          ...rangesOf(leave),
-          ...others,
-        ])
+  const { set, presence, after } = workedOn(date, known, { isPublic, pause })
+  const agreed = () => common(way === byApproval ? [reachOf(around)] : presence, approved)
+  const counted = way === byPunches ? after : minus(agreed(), [...(isPublic ? [] : set), ...rangesOf(leave), ...others])
 
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
-  const rests =
-    rule.isDeductRestTime && byPeriods
-      ? rule.deductRestTimeIntervals.map(({ startTime, endTime }) => rangeBetween(startTime, endTime))
-      : []
-  const paid = minus(
-    counted,
-    [-wholeDay, 0, wholeDay].flatMap(days => rests.map(([from, to]): Range => [from + days, to + days])),
-  )
+  const paid = rule.isDeductRestTime && byPeriods ? withoutRests(counted, rule) : counted
   let minutes = lengthOf(paid)
-  if (rule.isDeductRestTime && !byPeriods) {
-    const reached = rule.deductRestTimeDurations.filter(
-      ({ overtimeDuration }) => overtimeDuration > 0 && overtimeDuration <= minutes,
-    )
-    const [longest] = reached.sort((one, other) => other.overtimeDuration - one.overtimeDuration)
-    if (longest) minutes -= Math.floor(minutes / longest.overtimeDuration) * longest.deductDuration
-  }
+  if (rule.isDeductRestTime && !byPeriods) minutes -= restIn(minutes, rule)
   if (way === byPunches) {
     if (minutes < Number(paramOf(rule, 'MIN_OVERTIME_DURATION', '0'))) return
     // Emptied, it sets no limit; nor does it for what was planned.

@@ -21,11 +21,12 @@ export const staysOf = ({ date, day, punches }: Presence): Range[] => {
   const details = day?.details ?? []
   const minute = ({ time }: { time?: number }) => time && minuteIn(date, time)
   const inOrder = (all: { time?: number }[]) => all.flatMap(it => minute(it) ?? []).sort((one, other) => one - other)
-  // A re-clock has no press; how long they worked where they clocked out of office nobody knows.
-  const mended = details.flatMap(it => [it.in, it.out]).filter(({ id }) => id === undefined)
-  const counted = details.flatMap(it => [it.in, it.out]).filter(({ id }) => punches.some(punch => punch.id === id))
-  const known = inOrder(day ? [...counted, ...mended] : punches)
-  if (known.length < 2) return []
+  const sides = details.flatMap(it => [it.in, it.out])
+  const mended = sides.filter(({ id }) => id === undefined)
+  // How long they worked where they clocked out of office nobody knows.
+  const pressed = day ? sides.filter(({ id }) => punches.some(punch => punch.id === id)) : punches
+  const [first, ...more] = inOrder([...pressed, ...mended])
+  if (!more.length) return []
 
   const times = inOrder([...punches, ...mended]).filter((time, at, all) => !at || time - all[at - 1] > twice)
   const gone = times.flatMap((time, at): Range[] => (at % 2 && at + 1 < times.length ? [[time, times[at + 1]]] : []))
@@ -36,7 +37,7 @@ export const staysOf = ({ date, day, punches }: Presence): Range[] => {
     return (out ?? back) !== undefined && pause[0] < pause[1] ? [pause] : []
   })
   return minus(
-    [[known[0], known.at(-1)!]],
+    [[first, more.at(-1)!]],
     // With a press too many or too few nobody knows when they weren't.
     [...breaks, ...(times.length % 2 ? [] : gone.filter(([from, to]) => to - from > shortest))],
   )
