@@ -8,7 +8,8 @@ import { dayOf } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import type { Days } from './workedDays'
 
-const halfDay = 12 * 3_600_000
+/** What is due in the morning is of the day before. */
+const morning = 12 * 3_600_000
 const datesBetween = (from: number, to: number) => {
   const dates = [dayOf(from)]
   while (dates.at(-1)! < dayOf(to - 1)) dates.push(dayAfter(dates.at(-1)!))
@@ -61,11 +62,11 @@ export const openWholeLeave =
         return !!terms && !lengthOf(minus(spans, duty?.elsewhere ?? []))
       })
     }
-    /** Whose rule asked nothing of them on workdays: who works three days a week writes of three. Of other days the report's own settings tell, and what is due in the morning is of the day before. */
+    /** Of whom no workday asked anything: who works three days a week writes of three. Of weekends the report's own settings tell. */
     let resting: Set<UserId> | undefined
     const findResting = () => {
       let found: Set<UserId> | undefined
-      for (const date of datesBetween(from, Math.max(from + 1, to - halfDay))) {
+      for (const date of datesBetween(from, Math.max(from + 1, to - morning))) {
         if (found?.size === 0) break
         if (!isWorkday(date, calendar(date))) continue
         const all = days.restingOn(here, date, only)

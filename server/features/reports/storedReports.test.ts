@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { applicationApi, attendanceApi, reportApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
-import { clockRule } from '~/tests/clocking'
+import { clockRule, shifts } from '~/tests/clocking'
 import { boss, head, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, members, write, cycles } = reportOffice()
@@ -82,19 +82,36 @@ test('nobody owes a report of a period that they are on leave for', async () => 
   expect(await begunFor(), 'back from a week of leave').toBeUndefined()
 })
 
-test('who works some days of the week owes no report of the others', async () => {
+test('who works some days of the week, or rests by plan, owes no report of the others', async () => {
   at('2026-12-21T08:00')
-  const members = [{ objectType: 4, objectId: idOf(tech) }]
-  const { clockShifts, ...rule } = clockRule('三天', members)
-  const some = clockShifts.map(shift => ({ ...shift, week: '1,2,4' }))
-  expect((await office().ask(boss, () => attendanceApi.addRule({ ...rule, clockShifts: some }))).msg).toBe('添加成功')
+  const ruleFor = async (name: string, who: string, more: object) => {
+    const rule = clockRule(name, [{ objectType: 4, objectId: idOf(who) }], more)
+    return (await office().ask(boss, () => attendanceApi.addRule(rule))).data.id
+  }
+  const [set] = clockRule('', []).clockShifts
+  await ruleFor('三天', tech, { clockShifts: [{ ...set, week: '1,2,4' }] })
+  const ruleId = await ruleFor('排班', head, { clockType: 3, clockShifts: [shifts.day] })
+  const { records } = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
+  const days = [21, 22, 23, 24, 25].map(day => `2026-12-${day}`)
+  const clockShiftSchedules = days.map(shiftDate => ({
+    shiftDate,
+    shiftId: records.find(({ name }) => name === (shiftDate.endsWith('22') ? '休息' : '早班'))!.id,
+  }))
+  await office().ask(boss, () =>
+    attendanceApi.saveShiftSchedule({
+      ruleId,
+      startDate: `${days[0]} 00:00:00`,
+      endDate: `${days[4]} 23:59:59`,
+      userClockShiftSchedules: [{ userId: idOf(head), days, clockShiftSchedules }],
+    }),
+  )
   for (const day of [22, 23, 24, 25, 26]) {
     at(`2026-12-${day}T00:00:30`)
     await office().office.scheduledJobs.tick()
   }
-  const missing = async () =>
-    (await cycles(1, '2026-12-21', '2026-12-25')).flatMap(([date, , names]) =>
-      names.includes(office().account(tech).name) ? date : [],
-    )
-  expect(await missing()).toEqual(['12-21', '12-22', '12-24'])
+  const all = await cycles(1, '2026-12-21', '2026-12-25')
+  const missing = (who: string) =>
+    all.flatMap(([date, , names]) => (names.includes(office().account(who).name) ? date : []))
+  expect(missing(tech)).toEqual(['12-21', '12-22', '12-24'])
+  expect(missing(head)).toEqual(['12-21', '12-23', '12-24', '12-25'])
 })
