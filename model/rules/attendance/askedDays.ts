@@ -5,7 +5,7 @@ import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { dayFaults, scopes } from './attendanceCodes'
 import { byShifts } from './clockTypes'
 import { type Bound, type ClockPress, commuting, type Company, type Facts, touches } from './facts'
-import { type Day, judge, type Punch } from './lateAndAbsent'
+import { type Day, judge, type Punch, roadEnds } from './lateAndAbsent'
 import type { Range } from './minuteRanges'
 import { isInArea } from './outsideTheArea'
 import { hasSetTimes, placed, readPresses } from './reading'
@@ -136,7 +136,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       {
         punches,
         applications: papers.filter(paper => touches(paper, date)),
-        outside: outside.flatMap(({ id, time, ...press }) => (press.date === date ? { id, time } : [])),
+        outside: outside.filter(({ time }) => momentAt(date, 0) <= time && time < roadEnds(duty)),
         closures: facts.closures,
       },
       moment,

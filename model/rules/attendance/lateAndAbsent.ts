@@ -214,7 +214,10 @@ const judgeSpan = (
   /** On the road they clock where they are: until the middle of a period for its beginning, then for its end. */
   const onTheRoad = (set: number, isIn: boolean) =>
     best(
-      outside.filter(({ time }) => isFree || minute(time) < (span.in + span.out) / 2 === isIn),
+      outside.filter(
+        ({ time }) =>
+          isFree || (minute(time) >= span.in - wholeDay / 2 && minute(time) < (span.in + span.out) / 2 === isIn),
+      ),
       (one, than) => Math.abs(minute(one.time) - set) < Math.abs(minute(than.time) - set),
     )
   const side = (punch: Punch | undefined, set: number, isIn: boolean): Side => {
@@ -223,7 +226,7 @@ const judgeSpan = (
     const minutes = punch && isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0
     const road = isNeeded && (minutes || (!punch && !isExcused(span, set, isIn))) ? onTheRoad(set, isIn) : undefined
     if (road && (!punch || road.time < punch.time === isIn))
-      return { ...road, scope: scopes.fieldWork, minutes: 0, result: punched.normal }
+      return { id: road.id, time: road.time, scope: scopes.fieldWork, minutes: 0, result: punched.normal }
     if (!punch) {
       if (!isNeeded || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
       // They may still come: also where the clock was shut for a while they are reminded.
@@ -243,6 +246,10 @@ const judgeSpan = (
   }
   return { span, end, in: side(first, span.in, true), out: side(last, end, false) }
 }
+
+/** Until then presses out of office are of this day: a night ends on the next one. */
+export const roadEnds = ({ date, spans, workDuration }: Duty) =>
+  momentAt(date, Math.max(wholeDay, ...spans.map(({ out }) => (workDuration === undefined ? out + 240 : 0))))
 
 interface Clocked {
   punches: Punch[]

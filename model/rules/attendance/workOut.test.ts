@@ -108,7 +108,7 @@ const said = (all: Told[], date = today, now = at('2026-12-01 00:00')) => {
             clockType: text.endsWith('*') ? outOfOffice : fixedHours,
             lat: null,
             lon: null,
-            date,
+            date: text.trim().includes(' ') ? text.trim().slice(0, 10) : date,
             side: null,
             spanId: null,
           })),
@@ -804,6 +804,7 @@ test('overtime is paid once, and on a public holiday with the shift itself', () 
 
 test('who works on the road clocks there, and misses nothing in the office', () => {
   const [office, halves] = [hours('09:00', '18:00'), terms([shift(1, [['09:00', '12:00'], ['13:00', '18:00']])])] // prettier-ignore
+  const nights = terms([night])
   for (const [about, terms, presses, outcome] of [
     ['all day', office, '08:30*,18:10*', '1/1'],
     ['with a break in the rule', halves, '08:30*,18:10*', '1/1 1/1'],
@@ -812,6 +813,8 @@ test('who works on the road clocks there, and misses nothing in the office', () 
     ['out from the middle on', office, '08:55,15:00,15:40*', '1/1'],
     ['came late, went out later', office, '09:20,14:00*', '3/1 迟到20'],
     ['once in the morning alone', office, '10:00*', '1/6 缺卡1'],
+    ['a night', nights, '22:20*,2026-11-18 06:40*', '1/1'],
+    ['late after a night on the road', nights, '2026-11-16 22:20*,06:40*,22:50,2026-11-18 06:31', '3/1 迟到20'],
   ] as [string, RuleTerms, string, string][])
     expect(said([{ versions: [always(terms)], presses }]), about).toEqual([outcome])
 })
