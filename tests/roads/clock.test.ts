@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { dutyOf } from '~/model/rules/attendance/requiredWork'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
@@ -81,6 +82,17 @@ test('the clock follows the windows of a rule while it stays open, into the next
   await expect.poll(() => disc(page).innerText()).toContain('18:05')
   isWorkday = false
   await says('2026-12-01T21:01:00', '今天好好休息无需打卡哟~')
+
+  // By shifts they may stand in for a colleague.
+  const byPlan = { ...rule, clockType: 3, specialDates: [], overtimes: [] }
+  const today = dutyOf('2026-12-03', byPlan as never, { calendar: () => undefined, isExtra: true })
+  Object.assign(rule, { clockType: 3, days: [today], nextShift: undefined })
+  await top(page).getByRole('tab', { name: '外出打卡' }).click()
+  await top(page).getByRole('tab', { name: '上下班打卡' }).click()
+  await top(page).getByText('今天好好休息无需打卡哟~').waitFor()
+  await top(page).getByRole('button', { name: '上班打卡' }).click()
+  await top(page).getByText('休息无需打卡，上班请打卡').waitFor()
+  await expect.poll(() => disc(page).innerText()).toContain('上班打卡')
 })
 
 test('who opened the page on the way clocks in at the door', async () => {

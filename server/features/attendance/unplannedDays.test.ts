@@ -205,9 +205,9 @@ test('who stands in for a colleague on a day of rest may clock, and it is planne
     (await office().ask(standIn, () => attendanceApi.clockCheck({ ruleId, clockType: 3 }))).data
   await at(`${sunday}T21:50:00`)
   expect([await mustClock(), await punch(standIn), await mustClock()]).toEqual([false, '打卡成功', true])
-  await at('2027-03-08T06:10:00')
+  await at('2027-03-08T11:50:00')
   expect(await punch(standIn)).toBe('打卡成功')
-  await at('2027-03-08T10:00:00')
+  await at('2027-03-08T12:30:00')
   await plan(standIn, night)
   expect([await day(standIn, sunday), await day(resting, sunday)]).toEqual(['1/1', undefined])
   expect(await sheet(standIn, sunday)).toMatchObject([{ 上班时间: '22:00', 上班结果: '正常', 下班结果: '正常' }])
