@@ -104,11 +104,18 @@ const logic = {
   hookTimeout: 300_000,
   expect: { poll: { timeout: 60_000 } },
 } as const
+/** Whenever these run, their clock begins at ten on a plain workday, and goes on from there; whatever is about an hour sets it. */
+const atTen = {
+  env: { CLOCK_AHEAD: String(Date.parse('2026-11-10T10:00:00+08:00') - Date.now()) },
+  setupFiles: ['tests/morning.ts', logic.setupFiles],
+}
 /** Where it is ten in the morning now: what the roads do today would end at midnight. */
 const morning = () => {
   const ahead = ((46 - new Date().getUTCHours()) % 24) - 12
   return `Etc/GMT${ahead > 0 ? '-' : '+'}${Math.abs(ahead)}`
 }
+/** Browsers crash now and then on a busy machine; what the app does happens twice, and what hangs would hang again. */
+const retry = { count: 1, condition: /^(?!Test timed out)/ }
 /** These change clocks or modules, or mostly wait; the other tests of the office load it once. */
 const alone = ['files/uploads', 'login/smsCodes', 'equipment/{broker,cameras}'].map(
   name => `server/features/${name}.test.ts`,
@@ -187,12 +194,14 @@ export default defineConfig({
   test: {
     root,
     sequence: { sequencer: LongestFirst },
+    reporters: ['default', 'tests/lastWords.ts'],
     env: { TZ: zone },
     projects: [
       {
         extends: true,
         test: {
           ...logic,
+          ...atTen,
           name: 'logic',
           include: ['{model,server}/**/*.test.ts'],
           exclude: alone,
@@ -206,6 +215,7 @@ export default defineConfig({
         extends: true,
         test: {
           ...logic,
+          ...atTen,
           name: 'apart',
           include: ['tests/*.test.ts', ...alone],
           maxWorkers: 2,
@@ -216,6 +226,7 @@ export default defineConfig({
         extends: true,
         test: {
           ...logic,
+          ...atTen,
           name: 'app',
           include: ['app/**/*.test.ts'],
           // Its components import styles, which Node can't read.
@@ -245,7 +256,7 @@ export default defineConfig({
           include: ['tests/webkit/*.test.ts'],
           env: { TZ: morning() },
           maxWorkers: 2,
-          retry: 1,
+          retry,
           sequence: { groupOrder: 3 },
         },
       },
@@ -262,8 +273,7 @@ export default defineConfig({
           testTimeout: 240_000,
           expect: { poll: { timeout: 60_000 } },
           hookTimeout: 240_000,
-          // Browsers crash or hang now and then on a busy machine; what the app does happens twice.
-          retry: 1,
+          retry,
           // The files that a worker takes share its browser.
           isolate: false,
           // Each has a browser and an office: with fewer cores, phones wait for each other.

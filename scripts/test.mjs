@@ -1,4 +1,7 @@
 import { spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { noBrowser, wantBrowser, wantFfmpeg, wantShell, wantWebkit } from './testBrowsers.mjs'
 import { build, install } from './installAndStart.mjs'
 
@@ -10,6 +13,8 @@ if (browser) {
   wantFfmpeg()
 }
 const failed = []
+const folder = mkdtempSync(join(tmpdir(), 'tests-'))
+const lastWords = (process.env.LAST_WORDS = join(folder, 'last words'))
 /** The rest still runs after a failure, so that one run tells everything. */
 const run = (title, command, ...given) =>
   new Promise(done => {
@@ -46,6 +51,8 @@ if (given.length) {
   if (browser) await tests('roads')
 }
 await Promise.all(checks)
+if (existsSync(lastWords)) console.error(`\nTests that…\n${readFileSync(lastWords, 'utf8')}`)
+rmSync(folder, { recursive: true })
 if (failed.length) {
   console.error(`\nFailed: ${failed.join(', ')}`)
   process.exitCode = 1

@@ -3,6 +3,7 @@ import type { FastifyInstance } from 'fastify'
 import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
 import { queryText } from '~/model/rules/queryText'
 import { buildServer } from '~/server/app'
+import { blockedThread } from '~/server/core/jobs/blockedThread'
 import { openOffice } from '~/server/core/office'
 import type { PushSettings } from '~/server/core/notices/pushDelivery'
 import type { FeatureContext } from '~/server/core/featureContext'
@@ -48,6 +49,8 @@ export const openTestOffice = async ({
   rooms?: (rooms: Pick<FeatureContext, 'app' | 'office'>) => void
   /** With all that a first start shows. */ scenes?: boolean
 } = {}) => {
+  // On a busy machine everything blocks the thread, and tests compare what else stands on the terminal.
+  blockedThread.noticeable = Infinity
   const office = openOffice(
     settings ?? {
       port: 0,

@@ -8,7 +8,7 @@ import {
   type Page,
   type Route,
 } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from 'vitest'
 import type { LastingKeys, StorageKeys } from '~/app/frame/storage'
 import { routes, tabs } from '~/app/routes'
 import type { Envelope } from '~/model/api/service'
@@ -203,20 +203,30 @@ export const phones = ({
   furnish = undefined as Parameters<typeof openBuiltOffice>[0],
 } = {}) => {
   const contexts: BrowserContext[] = []
-  const putAway = () =>
-    Promise.all(
+  const putAway = () => {
+    owned.clear()
+    return Promise.all(
       contexts.splice(0).map(async context => {
         // Somebody may still wait for an answer that a test wanted to change.
         await Promise.all(context.pages().map(page => page.unrouteAll({ behavior: 'ignoreErrors' })))
         await context.close()
       }),
     )
+  }
+  const owned = new Map<string, { page: Page; how: string }>()
+  let hasFailed = false
   beforeAll(async () => {
     office = await openBuiltOffice(furnish)
   })
+  beforeEach(async () => {
+    // It may have left them anywhere, without a line or with a wrong hour.
+    if (hasFailed) await putAway()
+    hasFailed = false
+  })
   afterEach(async ({ task }) => {
+    hasFailed = task.result?.state === 'fail'
     // Elsewhere nobody can look: the phones of a road that failed tell what they showed.
-    if (task.result?.state === 'fail')
+    if (hasFailed)
       for (const page of contexts.flatMap(context => context.pages()))
         console.log(
           page.url(),
@@ -296,7 +306,6 @@ export const phones = ({
     return page
   }
 
-  const owned = new Map<string, { page: Page; how: string }>()
   return {
     phone,
     office: () => office.address,
@@ -373,6 +382,9 @@ export const someOf = <Page extends [path: string, ...rest: unknown[]]>(pages: I
   const { PAGES = '', EVERY_PAGE } = process.env
   return [...pages].filter(([path], at) => new RegExp(PAGES).test(path) && (PAGES || EVERY_PAGE || at % every === 0))
 }
+
+/** What hangs in `npm test` may cost five minutes; all pages take longer than some. */
+export const patienceForPages = process.env.EVERY_PAGE ? 1_800_000 : 600_000
 
 /** Lets a request wait: whoever closes the page meanwhile hears of no error. */
 export const late = (ms: number) => async (route: Route) => {

@@ -1,5 +1,6 @@
 import { createServer as createRefusal } from 'node:http'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
+import { afterAll, afterEach, beforeAll } from 'vitest'
 
 /** Stands between phones and the office, as a company's proxy or a provider's router does, and has bad days. */
 export const openProxy = async (office: string) => {
@@ -65,4 +66,13 @@ export const openProxy = async (office: string) => {
       cut()
     },
   }
+}
+
+/** One for all tests of a file: whatever becomes of a test, the next one finds it as good as new. */
+export const badLine = (office: () => string) => {
+  const line = {} as Awaited<ReturnType<typeof openProxy>>
+  beforeAll(async () => void Object.assign(line, await openProxy(office())))
+  afterEach(() => line.back())
+  afterAll(() => line.close?.())
+  return line
 }

@@ -40,4 +40,4 @@ test('no list reads more of what others have written than it shows', async () =>
   }
   await office.close()
   expect(refused).toEqual([])
-}, 60_000)
+})

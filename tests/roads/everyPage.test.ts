@@ -11,7 +11,7 @@ import { paramsOf } from '~/model/rules/templateFields'
 import { askByFetch, type OfficeToRead, onlyRead } from '../askByFetch'
 import { type Looks, watchLooks } from '../looks'
 import { openingsOf } from '../pages'
-import { phones, someOf } from '../phone'
+import { patienceForPages, phones, someOf } from '../phone'
 
 /** How the office answers: nothing at all yet, that a record is gone, a proxy in its place that it is away; with long names, or with nothing in its lists. */
 type Line = 'open' | 'held' | 'gone' | 'away' | 'long' | 'empty'
@@ -444,122 +444,126 @@ const joinSecond = async (theirs: State) => {
 /** A second try finds them there. */
 let joined: State | undefined
 
-test('each page reads the same in another time zone, says why it lacks something, and bars nobody', async () => {
-  const state = await stateOf(account)
-  const { kept, get, send } = askFrom(state)
-  const organization = kept('OrganizingId')
-  const values = { employeeName: '林小满', gender: '2', mobile: newcomer, employeeType: '1', joinDate: '2026-01-05' }
-  const params = paramsOf(fieldsOf(kindOf(entry)!), { ...values, department: [{ name: '票务组' }], position: '-' })
-  const asked = { applicationType: entry, params, auditUser: [{ id: kept('userId') }] }
-  // A second try finds them there.
-  if (!(await send('POST', 'application/submit', asked)).code) {
-    const [filed] = (await get('application/audit/list/me', { result: '0,3', pageSize: '1' })).data.records
-    await send('PUT', 'audit/pass', { applicationId: filed.id })
-  }
-  const theirs = joined ?? (await joinSecond(await stateOf(newcomer)))
-  joined = theirs
-  const openings = new Map(openingsOf({ get, organization }))
-  expect(Object.keys(routes).filter(path => !openings.has(path))).toEqual([])
-  const waiting = someOf(openings, 3)
+test(
+  'each page reads the same in another time zone, says why it lacks something, and bars nobody',
+  async () => {
+    const state = await stateOf(account)
+    const { kept, get, send } = askFrom(state)
+    const organization = kept('OrganizingId')
+    const values = { employeeName: '林小满', gender: '2', mobile: newcomer, employeeType: '1', joinDate: '2026-01-05' }
+    const params = paramsOf(fieldsOf(kindOf(entry)!), { ...values, department: [{ name: '票务组' }], position: '-' })
+    const asked = { applicationType: entry, params, auditUser: [{ id: kept('userId') }] }
+    // A second try finds them there.
+    if (!(await send('POST', 'application/submit', asked)).code) {
+      const [filed] = (await get('application/audit/list/me', { result: '0,3', pageSize: '1' })).data.records
+      await send('PUT', 'audit/pass', { applicationId: filed.id })
+    }
+    const theirs = joined ?? (await joinSecond(await stateOf(newcomer)))
+    joined = theirs
+    const openings = new Map(openingsOf({ get, organization }))
+    expect(Object.keys(routes).filter(path => !openings.has(path))).toEqual([])
+    const waiting = someOf(openings, 3)
 
-  const missing = (lines: string[], from: Reading) =>
-    lines
-      .filter(line => !from.lines.includes(line))
-      .slice(0, 4)
-      .join(' | ')
-  const withoutDigits = ({ lines, ...reading }: Reading): Reading => ({
-    ...reading,
-    lines: lines.map(line => line.replace(/\d+(\.\d+)?/g, '#')),
-  })
-  /** What the second says otherwise than the first. */
-  const compare = (how: string, ours: Reading, other: Reading) => {
-    const [more, less] = [missing(other.lines, ours), missing(ours.lines, other)]
-    return more || less ? [`${how}: ${more || 'nothing'}, instead of ${less || 'nothing'}`] : []
-  }
-  const found: string[] = []
-  let hasWaited = false
-  let visits = 0
-  const walk = async () => {
-    const users = await Promise.all([undefined, far, undefined, undefined].map(zone => equippedPhone(state, zone)))
-    const [here, abroad, cut, other] = users
-    const guest = await equippedPhone(theirs)
-    let before: Reading | undefined
-    const look = async (path: string, query: object, patience: number, left: Record<string, string>) => {
-      await Promise.all(users.map(({ take }) => take(left)))
-      // Nobody has to wait for what comes at once.
-      const soon = patience / 2.5
-      const plainly = here.visit(path, query, patience)
-      const [read, tabbed, [there, barred, refused], [held, away], otherwise, [isStranger, isNameless]] =
-        await Promise.all([
-          plainly,
-          plainly.then(async () => [...(await here.heavy()), ...(await here.looks()), ...(await here.tab())]),
-          (async () => {
-            const there = await abroad.visit(path, query, patience)
-            const barred = [...(await abroad.barred()), ...(await abroad.cramped(true))]
-            await abroad.leave()
-            return [there, barred, await abroad.visit(path, query, soon, 'gone')] as const
-          })(),
-          (async () => [await cut.visit(path, query, soon, 'held'), await cut.cut(soon)] as const)(),
-          (async () => {
-            // Two more visits of each page take long.
-            if (!process.env.EVERY_PAGE && visits++ % 3) return []
-            await other.visit(path, query, soon, 'long')
-            const found = [...(await other.looks()), ...(await other.cramped(false))].map(
-              what => `with long names: ${what}`,
-            )
-            await other.leave()
-            const { route, lines, waits } = await other.visit(path, query, soon, 'empty')
-            return [
-              ...found,
-              ...(route === path && !lines.length ? ['says nothing where there is nothing'] : []),
-              ...(waits ? ['waits for what isn’t there'] : []),
-            ]
-          })(),
-          guest.visit(path, query, soon).then(async ({ isEmpty, lines }) => {
-            const isNamed = ofNoCompany.test(path) || lines.some(line => line.includes(second.name))
-            return [await guest.isStranger(), isEmpty && !isNamed]
-          }),
-        ])
-      // Figures that change from one reading to the next, as of devices, say nothing.
-      const isMoving = before?.route === path && compare('', before, read).length > 0
-      const as = (reading: Reading) => (isMoving ? withoutDigits(reading) : reading)
-      const plain = as(read)
-      before = read
-      const pressed = compare('', plain, as(away)).length ? await cut.again(patience) : away
-      hasWaited ||= !!held.waits
-      const lacks = (it: Reading) => (it.route === path ? missing(plain.lines, as(it)) : '')
-      const said = [
-        ...compare('on another day', plain, as(there)),
-        ...(pressed ? compare('read again', plain, as(pressed)) : compare('without an answer', plain, as(away))),
-        ...(lacks(held) && !held.waits ? [`doesn’t say that it waits for ${lacks(held)}`] : []),
-        ...(lacks(refused) && !refused.lines.some(line => [gone, clockAway].includes(line))
-          ? [`doesn’t say why it lacks ${lacks(refused)}`]
-          : []),
-        ...(isStranger ? ['keeps out who is new'] : []),
-        ...(isNameless ? ['is empty, and doesn’t say for which company'] : []),
-        ...[...new Set(read.alike)].map(text => `two people read the same: ${text}`),
-        ...barred,
-        ...otherwise,
-        ...tabbed,
-        ...[...users, guest].flatMap(({ errors }) => errors.splice(0)),
-      ]
-      await Promise.all([...users, guest].map(({ leave }) => leave()))
-      return said
+    const missing = (lines: string[], from: Reading) =>
+      lines
+        .filter(line => !from.lines.includes(line))
+        .slice(0, 4)
+        .join(' | ')
+    const withoutDigits = ({ lines, ...reading }: Reading): Reading => ({
+      ...reading,
+      lines: lines.map(line => line.replace(/\d+(\.\d+)?/g, '#')),
+    })
+    /** What the second says otherwise than the first. */
+    const compare = (how: string, ours: Reading, other: Reading) => {
+      const [more, less] = [missing(other.lines, ours), missing(ours.lines, other)]
+      return more || less ? [`${how}: ${more || 'nothing'}, instead of ${less || 'nothing'}`] : []
     }
-    for (let next; (next = waiting.shift());) {
-      const [path, opening] = next
-      if (typeof opening === 'string') continue
-      const query = await opening().catch((error: Error) => void found.push(`${path} ${error.message}`))
-      if (!query) continue
-      // What a first look leaves on the phone would hide from the next that the page lacks it.
-      const left = await here.left()
-      let said = await look(path, query, 250, left)
-      // A busy phone takes longer to draw, and the clock goes on: what is wrong stays wrong.
-      for (const patience of [1000, 3000]) if (said.length) said = await look(path, query, patience, left)
-      found.push(...said.map(what => `${path} ${what}`))
+    const found: string[] = []
+    let hasWaited = false
+    let visits = 0
+    const walk = async () => {
+      const users = await Promise.all([undefined, far, undefined, undefined].map(zone => equippedPhone(state, zone)))
+      const [here, abroad, cut, other] = users
+      const guest = await equippedPhone(theirs)
+      let before: Reading | undefined
+      const look = async (path: string, query: object, patience: number, left: Record<string, string>) => {
+        await Promise.all(users.map(({ take }) => take(left)))
+        // Nobody has to wait for what comes at once.
+        const soon = patience / 2.5
+        const plainly = here.visit(path, query, patience)
+        const [read, tabbed, [there, barred, refused], [held, away], otherwise, [isStranger, isNameless]] =
+          await Promise.all([
+            plainly,
+            plainly.then(async () => [...(await here.heavy()), ...(await here.looks()), ...(await here.tab())]),
+            (async () => {
+              const there = await abroad.visit(path, query, patience)
+              const barred = [...(await abroad.barred()), ...(await abroad.cramped(true))]
+              await abroad.leave()
+              return [there, barred, await abroad.visit(path, query, soon, 'gone')] as const
+            })(),
+            (async () => [await cut.visit(path, query, soon, 'held'), await cut.cut(soon)] as const)(),
+            (async () => {
+              // Two more visits of each page take long.
+              if (!process.env.EVERY_PAGE && visits++ % 3) return []
+              await other.visit(path, query, soon, 'long')
+              const found = [...(await other.looks()), ...(await other.cramped(false))].map(
+                what => `with long names: ${what}`,
+              )
+              await other.leave()
+              const { route, lines, waits } = await other.visit(path, query, soon, 'empty')
+              return [
+                ...found,
+                ...(route === path && !lines.length ? ['says nothing where there is nothing'] : []),
+                ...(waits ? ['waits for what isn’t there'] : []),
+              ]
+            })(),
+            guest.visit(path, query, soon).then(async ({ isEmpty, lines }) => {
+              const isNamed = ofNoCompany.test(path) || lines.some(line => line.includes(second.name))
+              return [await guest.isStranger(), isEmpty && !isNamed]
+            }),
+          ])
+        // Figures that change from one reading to the next, as of devices, say nothing.
+        const isMoving = before?.route === path && compare('', before, read).length > 0
+        const as = (reading: Reading) => (isMoving ? withoutDigits(reading) : reading)
+        const plain = as(read)
+        before = read
+        const pressed = compare('', plain, as(away)).length ? await cut.again(patience) : away
+        hasWaited ||= !!held.waits
+        const lacks = (it: Reading) => (it.route === path ? missing(plain.lines, as(it)) : '')
+        const said = [
+          ...compare('on another day', plain, as(there)),
+          ...(pressed ? compare('read again', plain, as(pressed)) : compare('without an answer', plain, as(away))),
+          ...(lacks(held) && !held.waits ? [`doesn’t say that it waits for ${lacks(held)}`] : []),
+          ...(lacks(refused) && !refused.lines.some(line => [gone, clockAway].includes(line))
+            ? [`doesn’t say why it lacks ${lacks(refused)}`]
+            : []),
+          ...(isStranger ? ['keeps out who is new'] : []),
+          ...(isNameless ? ['is empty, and doesn’t say for which company'] : []),
+          ...[...new Set(read.alike)].map(text => `two people read the same: ${text}`),
+          ...barred,
+          ...otherwise,
+          ...tabbed,
+          ...[...users, guest].flatMap(({ errors }) => errors.splice(0)),
+        ]
+        await Promise.all([...users, guest].map(({ leave }) => leave()))
+        return said
+      }
+      for (let next; (next = waiting.shift());) {
+        const [path, opening] = next
+        if (typeof opening === 'string') continue
+        const query = await opening().catch((error: Error) => void found.push(`${path} ${error.message}`))
+        if (!query) continue
+        // What a first look leaves on the phone would hide from the next that the page lacks it.
+        const left = await here.left()
+        let said = await look(path, query, 250, left)
+        // A busy phone takes longer to draw, and the clock goes on: what is wrong stays wrong.
+        for (const patience of [1000, 3000]) if (said.length) said = await look(path, query, patience, left)
+        found.push(...said.map(what => `${path} ${what}`))
+      }
     }
-  }
-  await Promise.all(Array.from({ length: 4 }, walk))
-  expect(found).toEqual([])
-  expect(hasWaited, 'else the office was never slow').toBe(true)
-}, 1_800_000)
+    await Promise.all(Array.from({ length: 4 }, walk))
+    expect(found).toEqual([])
+    expect(hasWaited, 'else the office was never slow').toBe(true)
+  },
+  patienceForPages,
+)

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { tabs } from '~/app/routes'
 import { askByFetch } from '../askByFetch'
 import { openingsOf } from '../pages'
-import { askAs, phones, someOf, stored } from '../phone'
+import { askAs, patienceForPages, phones, someOf, stored } from '../phone'
 
 /** Waits by what happens, never by time: all of it runs in the page's own thread, whose timers keep their order on a busy machine, too. */
 const equip = () => {
@@ -173,37 +173,48 @@ const codeOf = (name: string) => {
 const { as, phone } = phones()
 const home = '/pages/my/my'
 
-test('whoever taps, goes back, and only then is answered stays where they are, on every page', async () => {
-  const page = await as('13800000001')
-  const state = await page.context().storageState()
-  const organization = await stored(page, 'OrganizingId')
-  const get = (path: string, query = {}) => {
-    const asked = { projectId: '1', organizationId: organization, pageNumber: '1', page: '1', pageSize: '10', ...query }
-    return askAs(page, 'GET', `${path}?${new URLSearchParams(asked)}`)
-  }
-  const waiting = someOf(openingsOf({ get, organization }), 3)
-  const found: string[] = []
-  let waits = 0
-  const walk = async () => {
-    const own = await phone({ state })
-    await own.addInitScript(askByFetch)
-    await own.addInitScript(equip)
-    await own.route(/\/assets\/[^/]+\.js$/, route =>
-      route.fulfill({ contentType: 'text/javascript', body: codeOf(basename(route.request().url())) }),
-    )
-    await own.goto(home)
-    await own.getByText('个人中心').first().waitFor()
-    for (let next; (next = waiting.shift());) {
-      const [path, opening] = next
-      const isTab = tabs.some(({ route }) => route === path)
-      if (typeof opening === 'string' && !isTab) continue
-      const given = [path, typeof opening === 'string' ? {} : await opening()] as const
-      const it = await own.evaluate(given => (window as unknown as { tapAll: TapAll }).tapAll(...given), given)
-      found.push(...it.found)
-      waits += it.waited
+test(
+  'whoever taps, goes back, and only then is answered stays where they are, on every page',
+  async () => {
+    const page = await as('13800000001')
+    const state = await page.context().storageState()
+    const organization = await stored(page, 'OrganizingId')
+    const get = (path: string, query = {}) => {
+      const asked = {
+        projectId: '1',
+        organizationId: organization,
+        pageNumber: '1',
+        page: '1',
+        pageSize: '10',
+        ...query,
+      }
+      return askAs(page, 'GET', `${path}?${new URLSearchParams(asked)}`)
     }
-  }
-  await Promise.all(Array.from({ length: 4 }, walk))
-  expect(found).toEqual([])
-  expect(waits, 'else nothing was held up').toBeGreaterThan(0)
-}, 1_800_000)
+    const waiting = someOf(openingsOf({ get, organization }), 3)
+    const found: string[] = []
+    let waits = 0
+    const walk = async () => {
+      const own = await phone({ state })
+      await own.addInitScript(askByFetch)
+      await own.addInitScript(equip)
+      await own.route(/\/assets\/[^/]+\.js$/, route =>
+        route.fulfill({ contentType: 'text/javascript', body: codeOf(basename(route.request().url())) }),
+      )
+      await own.goto(home)
+      await own.getByText('个人中心').first().waitFor()
+      for (let next; (next = waiting.shift());) {
+        const [path, opening] = next
+        const isTab = tabs.some(({ route }) => route === path)
+        if (typeof opening === 'string' && !isTab) continue
+        const given = [path, typeof opening === 'string' ? {} : await opening()] as const
+        const it = await own.evaluate(given => (window as unknown as { tapAll: TapAll }).tapAll(...given), given)
+        found.push(...it.found)
+        waits += it.waited
+      }
+    }
+    await Promise.all(Array.from({ length: 4 }, walk))
+    expect(found).toEqual([])
+    expect(waits, 'else nothing was held up').toBeGreaterThan(0)
+  },
+  patienceForPages,
+)

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { askByFetch, onlyRead } from '../askByFetch'
 import { equip, type Maker } from '../fillIn'
-import { openingsFor, phones, someOf } from '../phone'
+import { openingsFor, patienceForPages, phones, someOf } from '../phone'
 
 const { as } = phones()
 const home = '/pages/my/my'
@@ -108,78 +108,87 @@ const forgotten: Record<string, string> = {
   '/subpkg1/pages/statisticsExl/index': 'an export changes nothing',
 }
 
-test('what somebody makes on a page stays with it, whatever opens above it or in a second window', async () => {
-  const each = await openAll()
-  const makers = new Set<string>()
-  const made = await each(async (window, pages) => {
-    const found = []
-    for (const opening of pages) {
-      const made = await window.make(opening, '灯光')
-      if (made) found.push(made)
-      if (made) makers.add(made.path)
-    }
-    return found
-  })
-  expect(made.flat().length, 'else nothing was filled in').toBeGreaterThan(0)
-  await each(async (window, _, others) => {
-    for (const opening of others) {
-      const made = makers.has(opening.path) && (await window.make(opening, '一号音响'))
-      if (made) await window.close(made)
-      else await window.visit(opening.path, opening.query).then(window.back)
-    }
-  })
-  const wrong = await each(async (window, _pages, _others, at) => {
-    const found: string[] = []
-    let now = await window.read()
-    for (const before of made[at].toReversed()) {
-      if (now.page !== before.page) return [...found, `${now.path} shows in the place of ${before.path}`]
-      const sent = await window.send()
-      const differs = [
-        ...changed(before.typed, now.typed),
-        ...changed(before.chosen, now.chosen),
-        ...changed(before.sent, sent),
-      ]
-      found.push(...differs.map(what => `${before.path}: ${what}`))
-      now = await window.close(before)
-    }
-    return found
-  })
-  expect(wrong.flat()).toEqual([])
-}, 1_800_000)
-
-test('what is typed is there after a reload, and when its page is opened again; none of it arrives in another company', async () => {
-  const each = await openAll()
-  const wrong = await each(async (window, pages) => {
-    const found: string[] = []
-    const made = []
-    for (const opening of pages) {
-      const it = await window.make(opening, '灯光')
-      if (!it) continue
-      if (!it.changes) {
-        await window.close(it)
-        continue
+test(
+  'what somebody makes on a page stays with it, whatever opens above it or in a second window',
+  async () => {
+    const each = await openAll()
+    const makers = new Set<string>()
+    const made = await each(async (window, pages) => {
+      const found = []
+      for (const opening of pages) {
+        const made = await window.make(opening, '灯光')
+        if (made) found.push(made)
+        if (made) makers.add(made.path)
       }
-      made.push(it)
-      const sent = await window.sendElsewhere()
-      if (sent.length) found.push(`${it.path} sends to another company: ${sent.join()}`)
-    }
-    await window.page.reload()
-    await window.page.locator('.page').first().waitFor()
-    let now = await window.read()
-    for (const before of made.toReversed()) {
-      if (now.page !== before.page) return [...found, `${now.path} shows in the place of ${before.path}`]
-      const left = [...changed(before.typed, now.typed), ...changed(before.chosen, now.chosen)]
-      if (forgotten[before.path] !== personal) found.push(...left.map(what => `${before.path} after a reload: ${what}`))
-      await window.back()
-      const again = await window.visit(before.path, before.query)
-      if (!forgotten[before.path])
-        found.push(...changed(before.typed, again.typed).map(what => `${before.path} opened again: ${what}`))
-      now = await window.close(before)
-    }
-    return found
-  })
-  expect(wrong.flat()).toEqual([])
-}, 1_800_000)
+      return found
+    })
+    expect(made.flat().length, 'else nothing was filled in').toBeGreaterThan(0)
+    await each(async (window, _, others) => {
+      for (const opening of others) {
+        const made = makers.has(opening.path) && (await window.make(opening, '一号音响'))
+        if (made) await window.close(made)
+        else await window.visit(opening.path, opening.query).then(window.back)
+      }
+    })
+    const wrong = await each(async (window, _pages, _others, at) => {
+      const found: string[] = []
+      let now = await window.read()
+      for (const before of made[at].toReversed()) {
+        if (now.page !== before.page) return [...found, `${now.path} shows in the place of ${before.path}`]
+        const sent = await window.send()
+        const differs = [
+          ...changed(before.typed, now.typed),
+          ...changed(before.chosen, now.chosen),
+          ...changed(before.sent, sent),
+        ]
+        found.push(...differs.map(what => `${before.path}: ${what}`))
+        now = await window.close(before)
+      }
+      return found
+    })
+    expect(wrong.flat()).toEqual([])
+  },
+  patienceForPages,
+)
+
+test(
+  'what is typed is there after a reload, and when its page is opened again; none of it arrives in another company',
+  async () => {
+    const each = await openAll()
+    const wrong = await each(async (window, pages) => {
+      const found: string[] = []
+      const made = []
+      for (const opening of pages) {
+        const it = await window.make(opening, '灯光')
+        if (!it) continue
+        if (!it.changes) {
+          await window.close(it)
+          continue
+        }
+        made.push(it)
+        const sent = await window.sendElsewhere()
+        if (sent.length) found.push(`${it.path} sends to another company: ${sent.join()}`)
+      }
+      await window.page.reload()
+      await window.page.locator('.page').first().waitFor()
+      let now = await window.read()
+      for (const before of made.toReversed()) {
+        if (now.page !== before.page) return [...found, `${now.path} shows in the place of ${before.path}`]
+        const left = [...changed(before.typed, now.typed), ...changed(before.chosen, now.chosen)]
+        if (forgotten[before.path] !== personal)
+          found.push(...left.map(what => `${before.path} after a reload: ${what}`))
+        await window.back()
+        const again = await window.visit(before.path, before.query)
+        if (!forgotten[before.path])
+          found.push(...changed(before.typed, again.typed).map(what => `${before.path} opened again: ${what}`))
+        now = await window.close(before)
+      }
+      return found
+    })
+    expect(wrong.flat()).toEqual([])
+  },
+  patienceForPages,
+)
 
 /** All that keep what is typed in them beyond their page. */
 const forms = Object.entries(
@@ -197,47 +206,51 @@ const untried: Record<string, string> = {
   SpecialDatesPage: 'the office has it at once',
 }
 
-test('what is typed waits for its next form, whatever stands open beside it, and whatever colleagues change meanwhile', async () => {
-  const each = await openAll()
-  const tried = new Set(Object.keys(untried))
-  const wrong = await each(async (window, pages) => {
-    const second = await windowOf(await window.page.context().newPage())
-    const found: string[] = []
-    for (const opening of pages) {
-      const empty = await window.open(opening)
-      const there = empty.parts.filter(part => forms.includes(part) && !(part in untried))
-      if (!there.length) {
+test(
+  'what is typed waits for its next form, whatever stands open beside it, and whatever colleagues change meanwhile',
+  async () => {
+    const each = await openAll()
+    const tried = new Set(Object.keys(untried))
+    const wrong = await each(async (window, pages) => {
+      const second = await windowOf(await window.page.context().newPage())
+      const found: string[] = []
+      for (const opening of pages) {
+        const empty = await window.open(opening)
+        const there = empty.parts.filter(part => forms.includes(part) && !(part in untried))
+        if (!there.length) {
+          await window.close(opening)
+          continue
+        }
+        const before = await window.open(opening)
+        const written = await window.write('灯光')
+        const [own, replaced] = [without(written.typed, before.typed), without(before.typed, written.typed)]
+        const has = ({ typed }: { typed: string[] }) => !without(own, without(typed, before.typed)).length
+        /** A busy phone takes longer to draw. */
+        const keeps = async () => has(await window.open(opening)) || has(await setTimeout(1000).then(window.read))
+        const say = (what: string) =>
+          found.push(`${opening.path} ${JSON.stringify(opening.query).slice(0, 80)} ${what}: ${own.join(' | ')}`)
+        await window.hide()
+        const isAlone = !has(await second.open(opening))
         await window.close(opening)
-        continue
+        if ((await window.close(opening)).page === empty.page) say('stays open')
+        await second.hide()
+        await second.close(opening)
+        // What is settled can only be read.
+        if (!own.length) continue
+        for (const form of there) tried.add(form)
+        if (!isAlone) say('shows in a second window what the first still holds')
+        if (!(await keeps())) say('has lost it to an empty one')
+        await window.close(opening)
+        await window.change([...own, ...replaced])
+        if (!(await keeps())) say('has lost it to other changes')
+        await window.change()
+        await window.close(opening)
       }
-      const before = await window.open(opening)
-      const written = await window.write('灯光')
-      const [own, replaced] = [without(written.typed, before.typed), without(before.typed, written.typed)]
-      const has = ({ typed }: { typed: string[] }) => !without(own, without(typed, before.typed)).length
-      /** A busy phone takes longer to draw. */
-      const keeps = async () => has(await window.open(opening)) || has(await setTimeout(1000).then(window.read))
-      const say = (what: string) =>
-        found.push(`${opening.path} ${JSON.stringify(opening.query).slice(0, 80)} ${what}: ${own.join(' | ')}`)
-      await window.hide()
-      const isAlone = !has(await second.open(opening))
-      await window.close(opening)
-      if ((await window.close(opening)).page === empty.page) say('stays open')
-      await second.hide()
-      await second.close(opening)
-      // What is settled can only be read.
-      if (!own.length) continue
-      for (const form of there) tried.add(form)
-      if (!isAlone) say('shows in a second window what the first still holds')
-      if (!(await keeps())) say('has lost it to an empty one')
-      await window.close(opening)
-      await window.change([...own, ...replaced])
-      if (!(await keeps())) say('has lost it to other changes')
-      await window.change()
-      await window.close(opening)
-    }
-    return found
-  })
-  const isWhole = process.env.EVERY_PAGE && !process.env.PAGES
-  const left = isWhole ? forms.filter(form => !tried.has(form)) : []
-  expect([...wrong.flat(), ...left.map(form => `nobody has written into ${form}`)]).toEqual([])
-}, 1_800_000)
+      return found
+    })
+    const isWhole = process.env.EVERY_PAGE && !process.env.PAGES
+    const left = isWhole ? forms.filter(form => !tried.has(form)) : []
+    expect([...wrong.flat(), ...left.map(form => `nobody has written into ${form}`)]).toEqual([])
+  },
+  patienceForPages,
+)

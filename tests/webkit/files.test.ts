@@ -3,32 +3,27 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { toFile as writeQrCode } from 'qrcode'
 import sharp from 'sharp'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { InspectionPoint, PointLog } from '~/model/records/inspection'
 import { labelOf } from '~/model/rules/patrolCodes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { chatWith, say } from '../chatting'
 import { askAs, phones, stored, top } from '../phone'
-import { openProxy } from '../proxy'
+import { badLine } from '../proxy'
 import { webkitPhones } from './phone'
 
 const { as, office } = phones()
 const phone = webkitPhones()
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 
-let line: Awaited<ReturnType<typeof openProxy>>
+const line = badLine(office)
 const files = mkdtempSync(join(tmpdir(), 'chosen-'))
 const [photo, film, label] = ['舞台.png', '彩排.mp4', '标签.png'].map(name => join(files, name))
 beforeAll(async () => {
-  line = await openProxy(office())
   await sharp({ create: { width: 900, height: 600, channels: 3, background: '#c49d62' } }).toFile(photo)
   writeFileSync(film, 'a film that no browser plays')
 })
-beforeEach(() => line.back())
-afterAll(() => {
-  line?.close()
-  rmSync(files, { recursive: true, force: true })
-})
+afterAll(() => rmSync(files, { recursive: true, force: true }))
 
 test('a photo and a film that take 8 s to choose arrive, in a chat and in a form, also when the phone is locked meanwhile', async () => {
   const [iphone, other] = await Promise.all([phone(), as(brand)])

@@ -1,22 +1,18 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { workday } from '../clocking'
 import { chatWith, say } from '../chatting'
 import { askAs, phones, top } from '../phone'
-import { openProxy } from '../proxy'
+import { badLine } from '../proxy'
 import { webkitPhones } from './phone'
 
 const { as, office } = phones()
 const phone = webkitPhones()
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 
-let line: Awaited<ReturnType<typeof openProxy>>
-beforeAll(async () => {
-  line = await openProxy(office())
-})
-afterAll(() => line?.close())
+const line = badLine(office)
 
 test('from the home screen the app opens each time, however soon the office answers', async () => {
   const iphone = await phone()
@@ -29,14 +25,16 @@ test('from the home screen the app opens each time, however soon the office answ
     await iphone.until(`a page after ${held} ms`, `document.body.innerText.length > 10`)
     expect(await iphone.text(), `held back by ${held} ms`).toContain('账号密码')
   }
-  line.slow(0)
 })
 
 test('what comes is drawn, with its own styles, while those of other pages are still on their way', async () => {
   const iphone = await phone()
   await iphone.logIn(line.address, tech)
-  await iphone.sees('工作台')
+  await iphone.tap('工作台')
+  await iphone.sees('审批')
   line.slow(30_000)
+  // No phone fetches this page ahead.
+  await iphone.tap('审批')
   const isLate = `[...document.querySelectorAll('link[rel=stylesheet]')].some(link => !link.sheet)`
   await iphone.until('styles that are late', isLate)
   // Long lists leave out for good what has no height.
@@ -47,7 +45,6 @@ test('what comes is drawn, with its own styles, while those of other pages are s
     return new Promise(done => new ResizeObserver(([{ contentRect }]) => done(contentRect.height)).observe(it))`)
   expect(await iphone.js(`return ${isLate}`)).toBe(true)
   expect(height).toBe(77)
-  line.back()
 })
 
 test('a call that comes in rings; the first tap after a start waits for no sound', async () => {

@@ -54,7 +54,16 @@ export const roomForUploads = ({ store, staff, accountLimits, attachments }: Par
     )
   }
 
+  const refuseMore = (userId: UserId) => {
+    accountLimits.tell(userId, 'has as many files as one account may keep that nothing shows')
+    refuse(staff.worksHere(userId) ? '未提交的附件过多，请先提交或删除' : '存储空间不足，加入组织机构后可上传更多文件')
+  }
+
   return {
+    /** Asked when a file gets its record: others of the same stranger may have arrived while it was on its way. */
+    checkRoomOf(userId: UserId, size: number) {
+      if (!staff.worksHere(userId) && Math.max(size, smallest) > roomOf(userId)) refuseMore(userId)
+    },
     /** The bytes at the pace that one account may have. */
     async *paced(userId: UserId, stream: AsyncIterable<Buffer>) {
       const room = roomOf(userId)
@@ -63,11 +72,7 @@ export const roomForUploads = ({ store, staff, accountLimits, attachments }: Par
         mine += bytes
         const all = (underWay.get(userId) ?? 0) + bytes
         underWay.set(userId, all)
-        if (all <= room) return
-        accountLimits.tell(userId, 'has as many files as one account may keep that nothing shows')
-        refuse(
-          staff.worksHere(userId) ? '未提交的附件过多，请先提交或删除' : '存储空间不足，加入组织机构后可上传更多文件',
-        )
+        if (all > room) refuseMore(userId)
       }
       try {
         weigh(smallest)

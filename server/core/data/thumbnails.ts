@@ -72,7 +72,7 @@ const make = async (path: string, copy: Copy, uploader: string) => {
           .rotate()
           .resize(copies[copy])
           .webp({ quality })
-          .timeout({ seconds: 5 })
+          .timeout({ seconds: 20 })
           .toFile(`${made}.half`),
       uploader,
     )

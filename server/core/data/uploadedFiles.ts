@@ -110,6 +110,7 @@ export const openFiles = ({ store, settings, staff, accountLimits }: Parts) => {
       await rename(partial, place(key))
       const fileName = [...basename(about.fileName)].slice(-200).join('') || 'file'
       try {
+        files.checkRoomOf(about.userId, size)
         return attachments.add({
           ...about,
           ...(businesses.has(about.bizCode) ? { secret: true } : {}),

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
-import { nowWorkingFor } from './blockedThread'
+import { blockedThread, nowWorkingFor } from './blockedThread'
 
 test('who holds the thread for more than half a second is named once, the others are not', async () => {
+  // Other tests of this worker may have turned it off.
+  blockedThread.noticeable = 500
   let now = 0
   vi.spyOn(performance, 'now').mockImplementation(() => now)
   const told = vi.spyOn(console, 'warn').mockImplementation(() => {})

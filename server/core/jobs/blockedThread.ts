@@ -1,10 +1,9 @@
-/** So long everybody's pages stand still: the operator reads who it was. */
-const noticeable = 500
-
 export const blockedThread = {
+  /** So long everybody's pages stand still: the operator reads who it was. */
+  noticeable: 500,
   now: () => performance.now(),
   told(holder: string, ms: number) {
-    if (ms > noticeable) console.warn(`${holder} blocked the server for ${(ms / 1000).toFixed(1)} s`)
+    if (ms > blockedThread.noticeable) console.warn(`${holder} blocked the server for ${(ms / 1000).toFixed(1)} s`)
   },
 }
 

@@ -1,6 +1,6 @@
 import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import type { NoticeRecord } from '~/model/records/notices'
-import { nowText, readMoment } from '~/model/rules/dates'
+import { nowText, readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { settledTitle } from '~/model/rules/noticeTypes'
 import type { Store } from '../data/database'
@@ -176,7 +176,7 @@ export const openNotices = (
             DROP INDEX notice_waiting;
             UPDATE notice AS n SET counts = told FROM
               (SELECT id text, (unixepoch(said ->> 'createTime', 'utc') + ${30 * 86_400}) * 1000 told FROM notice_text
-                WHERE said ->> 'createTime' > date('now', '-30 days')) t
+                WHERE said ->> 'createTime' > '${timestampToDateTimeString(Date.now() - 30 * 86_400_000)}') t
               WHERE n.text = t.text AND (waits = ${forever} OR unread AND (waits OR category = ${codes.indexOf('BULLETIN')}));
             UPDATE notice SET counts = min(counts, waits) WHERE counts AND waits;
             CREATE INDEX notice_counted ON notice(userId, organizationId, counts) WHERE unread AND counts`,
