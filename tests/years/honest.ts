@@ -98,7 +98,7 @@ interface Worker {
   forgets: Map<string, number[]>
   /** Days of which a paper still waits. */
   waits: Set<string>
-  /** Days on which one company had no clock for them, of which the other one can't know. */
+  /** Days on which the clock was shut to them. */
   refused: Set<string>
   /** When they go home. */
   until: number
@@ -169,6 +169,7 @@ const press = async (town: Town, person: Person, company: Company, isKnown: bool
     company,
   )
   if (isKnown) expect(msg, `${person.name} presses the clock`).toBe('打卡成功')
+  return msg === '打卡成功'
 }
 interface Paper extends Pick<Absence, 'type' | 'after'> {
   values: Record<string, string>
@@ -307,7 +308,9 @@ const liveThrough = (book: Book, date: string) => {
       worker.until = momentAt(date, minute)
       // After midnight the clock is shut to who seems to have gone home at noon.
       const isThere = minute < 1440 || !forgets.has(date)
-      const does = () => press(town, person, town.companies[halves[at]], isKnown && isThere)
+      const does = async () => {
+        if (!(await press(town, person, town.companies[halves[at]], isKnown && isThere))) worker.refused.add(date)
+      }
       town.world.later.push({ at: worker.until, does })
     }
     if (forgets.get(date)?.some(index => index < presses.length)) mend(book, worker, date)
@@ -592,7 +595,6 @@ export const honest: Life<Book> = {
             for (const worker of own) {
               worker.isMoving = false
               worker.unknown.clear()
-              if (town.companiesOf(worker.person).length > 1) for (const day of [date, next]) worker.refused.add(day)
             }
           },
         })
@@ -681,10 +683,11 @@ export const honest: Life<Book> = {
       }
       const read = async (result: number) =>
         linesOf((await town.need(company.boss, () => sheets.team({ ...query, result }), company)) as Uint8Array)
-      const isOver = ({ unknown, waits, refused, until }: Worker, date: string) => {
+      const isOver = ({ person, unknown, waits, refused, until }: Worker, date: string) => {
+        // What one company refused the other one can't know.
+        if (refused.has(date) && town.companiesOf(person).length > 1) return false
         // A press may count for the day before or after the one that HR has still to hear of.
-        const isTold =
-          ![-1, 0, 1].some(days => unknown.has(dayAfter(date, days))) && !waits.has(date) && !refused.has(date)
+        const isTold = ![-1, 0, 1].some(days => unknown.has(dayAfter(date, days))) && !waits.has(date)
         return isTold && (date < dayAfter(today, -1) || until < Date.now())
       }
       const isOfOver = (line: Record<string, string>) =>
@@ -703,6 +706,8 @@ export const honest: Life<Book> = {
           !isOff(worker, date) &&
           !worker.takes.has(date) &&
           !worker.forgets.has(date) &&
+          // Nobody has seen them on a day that seemed to be free.
+          !worker.refused.has(date) &&
           town.placeOf(worker.person, company) &&
           isOver(worker, date)
             ? worker.person.name + date

@@ -53,6 +53,17 @@ test('what is put right for days gone by takes nothing else back with it', () =>
   ])
 })
 
+test('nobody loses the overtime of a day that they have begun, whatever else is said with it', () => {
+  const change = { clockShifts: [shift('09:30')], ...unpaid }
+  const on = (holdsFrom: string) =>
+    ['2026-11-16', '2026-11-17', '2026-11-18'].map(date => {
+      const { clockShifts, overtimes } = termsOn(said(['2026-11-17', holdsFrom, change]), date)
+      return `${clockShifts[0].clockShiftTimeIntervals![0].clockInTime} ${overtimes[0].allowOvertime}`
+    })
+  expect(on('2026-11-17')).toEqual(['09:00 1', '09:30 1', '09:30 0'])
+  expect(on('2026-11-16'), 'put right since the day before').toEqual(['09:30 0', '09:30 0', '09:30 0'])
+})
+
 test('a slip is put right since it was made, not before', () => {
   const winter: Change = ['2026-11-16', '2026-11-16', { clockShifts: [shift('19:30')] }]
   const right = { clockShifts: [shift('09:30')] }
@@ -63,4 +74,11 @@ test('a slip is put right since it was made, not before', () => {
   expect(since(winter, ['2026-11-17', '2026-11-17', unpaid], ['2026-11-18', '2026-11-18', right])).toBe('2026-11-16')
   expect(since(winter, ['2026-11-16', '2026-11-16', right]), 'on the same day').toBeUndefined()
   expect(since(['2026-11-16', '2026-11-16', unpaid], ['2026-11-18', '2026-11-18', right])).toBeUndefined()
+  const dayOff = (specialDate: string) => ({
+    specialDates: [{ ...{ id: 7, isNeedClock: 0, isTimeInterval: 0, isRepeat: 0, reason: '' }, specialDate }] as never,
+  })
+  expect(
+    since(['2026-11-16', '2026-11-16', dayOff('2026-11-16')], ['2026-11-18', '2026-11-18', dayOff('2026-11-12')]),
+    'a day off is put right for its own day, whenever it was mistyped',
+  ).toBeUndefined()
 })

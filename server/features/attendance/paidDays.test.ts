@@ -8,6 +8,7 @@ import { clockingOffice } from '~/tests/clockingOffice'
 
 const { office, boss, at, member, punch, apply, sheet, id, organizationId } = clockingOffice('2026-11-02T08:00:00')
 const [one, two, three, four, five] = ['13800000003', '13800000004', '13800000005', '13800000002', '13900000011']
+const [six, seven, eight, nine, ten] = ['13900000012', '13900000013', '13900000014', '13900000015', '13900000016']
 const ask = <T>(request: () => T) => office().ask(boss, request)
 const make = async (name: string, people: string[]) =>
   (await ask(() => attendanceApi.addRule(clockRule(name, people.map(member)) as never))).data.id as Id
@@ -74,10 +75,62 @@ test('重新计算 mends what was wrong, for all whom it concerned, and nothing 
   await at('2026-11-19T11:00:00')
   expect.soft((await ask(() => attendanceApi.getMendable(rule))).data.days, 'the next morning').toBeGreaterThan(0)
   await ask(() => attendanceApi.putClockAll(rule, { name: '坐班一' } as never))
+  const { data: asked } = await ask(() => attendanceApi.getMendable(rule))
+  expect.soft(asked, 'a new name asks nothing').toMatchObject({ since: '2026-11-04', isNew: false })
   await ask(() => attendanceApi.mendDays(rule))
   await at('2026-11-19T11:10:00')
   expect.soft(await paid(one, '2026-11-05'), 'by the right hours').toEqual([0, 0])
   expect.soft(await paid(two, '2026-11-05'), 'who has left').toEqual([0, 0])
   expect.soft(await paid(three, '2026-11-05'), 'who has moved').toEqual([0, 0])
   expect.soft(await paid(one, '2026-11-06'), 'agreed overtime').toEqual([0, 2])
+})
+
+test('of one save each part is put right as far back as it can be, and what was said beside it stays', async () => {
+  const on = (week: string) => ({
+    clockShifts: [{ isWorkday: 1, week, workDuration: 480, startNewDayClockTime: '00:00' }],
+  })
+  const members = (...people: string[]) => ({ ruleMembers: people.map(member) })
+  const save = (ruleId: Id, more: object) => ask(() => attendanceApi.putClockAll(ruleId, more as never))
+  const mendable = async (ruleId: Id) => (await ask(() => attendanceApi.getMendable(ruleId))).data
+  const absent = async (date: string) => (await sheet(six, date)).some(line => line.上班结果 === '未打卡')
+  await at('2026-11-20T08:00:00')
+  const free = clockRule('弹性', [member(six)], { clockType: 4, ...on('1,2,3,4,5,6') })
+  const rule = (await ask(() => attendanceApi.addRule(free as never))).data.id as Id
+  const shop = await make('门市', [seven, eight, nine])
+  await work([seven, eight], '2026-11-25', '09:30', '18:05')
+  // From now on Saturdays are free: that was mistyped.
+  await at('2026-11-30T08:00:00')
+  await save(rule, on('2,3,4,5,6'))
+  await at('2026-12-07T10:00:00')
+  expect([await absent('2026-11-28'), await absent('2026-12-05')]).toEqual([true, true])
+
+  await save(shop, members(eight, nine))
+  await save(rule, { ...on('1,2,3,4,5'), ...members(six, seven) })
+  expect(await mendable(rule)).toMatchObject({ since: '2026-11-20', isNew: true })
+  await ask(() => attendanceApi.mendDays(rule))
+  expect([await absent('2026-11-28'), await absent('2026-12-05')], 'Saturdays').toEqual([true, false])
+  expect(await paid(seven, '2026-11-25'), 'who was missing in it').toEqual([0, 0])
+  expect((await mendable(rule)).days, 'once').toBe(0)
+
+  await at('2026-12-07T11:00:00')
+  await save(shop, members(nine))
+  await save(rule, members(six, seven, eight))
+  await at('2026-12-07T11:10:00')
+  await ask(() => attendanceApi.addLocation(rule, { name: '仓库', address: '', lat: 31, lon: 121, rangeLimit: 300 }))
+  await ask(() => attendanceApi.mendDays(rule))
+  expect(await paid(eight, '2026-11-25'), 'who has moved for the days to come').toEqual([30, 0])
+})
+
+test('a day off is entered a day late', async () => {
+  const rule = await make('仓库', [ten])
+  await at('2026-12-10T10:00:00')
+  const missing = async () => (await sheet(ten, '2026-12-08', '2026-12-09')).map(line => line.日期)
+  expect(await missing()).toEqual(['2026-12-08', '2026-12-09'])
+  const specialDateClockTimes = [{ clockInTime: '09:00', clockOutTime: '17:00' }]
+  const special = { isNeedClock: 0, isTimeInterval: 0, isRepeat: 0, reason: '盘点', specialDateClockTimes }
+  const said = await ask(() => attendanceApi.addSpecialDates(rule, { ...special, specialDate: '2026-12-09' }))
+  expect(said.msg).toBe('添加成功')
+  expect((await ask(() => attendanceApi.getMendable(rule))).data).toMatchObject({ days: 1, isNew: true })
+  await ask(() => attendanceApi.mendDays(rule))
+  expect(await missing()).toEqual(['2026-12-08'])
 })

@@ -347,12 +347,9 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
             return is !== would && asksOtherwise(date, is, would, calendar)
           })
         : []
-      const ofOthers = book.datesSince(organizationId, people, dayAfter(todayAt(at), -1))
-      const since = [
-        ...(words && reworded.length ? [words.since] : []),
-        ...(ofOthers.length ? people.map(({ since }) => since) : []),
-      ].sort()[0]
-      return { days: new Set([...reworded, ...ofOthers]).size, since, isNew: isLast }
+      const ofArrived = book.datesSince(organizationId, people, dayAfter(todayAt(at), -1))
+      const dates = [...new Set([...reworded, ...ofArrived])].sort()
+      return { days: dates.length, since: dates[0], isNew: isLast }
     },
     whose,
     holdFrom: whose.holdFrom,
