@@ -31,6 +31,19 @@ test('a draft that came from another device outlives a chat that stood open here
   expect(kept()).toBe('')
 })
 
+test('whom a draft mentions is known wherever it is finished', () => {
+  const chat = new Conversation(1, 'group', 0)
+  const [li, namesake] = ['li', 'li2'].map(uid => ({ uid, displayName: '李雷' }))
+  openDraft(chat).leave('@李雷 三点彩排', null, [li])
+  expect(openDraft(chat).mentions).toEqual([li])
+  // The text is the same, whom it means isn't.
+  const other = openDraft(chat)
+  other.leave('@李雷 三点彩排', null, [namesake])
+  expect(openDraft(chat)).toMatchObject({ text: '@李雷 三点彩排', mentions: [namesake] })
+  other.sent()
+  expect(openDraft(chat)).toMatchObject({ text: '', mentions: [] })
+})
+
 test('a draft that a reload interrupted comes back once', () => {
   const chat = new Conversation(0, devices.account('13800000005').imId, 0)
   const tab = new Map<string, string>()

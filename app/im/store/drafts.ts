@@ -7,6 +7,7 @@ import {
   longValue,
   type QuoteInfo,
   stringValue,
+  type UserInfo,
 } from '~/model/im'
 import { tabStorage } from '~/app/frame/storage'
 import qln from '../client'
@@ -18,13 +19,16 @@ declare module '~/app/frame/storage' {
   }
 }
 
+/** A text holds names alone, which occur twice: whom they mean stands beside it. */
+export type Mention = Pick<UserInfo, 'uid' | 'displayName'>
+
 /** What somebody has begun to write, with the message that they quote. */
 export class DraftUtil {
   static setConversationDraft(
     conversation: Conversation,
     text: string,
     quote?: QuoteInfo | null,
-    mentions: unknown = null,
+    mentions: Mention[] | null = null,
   ) {
     if (!text && !quote) return qln.setConversationDraft(conversation, '')
     const quoteInfo = quote
@@ -43,20 +47,22 @@ export class DraftUtil {
 
   static getConversationDraftEx(info?: Pick<ConversationInfo, 'draft'> | null): {
     text: string
+    mentions: Mention[]
     quotedMessage: ShownMessage | null
   } {
     const draft = info?.draft ?? ''
-    if (!draft.startsWith('{')) return { text: draft, quotedMessage: null }
-    const { content, quoteInfo } = JSON.parse(_reverseToJsLongString(draft, 'messageUid'))
+    if (!draft.startsWith('{')) return { text: draft, mentions: [], quotedMessage: null }
+    const { content, mentions, quoteInfo } = JSON.parse(_reverseToJsLongString(draft, 'messageUid'))
     return {
       text: content ?? '',
+      mentions: mentions ?? [],
       quotedMessage: quoteInfo ? store.getMessageByUid(longValue(quoteInfo.messageUid)) : null,
     }
   }
 }
 
-const said = (text: string, quote?: { messageUid: Long } | null) =>
-  `${quote ? stringValue(quote.messageUid) : ''} ${text.trim()}`
+const said = (text: string, quote?: { messageUid: Long } | null, mentions: Mention[] = []) =>
+  [quote && stringValue(quote.messageUid), ...mentions.map(({ uid }) => uid), text.trim()].join(' ')
 
 /** The draft of a chat that somebody opens. They may go on with it on another device meanwhile: what they write there isn't wiped out here. */
 export const openDraft = (conversation: Conversation) => {
@@ -71,21 +77,23 @@ export const openDraft = (conversation: Conversation) => {
   }
   let known = stored()
   const opened = DraftUtil.getConversationDraftEx({ draft: known })
-  let last = said(opened.text, opened.quotedMessage)
-  const put = (text: string, quote?: QuoteInfo | null) => {
+  let last = said(opened.text, opened.quotedMessage, opened.mentions)
+  const put = (text: string, quote?: QuoteInfo | null, mentions: Mention[] = []) => {
     const before = stored()
-    DraftUtil.setConversationDraft(conversation, text, quote)
+    const people = mentions.map(({ uid, displayName }) => ({ uid, displayName }))
+    DraftUtil.setConversationDraft(conversation, text, quote, people.length ? people : null)
     known = stored()
     tabStorage.set(place, { before, now: known })
     dropSoon()
   }
   return {
     ...opened,
-    leave(text: string, quote: QuoteInfo | null) {
-      const now = said(text, quote)
+    leave(text: string, quote: QuoteInfo | null, picked: Mention[] = []) {
+      const mentions = text.trim() ? picked : []
+      const now = said(text, quote, mentions)
       if (now === last) return
       last = now
-      put(text.trim(), quote)
+      put(text.trim(), quote, mentions)
     },
     sent() {
       last = said('')
