@@ -64,7 +64,7 @@ export const previewImages = async (
   // The back key may come before the first preview has loaded.
   let isOver = false
   let close = () => void (isOver = true)
-  const closed = closeOnBackKey(() => close())
+  const closed = closeOnBackKey(() => close(), { isFleeting: true })
   const page = topPage()
   const found = await fetchPreview()
     .catch(failureText)

@@ -1,5 +1,5 @@
 import { reactive, shallowReactive } from 'vue'
-import { closeOnBackKey } from './backKey'
+import { closeOnBackKey, pageOnScreen } from './backKey'
 
 /** What lies above all pages. Toast and loading indicator are layers of their own: hiding one leaves the other. */
 export const toastState = reactive({ text: '', turn: 0 })
@@ -42,6 +42,7 @@ export interface Question {
 }
 interface Asked extends Question {
   id: number
+  page: unknown
   answer(yes: boolean): void
 }
 export const questions = shallowReactive<Asked[]>([])
@@ -51,6 +52,7 @@ export const ask = (question: Question) =>
   new Promise<boolean>(resolve => {
     const asked: Asked = {
       id: ++lastHolder,
+      page: pageOnScreen(),
       confirm: '确定',
       cancel: '取消',
       ...question,
@@ -67,7 +69,7 @@ export const ask = (question: Question) =>
   })
 
 export const sheets = shallowReactive<
-  { id: number; title?: string; choices: string[]; danger?: string; answer(at: number): void }[]
+  { id: number; page: unknown; title?: string; choices: string[]; danger?: string; answer(at: number): void }[]
 >([])
 
 /** A sheet of choices from below; -1 when the user picks none. `danger` is the one that takes something away. */
@@ -75,6 +77,7 @@ export const choose = (choices: string[], title?: string, danger?: string) =>
   new Promise<number>(resolve => {
     const sheet = {
       id: ++lastHolder,
+      page: pageOnScreen(),
       title,
       choices,
       danger,

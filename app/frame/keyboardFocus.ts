@@ -7,6 +7,7 @@ const layers: HTMLElement[] = []
 export const takeKeyboard = (layer: HTMLElement, before = document.activeElement) => {
   const below = layers.at(-1)
   layers.push(layer)
+  layer.inert = false
   if (below) {
     below.inert = true
     layer.tabIndex = -1
@@ -28,9 +29,15 @@ export const takeKeyboard = (layer: HTMLElement, before = document.activeElement
 
 const openers = new WeakMap<HTMLElement, Element | null>()
 const returns = new WeakMap<HTMLElement, () => void>()
-/** On what opens above all pages, and on the pages themselves. */
-export const vOnTop: ObjectDirective<HTMLElement> = {
+const take = (layer: HTMLElement) => void returns.set(layer, takeKeyboard(layer, openers.get(layer)))
+const giveBack = (layer: HTMLElement) => {
+  returns.get(layer)?.()
+  returns.delete(layer)
+}
+/** On what opens above all pages, and on the pages themselves; false while it is hidden. */
+export const vOnTop: ObjectDirective<HTMLElement, boolean | undefined> = {
   beforeMount: layer => void openers.set(layer, document.activeElement),
-  mounted: layer => void returns.set(layer, takeKeyboard(layer, openers.get(layer))),
-  beforeUnmount: layer => returns.get(layer)?.(),
+  mounted: take,
+  updated: (layer, { value, oldValue }) => value === oldValue || (value ? take : giveBack)(layer),
+  beforeUnmount: giveBack,
 }

@@ -7,6 +7,7 @@ import { type Page, topPage } from './pages'
 
 interface Overlay {
   id: number
+  page: unknown
   content: Component
   props: object
   /** A tap beside it doesn't close it: there is work in it. */
@@ -21,6 +22,7 @@ export const showSheet = <T>(content: Component, props: object = {}, { stays }: 
   new Promise<T | undefined>(resolve => {
     const overlay: Overlay = {
       id: ++last,
+      page: topPage(),
       content: markRaw(content),
       props,
       stays,

@@ -1,5 +1,5 @@
 import { type Component, inject, type InjectionKey, markRaw, reactive, shallowReactive } from 'vue'
-import { pressBackKey } from './backKey'
+import { notesPages, passScreen, pressBackKey } from './backKey'
 import { isOutdated, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './lineToOpener'
 import { failureText } from './appFaults'
@@ -54,6 +54,8 @@ export interface Page {
   listeners: Record<Moment, Set<() => unknown>>
   /** Answers false to keep the page when the user goes back. */
   mayLeave?: () => boolean
+  /** It must be seen as long as it stands open, such as a call: called when something from outside wants the screen. */
+  makeRoom?: () => unknown
   mounted: boolean
   pressed?: boolean
 }
@@ -218,8 +220,8 @@ const shift = (change: () => void, how: typeof motion.name) => {
   const after = topPage()
   if (after?.failed) void load(after)
   if (before === after) return
-  // What stands open belongs to the page before.
-  while (pressBackKey());
+  const stay = new Set<unknown>([...stack, ...tabs.values()])
+  passScreen(page => stay.has(page))
   // A tap leaves a caret in the text beside it: out of sight, the browser looks for a place to show it through all pages, at each frame.
   getSelection()?.removeAllRanges()
   tell(before, 'hide')
@@ -318,12 +320,28 @@ const openTab = async (reference: string): Promise<boolean> => {
 /** Closes every page that is no tab. */
 export const switchTab = (address: Address) => openTab(address)
 
+let lastFromOutside = 0
+/** Runs once no page would go on unseen below what opens. Of several that wait for that, the last one counts. */
+export const whenThereIsRoom = async <T>(open: () => T): Promise<T | undefined> => {
+  const turn = ++lastFromOutside
+  const page = stack.find(({ makeRoom }) => makeRoom)
+  if (page) {
+    const closed = new Promise<unknown>(resolve => page.listeners.close.add(resolve as () => void))
+    page.makeRoom!()
+    await closed
+    if (turn !== lastFromOutside || session.isOver(page.whose)) return
+  }
+  return open()
+}
+
 /**
  * Addresses from outside (of a notice, a link, a code, kept data) may name anything: their tab comes forward or their
  * page opens, if there is one. `alone` closes all others.
  */
-export const openFromOutside = async (reference: string, query?: object, { alone = false } = {}) =>
-  alone ? openAlone(reference) : resolve(reference, {})?.route.isTabBar ? openTab(reference) : open(reference, query)
+export const openFromOutside = (reference: string, query?: object, { alone = false } = {}) =>
+  whenThereIsRoom<Promise<Opened | boolean | undefined>>(() =>
+    alone ? openAlone(reference) : resolve(reference, {})?.route.isTabBar ? openTab(reference) : open(reference, query),
+  )
 
 type Motion = typeof motion.name
 
@@ -429,6 +447,8 @@ export const usePage = () => {
   if (!page) throw new Error('not on a page')
   return page
 }
+
+notesPages({ onScreen: topPage, ofComponent: () => inject(pageKey, undefined) ?? topPage() })
 
 /** Whose work the calling page does: that of the page it was opened for, or its own. */
 export const useWorkOwner = () => {

@@ -3,7 +3,7 @@ import { generateVAPIDKeys } from 'web-push'
 import { expect, test } from 'vitest'
 import { chatWith as openChat } from '../chatting'
 import { openTestOffice } from '../office'
-import { logIn, phones, says, top, watchNotices } from '../phone'
+import { logIn, phones, says, stored, top, watchNotices } from '../phone'
 import { openPushService } from '../push'
 
 const { as, phone: open } = phones({ whole: true })
@@ -129,6 +129,81 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   await press(one, '语音通话')
   await one.getByText('需要相关权限').waitFor()
   await expect.poll(() => one.locator('.call').count()).toBe(0)
+})
+
+test('what is tapped beside a call never covers it: one that rings comes first, one under way is put aside', async () => {
+  const [one, other, third] = await Promise.all([phone(yuan), phone(feng), phone(han)])
+  const opened = (name: string) => top(other).getByRole('heading', { name }).waitFor()
+  const tapNotice = (opens: string) =>
+    other.evaluate(
+      opens => navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { opens } })),
+      opens,
+    )
+  const chat = `/pages/conversation/ConversationPage?type=0&line=0&target=${(await stored(third, 'imLoginResponse')).userId}`
+  const back = other.getByRole('button', { name: '返回通话' })
+  await chatWith(one, '冯海燕')
+  await press(one, '语音通话')
+  await other.getByText('邀请你语音聊天').waitFor()
+  await tapNotice('/subpkg2/pages/notify/notifyList?typeCode=NOTICE&name=通知')
+  await tapNotice(chat)
+  await other.waitForTimeout(500)
+  await press(other, '接听')
+  await Promise.all([talks(one), talks(other)])
+  await press(other, '最小化')
+  await opened('韩冬')
+  await back.click()
+  await talks(other)
+
+  await tapNotice('/subpkg2/pages/notify/notifyList?typeCode=NOTICE&name=通知')
+  await opened('通知')
+  await back.waitFor()
+  await other.goBack()
+  await opened('韩冬')
+  await back.click()
+  await talks(other)
+  await tapNotice(chat)
+  await opened('韩冬')
+  await back.waitFor()
+  await press(one, '挂断')
+  await isOver(one)
+  await back.waitFor({ state: 'detached' })
+  await opened('韩冬')
+})
+
+test('a call leaves what lies half done above a page as it was', async () => {
+  const [one, other] = await Promise.all([phone(yuan), phone(feng)])
+  await other.getByRole('button', { name: '工作台' }).click()
+  await top(other).getByText('微盘', { exact: true }).first().click()
+  await other.getByRole('tab', { name: '相册' }).click()
+  await top(other).getByText('创建共享相册').click()
+  await top(other).getByLabel('相册名称').fill('首演之夜')
+  await press(other, '提交')
+  await top(other).getByText('首演之夜').click()
+  await press(other, '上传')
+  const chooser = other.waitForEvent('filechooser')
+  await other.getByRole('button', { name: '添加图片', exact: true }).click()
+  const buffer = await other.screenshot()
+  await (await chooser).setFiles(['1.png', '2.png'].map(name => ({ name, mimeType: 'image/png', buffer })))
+  const pictures = other.getByRole('dialog').locator('.tile-remove')
+  await pictures.nth(1).waitFor()
+
+  await chatWith(one, '冯海燕')
+  await press(one, '语音通话')
+  await press(other, '接听')
+  await Promise.all([talks(one), talks(other)])
+  await pictures.first().waitFor({ state: 'hidden' })
+  // It asks of nothing that can't be seen.
+  await other.goBack()
+  await talks(other)
+  await press(other, '最小化')
+  await pictures.nth(1).waitFor()
+  await press(one, '挂断')
+  await isOver(one)
+  await other.goBack()
+  await other.getByRole('menuitem', { name: '继续提交' }).click()
+  await top(other)
+    .getByText(/上传了2张图片/)
+    .waitFor()
 })
 
 test('calls that cross, come at a bad time, or are taken back end for everybody', async () => {

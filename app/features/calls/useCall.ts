@@ -1,9 +1,9 @@
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
 import { toast } from '~/app/frame/dialogs'
 import { onPageShow } from '~/app/frame/pageEvents'
-import { backPages, topPage, usePage } from '~/app/frame/pages'
+import { backPages, stack, topPage, usePage } from '~/app/frame/pages'
 import { avengineKit } from '~/app/im'
-import type { CallSession, ParticipantProfile } from '~/app/im/client/callEngine'
+import { type CallSession, CallState, type ParticipantProfile } from '~/app/im/client/callEngine'
 import { store } from '~/app/im/store'
 import { askForPermission } from './callPermission'
 
@@ -73,6 +73,14 @@ export const useCall = () => {
   })
 
   const hangUp = () => avengineKit.endCall(id())
+  const minimize = () => {
+    if (!avengineKit.checkOverlayPermission()) return toast('需要悬浮窗权限')
+    // Whom to invite is chosen above it.
+    backPages(stack.length - stack.indexOf(page))
+    avengineKit.minimize(id())
+  }
+  // One that rings waits for its answer.
+  page.makeRoom = () => avengineKit.currentCallSession()?.state === CallState.STATUS_INCOMING || minimize()
   return {
     ...session,
     id,
@@ -86,10 +94,6 @@ export const useCall = () => {
     },
     mute: () => avengineKit.muteAudio(id(), !call.value!.audioMuted),
     switchCamera: () => avengineKit.switchCamera(id()),
-    minimize() {
-      if (!avengineKit.checkOverlayPermission()) return toast('需要悬浮窗权限')
-      backPages()
-      avengineKit.minimize(id())
-    },
+    minimize,
   }
 }
