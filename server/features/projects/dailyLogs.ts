@@ -103,16 +103,11 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
         asked.query,
       )
     },
+    /** A company's own, the same for all who work there: what it shares with another one counts there. */
     getPerformAnalysis({ query, user, here }) {
       const { startDate, endDate } = query
       if (!startDate || !endDate) return refuse('请选择时间区间')
-      const organizationId = here()
-      const pmProjectId = team.elsewhere(user.id, organizationId)
-      return office.inReadThread(
-        performanceAnalysis,
-        { organizationId, pmProjectId, from: startDate, to: endDate },
-        user.id,
-      )
+      return office.inReadThread(performanceAnalysis, { organizationId: here(), from: startDate, to: endDate }, user.id)
     },
   })
   return logs

@@ -73,6 +73,6 @@ test('of a performance that was told again only the last log counts, with all it
   log(1, 7, '70000')
   log(2, 7, '700', '300')
   log(3, 8, '500')
-  const asked = { organizationId: 1, pmProjectId: [], from: '2041-01-01', to: '2041-01-31' }
+  const asked = { organizationId: 1, from: '2041-01-01', to: '2041-01-31' }
   expect(performanceAnalysis.work(store, asked)).toContain('共有3项演出、3场，座位合计3000个，观众1500人次')
 })

@@ -17,8 +17,7 @@ interface Played extends Performance {
   pmProjectId: number
   organizationId: OrganizationId | null
 }
-const recordsOf = (store: Store) =>
-  kind<Played>(store, 'pm performance', ['organizationId performDate', 'pmProjectId performDate', 'logId'])
+const recordsOf = (store: Store) => kind<Played>(store, 'pm performance', ['organizationId performDate', 'logId'])
 
 const sameOf = ({ pmProjectId, performName, performDate, rondaCount }: Played) =>
   JSON.stringify([pmProjectId, performName.trim(), performDate, rondaCount.trim()])
@@ -32,28 +31,8 @@ const corrected = (performances: Played[]) => {
 /** What the performances of a span came to; years of them hold nobody up. */
 export const performanceAnalysis = largeRead(
   'performance analysis',
-  (
-    store,
-    {
-      organizationId,
-      pmProjectId,
-      from,
-      to,
-    }: {
-      organizationId: OrganizationId
-      /** Those of other companies. */ pmProjectId: number[]
-      from: string
-      to: string
-    },
-  ) => {
-    const performDate = { from, to }
-    const records = recordsOf(store)
-    return analysisOf(
-      corrected([...records.find({ organizationId, performDate }), ...records.find({ pmProjectId, performDate })]),
-      from,
-      to,
-    )
-  },
+  (store, { organizationId, from, to }: { organizationId: OrganizationId; from: string; to: string }) =>
+    analysisOf(corrected(recordsOf(store).find({ organizationId, performDate: { from, to } })), from, to),
 )
 
 /** Each performance of the logs that count, to be found by its day. */

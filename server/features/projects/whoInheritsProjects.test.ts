@@ -55,6 +55,20 @@ test('a joint project is listed in its own company, and in each one for which so
     [3, '自己出品一'],
     [3],
   ])
+  // Its shows are its own company's, whoever reads of them.
+  const show = {
+    ...{ performName: '灯火', performSponsor: '海澜', rondaCount: '1', seatCount: '900', peopleCount: '700' },
+    ...{ performDate: '2002-01-02', businessType: 1, performType: 1 },
+  }
+  const log = { pmProjectId: id, pmDailyRecordType: 1, reportDate: '2002-01-02', dailyRecordPerformDetails: [show] }
+  expect((await office().ask(tech, () => pmDailyRecordApi.adddaily(log))).msg).toBe('提交成功')
+  const counted = async (who: string, company: number) => {
+    const dates = { startDate: '2002-01-01', endDate: '2002-01-31' }
+    return (await office().ask(who, () => pmDailyRecordApi.getPerformAnalysis(dates), company)).data
+  }
+  expect(await counted(both, own)).toContain('观众700人次')
+  expect([await counted(both, trading), await counted(sister, trading)]).toEqual(['', ''])
+
   await change(clerk, boss, id, answering(own))
   expect(await lists()).toEqual([1, 0, 0])
 })
