@@ -145,8 +145,9 @@ test('a point that was deleted by mistake is made anew under its printed label',
   const [boiler, pump] = points
   await check(tech, task.id, boiler)
   await office().ask(boss, () => inspectionApi.putLine(route.id, { ...route, points: stops(pump) }))
+  const body = { name: '锅炉房', checkItems: '', picture: null, location: '地下一层', distance: '', pointType: '' }
+  await office().ask(boss, () => inspectionApi.putPoint(boiler.id, body))
   await office().ask(boss, () => inspectionApi.delPoint(boiler.id))
-  const body = { name: '锅炉房', checkItems: '', picture: null, location: '', distance: '', pointType: '' }
   for (let twice = 0; twice < 2; twice++) await office().ask(boss, () => inspectionApi.addPoint(body))
   const [other, again] = (await office().ask(boss, () => inspectionApi.getPointList({}))).data.records
   expect([again.code, again.id === boiler.id, other.code === boiler.code]).toEqual([boiler.code, false, false])
@@ -158,4 +159,15 @@ test('a point that was deleted by mistake is made anew under its printed label',
   await office().ask(boss, () => inspectionApi.putLine(route.id, { ...route, points: stops(pump, again) }))
   const scan = { taskId: task.id, pointCode: boiler.code } as never
   expect((await office().ask(tech, () => inspectionApi.checkPoint(scan))).code).toBe(0)
+})
+
+test('a point of another place never takes over the label of one that is gone', async () => {
+  const { points, route } = await prepare(['消防栓', '配电箱'])
+  const [hydrant, box] = points
+  await office().ask(boss, () => inspectionApi.putLine(route.id, { ...route, points: stops(box) }))
+  await office().ask(boss, () => inspectionApi.delPoint(hydrant.id))
+  const body = { name: '消防栓', checkItems: '', picture: null, location: '', distance: '', pointType: '' }
+  for (const location of ['', '九层']) await office().ask(boss, () => inspectionApi.addPoint({ ...body, location }))
+  const codes = (await office().ask(boss, () => inspectionApi.getPointList({}))).data.records.map(({ code }) => code)
+  expect(codes).not.toContain(hydrant.code)
 })

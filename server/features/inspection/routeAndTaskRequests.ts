@@ -211,8 +211,8 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
     addPoint(asked) {
       const organizationId = managed(asked, asked.body.organizationId)
       const { name, location } = asked.body
-      // Its label hangs there already.
-      const before = points.first({ organizationId, name, location, removed: 1 }, '-id')
+      // Its label hangs there already. A name alone says of no place which one it is.
+      const before = location.trim() ? points.first({ organizationId, name, location, removed: 1 }, '-id') : undefined
       const isFree = before && !points.first({ code: before.code, removed: null })
       points.add({
         organizationId,
