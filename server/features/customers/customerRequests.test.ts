@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
 import type { NoticeRecord } from '~/model/records/notices'
+import { getFormattedDate } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'
 
@@ -156,7 +158,13 @@ test('customers that went to the wrong colleague can be given once more until th
   expect(told[0].name).toBe('2位客户已改由何雨桐跟进')
 
   const customers = kind<{ givenOn: string }>(office.office.store, 'customer')
-  for (const customer of ids) customers.change(customer, { givenOn: '2026-01-01' })
+  const givenFor = (days: number) => {
+    for (const customer of ids) customers.change(customer, { givenOn: dayAfter(getFormattedDate(), -days) })
+  }
+  givenFor(31)
+  expect((await waits(boss))!.records.map(({ id }) => id)).not.toContain(ids[0])
+  expect((await again(tech)).msg, 'they are simply their new owner’s').toBe('所选客户已由他人跟进，请重新选择')
+  givenFor(30)
   const edit = (who: string) => office.as(who)('PUT', `custom/own/${ids[0]}`, { ...form, name: '孙总' })
   await edit(boss)
   expect((await again(tech)).msg, 'seen some days later').toBe('分配成功！')

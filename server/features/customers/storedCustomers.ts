@@ -1,6 +1,7 @@
 import type { OwnCustom } from '~/model/records/customers'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { nowText, getFormattedDate } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { plainName } from '~/model/rules/nameSearch'
 import type { Office } from '../../core/office'
@@ -39,6 +40,9 @@ export const heirs = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER']
 /** Phones write a dot or an apostrophe each in their own way. */
 const wordsOf = ({ name, phone, belongCompany }: Pick<Customer, 'name' | 'phone' | 'belongCompany'>) =>
   [name, phone, belongCompany].map(it => plainName(it ?? '')).join(' ')
+
+/** For 30 days they may have gone to the wrong one; then they are simply their new owner's. */
+const firstGiven = () => dayAfter(getFormattedDate(), -30)
 
 type Typed = Pick<Customer, 'name' | 'phone' | 'gender' | 'belongCompany' | 'position' | 'comment'>
 
@@ -122,7 +126,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       customers.values('userId', { organizationId }).filter(userId => !staff.membership(userId, organizationId)),
     /** What may have gone to the wrong one, and can still be given to another; the last ones first. */
     given(organizationId: OrganizationId, leavers: UserId[], { from, size }: { from: number; size: number }) {
-      const where = { organizationId, givenOn: { from: '0' }, userId: { but: leavers } }
+      const where = { organizationId, givenOn: { from: firstGiven() }, userId: { but: leavers } }
       return { records: customers.find(where, '-givenOn', from + size).slice(from), total: customers.count(where) }
     },
 
@@ -149,14 +153,14 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       if (!staff.isActive(inheritUserId) || !staff.membership(inheritUserId, organizationId))
         refuse('所选人员已不在该组织机构，请重新选择')
       const inheritName = nameOf(inheritUserId)
-      const [givenOn, mended] = [getFormattedDate(), new Set(again)]
+      const [givenOn, first, mended] = [getFormattedDate(), firstGiven(), new Set(again)]
       const [from, lost] = [new Map<string, number>(), new Map<UserId, number>()]
       let back = 0
       for (const id of ids) {
         const customer = customers.get(id)
         if (customer && customer.organizationId !== organizationId) refuse('权限不足', codes.noRight)
         const isFollowed = customer && staff.membership(customer.userId, organizationId)
-        if (!customer || (isFollowed && !(customer.givenOn && mended.has(id))))
+        if (!customer || (isFollowed && !((customer.givenOn ?? '') >= first && mended.has(id))))
           return refuse('所选客户已由他人跟进，请重新选择')
         if (customer.userId === inheritUserId) continue
         const { name, phone, gender, userId: owner } = customer
