@@ -197,3 +197,37 @@ test('a new stage in the place of one that is paid for can be planned', async ()
     ['阶段3', '重做', '归还'],
   ])
 })
+
+test('a second tour of the same name has money of its own', async () => {
+  const id = await running(tech, formOf('两次巡演', [boss], { 1: tech }))
+  const [first, tour, last] = [fourStages[0], { ...fourStages[1], name: '巡演' }, fourStages[3]]
+  await office().ask(tech, () => pmProgressApi.getPmProgress({ pmProjectId: id, progressDetails: [first, tour, last] }))
+  await pass(boss, pmProgressApi.getScheduleList, pmProgressApi.schedulePass)
+  const { id: baseline, progressDetails: stages } = await progressOf(tech, id)
+  const row = (stage: { id: Id }, more = {}) => ({
+    ...{ projectFund: '10', description: '', progressDetails: [{ id: stage.id }] },
+    ...more,
+  })
+  const plan = (...financialDetailDtos: Plan['financialDetailDtos']) => ({
+    ...{ pmProjectId: id, name: '预算', projectId: 1, financialDetailDtos },
+  })
+  await office().ask(tech, () => pmFinancialApi.addfinance(plan(row(stages[1]))))
+  await pass(boss, pmFinancialApi.queryfinancelist, pmFinancialApi.passfinance)
+  const [{ id: paid }] = (await office().ask(tech, () => pmFinancialApi.searchfinancial(id))).data!
+  const [{ id: money }] = (await office().ask(tech, () => pmFinancialApi.queryfinancelist())).data.records
+  await office().ask(tech, () => pmFinancialApi.addfinancereport(paid, { status: 2, content: '结清' }))
+  await pass(boss, pmFinancialApi.financereportlist, pmFinancialApi.passfinancereport)
+
+  const left = [
+    { ...first, id: stages[0].id },
+    { ...last, id: stages[2].id },
+  ]
+  const again = { ...tour, startDate: day('2027-05-01'), endDate: day('2027-05-28') }
+  for (const progressDetails of [left, [...left, again]]) {
+    await office().ask(tech, () => pmProgressApi.scheduleChange(baseline, { pmProjectId: id, progressDetails }))
+    await pass(boss, pmProgressApi.getScheduleChangeList, pmProgressApi.scheduleChangePass)
+  }
+  const second = (await progressOf(tech, id)).progressDetails[2]
+  const rows = plan(row(stages[1], { id: paid }), row(second))
+  expect((await office().ask(tech, () => pmFinancialApi.addfinancechange(money, rows))).msg).toBe('提交成功')
+})

@@ -51,7 +51,7 @@ const renamed = (rows: Row[], today: StageOf[] = []) =>
 export const serveFinance = (
   { office, serve }: FeatureContext,
   projects: Projects,
-  { baselines, onChange }: ReturnType<typeof serveProgress>,
+  { baselines, onChange, askWhetherPaid }: ReturnType<typeof serveProgress>,
 ) => {
   const { files, staff, store } = office
   const { nameOf } = staff
@@ -92,6 +92,12 @@ export const serveFinance = (
     const progress = baselines.records.first({ pmProjectId, status: passed })
     if (plan) plans.records.change(plan.id, { rows: renamed(plan.rows, progress?.stages) })
   })
+  askWhetherPaid(
+    (pmProjectId, stageId) =>
+      !!plans
+        .live(pmProjectId)
+        ?.rows.some(row => row.status === finished && row.stages.some(({ id }) => id === stageId)),
+  )
   const reports = rowReports<Plan, Row>(office, projects, plans, {
     name: 'pm financial report',
     title: '财务汇报',

@@ -31,6 +31,7 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
   const { store, staff } = office
   const { nameOf } = staff
   const followers: ((pmProjectId: number) => void)[] = []
+  let isPaid = (_pmProjectId: number, _stageId: number) => false
   const baselines = managed<Baseline>(office, projects, {
     name: 'pm progress',
     title: '进度基准',
@@ -52,8 +53,11 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
     }),
     changed: ({ pmProjectId }) => followers.forEach(follow => follow(pmProjectId)),
   })
-  /** Whoever takes a stage out and plans it anew means the same one: so does the money that is planned along it. */
-  function backAgain({ id, stages: before }: Kept<Baseline>, stages: Stage[]) {
+  /**
+   * Whoever takes a stage out and plans it anew means the same one: so does the money that is planned along it. One that
+   * was paid, and comes again later, is another one.
+   */
+  function backAgain({ id, pmProjectId, stages: before }: Kept<Baseline>, stages: Stage[]) {
     const today = new Set(stages.map(({ id }) => id))
     const gone = new Map<number, Stage>()
     const isNew = (stage: Stage) => !before.some(({ id }) => id === stage.id)
@@ -62,7 +66,9 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
         for (const stage of content.stages) if (!today.has(stage.id) && !gone.has(stage.id)) gone.set(stage.id, stage)
     return stages.map(stage => {
       if (!isNew(stage)) return { ...stage, since: before.find(({ id }) => id === stage.id)!.since }
-      const old = [...gone.values()].find(({ name }) => name === stage.name)
+      const old = [...gone.values()].find(
+        it => it.name === stage.name && !(stage.startDate > it.endDate && isPaid(pmProjectId, it.id)),
+      )
       if (!old) return stage
       gone.delete(old.id)
       return { ...stage, id: old.id, since: stage.id }
@@ -201,5 +207,7 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
     reports,
     /** What is planned along the stages follows them. */
     onChange: (follow: (typeof followers)[number]) => void followers.push(follow),
+    /** The money plan knows which stages are paid for. */
+    askWhetherPaid: (known: typeof isPaid) => void (isPaid = known),
   }
 }
