@@ -207,8 +207,8 @@ export const build = ({ beside = false } = {}) => {
 
 export const data = () => process.env.DATA_DIR || 'data'
 /** An office that works with these data holds their lock; one that is just ending gets a moment. */
-const isRunning = () => {
-  const lock = join(data(), 'office.lock')
+const worksWith = folder => {
+  const lock = join(folder, 'office.lock')
   if (!existsSync(lock)) return false
   try {
     const Database = createRequire(import.meta.url)('better-sqlite3')
@@ -218,6 +218,8 @@ const isRunning = () => {
     return error.code === 'SQLITE_BUSY'
   }
 }
+/** `DATA_DIR` may stand in its service alone: a company's office notes where its data lie. */
+const isRunning = () => [data(), textOf('.cache/company-data')].some(folder => folder && worksWith(folder))
 
 /** Root takes on the owner of a folder: what root makes would later be in this one's way. */
 export const become = folder => {

@@ -62,9 +62,11 @@ test('an update waits beside the office that runs, and keeps the code of the rel
   run('build({ beside: true })')
   expect(texts()).toEqual(['page one'])
 
-  // This process stands for the office.
-  mkdirSync(join(place, 'data'))
-  const lock = new Database(join(place, 'data/office.lock')).exec('BEGIN EXCLUSIVE')
+  // This process stands for the office, whose service alone knows where its data lie.
+  const data = join(place, 'elsewhere')
+  mkdirSync(data)
+  write('.cache/company-data', data)
+  const lock = new Database(join(data, 'office.lock')).exec('BEGIN EXCLUSIVE')
   release('page two')
   run('build({ beside: true })')
   expect([texts(), texts('dist.next')]).toEqual([['page one'], ['page one', 'page two']])
