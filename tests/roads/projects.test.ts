@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { askAs, phones, says, top, turnWheel } from '../phone'
+import { askAs, openAbove, phones, says, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
@@ -302,4 +302,30 @@ test('whoever ends a project, and whoever agrees to that, reads first that nothi
   await leader.getByText(warning).waitFor()
   await leader.getByRole('alertdialog').getByText('确定').click()
   await says(leader, '审批通过')
+})
+
+test('hundreds of files are deleted by addresses that every proxy takes', async () => {
+  const page = await as(tech)
+  const all = Array.from({ length: 450 }, (_, at) => ({ id: 900_000_000 + at, fileName: `${at}.pdf`, contentType: '' }))
+  const [deleted, lengths] = [new Set<string>(), [] as number[]]
+  await page.route('**/pm/archives/file**', route => {
+    const [url, method] = [new URL(route.request().url()), route.request().method()]
+    if (method === 'DELETE') {
+      lengths.push(url.href.length)
+      for (const id of url.searchParams.get('archivesDetailIds')!.split(',')) deleted.add(id)
+      return route.fulfill({ json: { code: 0, msg: '删除成功' } })
+    }
+    const [size, number] = ['pageSize', 'pageNumber'].map(name => Number(url.searchParams.get(name)))
+    const records = all.slice(size * (number - 1), size * number)
+    return route.fulfill({ json: { code: 0, msg: '', data: { records, total: all.length } } })
+  })
+  const query = { type: 1, id: 1, isApplicationUser: 1, auditResult: 1 }
+  await openAbove(page, '/subpkgProject/pages/archivesManagement/fileList', query)
+  await top(page).getByRole('checkbox').first().click()
+  await button(page, '全选').click()
+  await button(page, '取消全选').waitFor()
+  await button(page, '删除').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
+  await expect.poll(() => deleted.size).toBe(all.length)
+  expect(Math.max(...lengths)).toBeLessThan(4000)
 })
