@@ -16,8 +16,8 @@ export interface Decision {
 export type ChainEvent = 'asked' | 'urged' | 'decided' | 'copied' | 'ended'
 
 export interface Subject<T> {
-  /** The notice that says it. */
-  says(record: Stored<T & Decided>, event: ChainEvent): Saying | undefined
+  /** The notice that says it; `together`: of so many that ended at once. */
+  says(record: Stored<T & Decided>, event: ChainEvent, together?: number): Saying | undefined
   /** Refuses what can't be; asked when it is filed and once more before it takes effect. */
   check?(record: T & Decided): void
   /** In the transaction of the last approval; a refusal undoes that, and the approver reads why. */
@@ -96,8 +96,8 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         return record
       }
 
-      const tell = (userIds: UserId[], record: Record_, event: ChainEvent, { canWait = false } = {}) => {
-        const said = userIds.length ? says(record, event) : undefined
+      const tell = (userIds: UserId[], record: Record_, event: ChainEvent, { canWait = false, together = 1 } = {}) => {
+        const said = userIds.length ? says(record, event, together) : undefined
         if (!said) return
         const asks = event === 'asked' || event === 'urged'
         const isAnswer = event === 'decided'
@@ -161,15 +161,18 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
       }
       if (endsWithPlace)
         staff.whenLeaving(`what waits of each ${name}`, ({ userId, organizationId }) => {
-          for (const record of records.find({ userId, organizationId, status: pending } as Where<T & Decided>))
-            if (endsWithPlace(record)) {
-              const now = end(record)
-              tell(
-                record.turn.filter(it => maySee(now, it)),
-                now,
-                'ended',
-              )
-            }
+          const gone = records
+            .find({ userId, organizationId, status: pending } as Where<T & Decided>)
+            .filter(endsWithPlace)
+          for (const record of gone) {
+            change(record, { status: ended, turn: [] })
+            notices.withdraw(record.id)
+          }
+          for (const it of new Set(gone.flatMap(({ turn }) => turn))) {
+            const missed = gone.filter(({ turn }) => turn.includes(it)).map(({ id }) => records.get(id)!)
+            const seen = missed.filter(record => maySee(record, it))
+            if (seen.length) tell([it], seen.at(-1)!, 'ended', { together: seen.length })
+          }
         })
 
       /** The last answer. */

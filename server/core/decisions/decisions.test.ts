@@ -25,7 +25,7 @@ const open = async () => {
   const granted: number[] = []
   const leaves = office.decisions.chain<Leave>('leave', [], {
     endsWithPlace: () => true,
-    says: (_, event) => ({ typeCode: 'APPROVAL', name: event }),
+    says: (_, event, together = 1) => ({ typeCode: 'APPROVAL', name: together > 1 ? `${event}: ${together}` : event }),
     check: ({ days }) => void (days > 30 && refuse('天数不足')),
     passed({ id, days }) {
       granted.push(id)
@@ -206,18 +206,19 @@ test('all that waits for somebody goes to others, even if the office is killed w
 })
 
 test('who leaves the company decides nothing there any more, wherever else they work', async () => {
-  const { office, close, leaves, file, attempt, told, three, boss, organizationId } = await open()
-  const [{ id }, own] = [
-    file([three]),
-    leaves.file({ userId: three, organizationId, days: 1 }, { approvers: [{ id: boss }] }),
-  ]
+  const { office, close, leaves, file, attempt, told, one, three, boss, organizationId } = await open()
+  const { id } = file([three])
+  const own = [[boss], [one, boss], [boss]].map(approvers =>
+    leaves.file({ userId: three, organizationId, days: 1 }, { approvers: approvers.map(id => ({ id })) }),
+  )
+  leaves.decide(one, own[1].id, passed)
   office.staff.memberships.remove(office.staff.membership(three, organizationId)!.id)
   office.staff.changed(three)
   expect(office.staff.isActive(three)).toBe(true)
   expect(attempt(() => leaves.decide(three, id, passed))).toBe('权限不足')
-  expect(told(boss)).toEqual(['asked', 'ended', 'asked'])
+  expect([told(boss), told(one)], 'what has ended leaves one notice').toEqual([['asked', 'ended: 3'], []])
   expect(attempt(() => leaves.decide(boss, id, passed))).toBe('ok')
-  expect(leaves.records.get(own.id)!.status).toBe(ended)
+  expect(own.map(({ id }) => leaves.records.get(id)!.status)).toEqual([ended, ended, ended])
   await close()
 })
 
@@ -234,7 +235,7 @@ test('an approver from a sister company who leaves that keeps nobody here waitin
 })
 
 test('what waits for managers who may not decide it any more is asked anew after an update, once', async () => {
-  const { office, close, leaves, file, attempt, told, three, boss, organizationId } = await open()
+  const { office, close, leaves, file, attempt, told, one, three, boss, organizationId } = await open()
   const { id } = file([three])
   office.staff.memberships.remove(office.staff.membership(three, organizationId)!.id)
   const stranger = office.staff.accounts.first({ mobile: '13900000022' })!.id

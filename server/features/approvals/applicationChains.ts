@@ -31,7 +31,7 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
     [rejected]: '被驳回',
     [ended]: '未能及时审批，已自动撤销',
   }
-  const says = (record: Stored<Filed>, event: ChainEvent) => {
+  const says = (record: Stored<Filed>, event: ChainEvent, together = 1) => {
     const kind = kindOf(record.applicationType)
     // HR files many of them.
     const newcomer = record.applicationType === entry && paramOf(record, 'employeeName')
@@ -42,7 +42,7 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
       urged: `${nameOf(record.userId)}催办：${what}`,
       decided: `您的${what}${results[record.status]}`,
       copied: `${whose}抄送给您`,
-      ended: `${nameOf(record.userId)}已离职，其${what}已自动撤销`,
+      ended: `${nameOf(record.userId)}已离职，其${what}${together > 1 ? `等${together}项申请` : ''}已自动撤销`,
     }
     return {
       typeCode: 'APPROVAL' as const,
