@@ -71,12 +71,3 @@ export const holding = (store: Store, key: string) =>
     .query<{ id: number }>('SELECT id FROM link WHERE list = ? AND value = ?')
     .all(heldFiles, key)
     .map(({ id }) => id)
-/** The company of a record, of whatever kind. */
-export const companyOf = (store: Store, id: number) =>
-  store
-    .query<{ name: string }>(recordTables)
-    .all()
-    .map(({ name }) =>
-      store.query<number | null>(`SELECT data ->> 'organizationId' FROM "${name}" WHERE id = ?`).pluck().get(id),
-    )
-    .find(found => found)

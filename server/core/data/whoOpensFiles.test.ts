@@ -77,6 +77,10 @@ in a bulletin      yes     yes     yes      -          -       -       -        
 in a report        yes     yes     yes      -          -       -       -        -         -
 in an application  yes     yes     yes      -          -       -       -        -         -
 in a project       yes     yes     yes      yes        -       -       yes      -         -
+at a meeting       yes     yes     -        -          -       -       -        -         -
+in an answer       yes     yes     -        -          -       -       -        -         -
+on a patrol        yes     yes     yes      -          -       -       -        -         -
+of a fault         yes     yes     yes      yes        -       -       -        -         -
 held by none       yes     yes     yes      yes        yes     -       -        -         -
 on nobody's disk   yes     -       -        -          -       -       -        -         -
 in a chat, gone    -       -       -        -          -       -       -        -         -
@@ -118,6 +122,8 @@ test('who opens a file by its bare address', async () => {
   const leaders = [{ id: 1, userId: idOf(people.partner), organizationId: sister }]
   const reader = idOf(people.reader)
   const decided = { steps: [], copied: [], turn: [], status: 1 }
+  const { id: templateId } = kind<object>(store, 'form template').add({ organizationId: home, creatorId: reader })
+  const { id: taskId } = kind<object>(store, 'inspection task').add({ organizationId: home, patrolman: [reader] })
   const all = [
     holds('material', upload('held')),
     holds('bulletin', upload('in a bulletin'), { visible: [reader] }),
@@ -127,6 +133,10 @@ test('who opens a file by its bare address', async () => {
       steps: [{ userId: reader, organizationId: home }],
     }),
     holds('pm project', upload('in a project'), { ...decided, leaders, managers: [] }),
+    holds('meeting room booking', upload('at a meeting'), { participants: [{ userId: reader, status: 0 }] }),
+    holds('form record', upload('in an answer'), { templateId }),
+    holds('point log', upload('on a patrol'), { taskId }),
+    holds('inspection fault', upload('of a fault'), { taskId }),
     upload('held by none'),
     upload("on nobody's disk", { bizCode: '10201', secret: true }),
     upload('in a chat, gone', { bizCode: 'im', secret: true, userId: idOf(people.stranger) }),
@@ -144,3 +154,22 @@ test('who opens a file by its bare address', async () => {
   expect(answers).toEqual(rows.slice(1).map(row => row.split(/\s{2,}/)))
   await office.close()
 })
+
+test('each kind of records that holds files says who reads it', async () => {
+  const { office, close } = await openTestOffice({ scenes: true })
+  const { store, files } = office
+  const named = /attach|annex|picture|resource|document/i
+  /** Also where nobody has attached anything yet. */
+  const holds = (value: unknown): boolean =>
+    value instanceof Object &&
+    Object.entries(value).some(([field, inner]) => (Array.isArray(inner) && named.test(field)) || holds(inner))
+  const tables = store.query<string>(`SELECT name FROM sqlite_master WHERE name LIKE '% records'`).pluck().all()
+  const holding = (tables as string[]).flatMap(table => {
+    const records = store.query<{ id: number; data: string }>(`SELECT id, data FROM "${table}"`).all()
+    const found = records.find(({ data }) => holds(JSON.parse(data)))
+    return found ? [{ table, isSaid: files.reads(0, found.id) !== undefined }] : []
+  })
+  expect(holding.map(({ table }) => table)).toContain('inspection fault records')
+  expect(holding.filter(({ isSaid }) => !isSaid)).toEqual([])
+  await close()
+}, 60_000)

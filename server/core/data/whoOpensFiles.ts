@@ -1,9 +1,9 @@
-import type { RecordId, UserId } from '~/model/records/ids'
+import type { OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import type { Staff } from '../people/staff'
 import type { Store } from './database'
-import type { Stored } from './records'
+import type { Kind, Stored } from './records'
 import type { Attachment } from './attachment'
-import { companyOf, holding, isFileIn } from './whatShowsFiles'
+import { holding, isFileIn } from './whatShowsFiles'
 
 /** Files of a kind that open by a right of their own. */
 interface Business {
@@ -24,8 +24,14 @@ export const fileRights = ({ store, staff }: { store: Store; staff: Staff }) => 
     /** Portraits are for everybody. */
     isPortrait: ({ key }: Pick<Attachment, 'key'>) =>
       isFileIn(store, key, { table: staff.accounts.table, field: 'avatar' }),
-    /** Whether somebody reads a record that isn't for every colleague of a sister company; undefined for all others. */
+    /** Whether somebody reads a record; undefined where it is of another kind. Each kind that holds files has one: else they open to nobody. */
     readers: [] as ((userId: UserId, id: RecordId) => boolean | undefined)[],
+    /** All of its company read these, and colleagues of sister companies, who decide what names them. */
+    forColleagues: <T extends { organizationId: OrganizationId }>(records: Pick<Kind<T>, 'get'>) =>
+      void rights.readers.push((userId, id) => {
+        const record = records.get(id)
+        return record && staff.isOpenTo(userId, record.organizationId)
+      }),
     reads: (userId: UserId, id: RecordId) =>
       rights.readers.map(reads => reads(userId, id)).find(answer => answer !== undefined),
     /** Besides whom a signed address lets in: files of forms are for colleagues, as long as they may read what holds them. */
@@ -36,9 +42,8 @@ export const fileRights = ({ store, staff }: { store: Store; staff: Staff }) => 
       if (file.secret) return !!businesses.get(file.bizCode)?.opens(file, userId)
       if (file.userId === userId) return true
       if (!staff.worksHere(userId)) return false
-      const isOpen = (id?: RecordId) => staff.isOpenTo(userId, (id && companyOf(store, id)) || file.organizationId)
       const records = holding(store, file.key)
-      return records.length ? records.some(id => rights.reads(userId, id) ?? isOpen(id)) : isOpen()
+      return records.length ? records.some(id => rights.reads(userId, id)) : staff.isOpenTo(userId, file.organizationId)
     },
     /** Forms take back what they have brought. */
     mayDelete: (file: Attachment) => !file.secret || rights.mayEnd(file),

@@ -235,7 +235,7 @@ test('an approver from a sister company who leaves that keeps nobody here waitin
 })
 
 test('what waits for managers who may not decide it any more is asked anew after an update, once', async () => {
-  const { office, close, leaves, file, attempt, told, one, three, boss, organizationId } = await open()
+  const { office, close, leaves, file, attempt, told, three, boss, organizationId } = await open()
   const { id } = file([three])
   office.staff.memberships.remove(office.staff.membership(three, organizationId)!.id)
   const stranger = office.staff.accounts.first({ mobile: '13900000022' })!.id

@@ -131,16 +131,29 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
     const { records, total } = walks.page(asked, { ...where, reportTime: { from: '0' } }, '-reportTime')
     return { records: records.map(walkRow), total }
   }
+  const mayRead = ({ people, copyUsers, organizationId }: Walk, userId: UserId) =>
+    ((people.includes(userId) || copyUsers.includes(userId)) && worksIn(userId, organizationId)) ||
+    manages(userId, organizationId)
   /** A reported run, for those who walked it, were told of it, or manage patrols. */
   const reported = (userId: UserId, taskId: GivenId, count?: number) => {
     const run = count
       ? walks.first({ taskId: Number(taskId), count })
       : walks.find({ taskId: Number(taskId), count: { from: 1 } }, '-count', 1)[0]
     if (!run) return refuse('巡检记录不存在')
-    const isTold =
-      (run.people.includes(userId) || run.copyUsers.includes(userId)) && worksIn(userId, run.organizationId)
-    return isTold || manages(userId, run.organizationId) ? run : refuse('权限不足', codes.noRight)
+    return mayRead(run, userId) ? run : refuse('权限不足', codes.noRight)
   }
+  files.readers.push((userId, id) => {
+    const log = logs.get(id)
+    const run = walks.get(log?.runId)
+    if (log)
+      return (
+        manages(userId, log.organizationId) ||
+        (worksIn(userId, log.organizationId) && !!tasks.get(log.taskId)?.patrolman.includes(userId)) ||
+        (!!run?.count && mayRead(run, userId))
+      )
+    const found = faults.get(id) ?? repairs.get(id)
+    return found && worksIn(userId, found.organizationId)
+  })
 
   /** Earlier versions also filed here what came after the report. */
   const foundOn = <T extends Log | Fault>({ visits }: Walk, found: T[]) =>

@@ -35,7 +35,7 @@ export const manager = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
 export const newCode = (start: string) => `${start}${randomBytes(9).toString('hex').toUpperCase()}`
 
 /** What is there, what is handed out, and what came in and went out. */
-export const openWarehouse = ({ staff, store, notices }: Office) => {
+export const openWarehouse = ({ staff, store, notices, files }: Office) => {
   const materials = kind<KeptMaterial>(store, 'material', ['organizationId', 'code'])
   const distributions = kind<Distribution>(store, 'material distribution', [
     'organizationId',
@@ -49,6 +49,7 @@ export const openWarehouse = ({ staff, store, notices }: Office) => {
     'organizationId stockType',
     'organizationId stockType words',
   ])
+  files.forColleagues(materials)
   const { nameOf } = staff
   store.steps([
     {

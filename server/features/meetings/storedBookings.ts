@@ -108,6 +108,10 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
   /** Of a booking only those know who made it or take part. */
   const concerns = (booking: Booking, userId: UserId) =>
     booking.userId === userId || booking.participants.some(it => it.userId === userId)
+  files.readers.push((userId, id) => {
+    const booking = bookings.get(id)
+    return booking && concerns(booking, userId)
+  })
   notices.withState(({ typeCode, linkId, userId }) => {
     if (typeCode !== 'MEETINGROOM' && typeCode !== 'ITINERARY') return
     const booking = bookings.get(linkId)

@@ -29,6 +29,8 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
   const book = openCourses(store, staff, office.resumableWork)
   const { resources, courses, sections, trainings, learners, sectionsOf } = book
   const { manages, deny, managed } = guard(office)
+  files.forColleagues(resources)
+  files.forColleagues(courses)
 
   /** Where the asker runs the branch that is meant. */
   const placeOf = (asked: Who, { organizationId, partyBuildingType = first }: Place) => ({

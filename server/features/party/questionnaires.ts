@@ -84,6 +84,10 @@ export const serveQuestionnaires = ({ office, serve }: FeatureContext) => {
   const isOver = ({ creatorId, organizationId, partyBuildingType }: Template, userId: UserId) =>
     (creatorId === userId && !!staff.membership(userId, organizationId)) ||
     manages(userId, organizationId, partyBuildingType)
+  files.readers.push((userId, id) => {
+    const record = records.get(id)
+    return record && (record.userId === userId || isOver(templates.get(record.templateId)!, userId))
+  })
   const find = (id: GivenId) => templates.get(id) ?? refuse('表单不存在')
   /** For its creator and who runs the branch. */
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {

@@ -105,6 +105,7 @@ export const rowReports = <T extends object, R extends Row>(
     },
   })
   projects.decides(chain, ({ id }) => ({ pmProjectId: id }))
+  projects.guard(chain)
 
   const shown = (report: KeptReport, userId: UserId) => {
     const { pmProjectId, content, attachments } = report

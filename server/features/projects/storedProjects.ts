@@ -231,15 +231,15 @@ export const openProjects = (office: Office) => {
   /** The same holds for its files, and those of its changes and earlier versions. */
   const guard = <T extends Reached, P extends object>(
     seen: Seen<T>,
-    { records: proposals, maySee, subjectOf }: Seen<P> & Pick<typeof changes, 'subjectOf'>,
+    proposals?: Seen<P> & Pick<typeof changes, 'subjectOf'>,
   ) =>
     office.files.readers.push((userId, id) => {
-      const proposal = proposals.get(id)
-      const record = seen.records.get(id) ?? seen.records.get(subjectOf(id))
+      const proposal = proposals?.records.get(id)
+      const record = seen.records.get(id) ?? (proposals && seen.records.get(proposals.subjectOf(id)))
       return (
         record &&
         (isTheirs(seen, record, userId) ||
-          (!!proposal && maySee(proposal, userId)) ||
+          (!!proposal && proposals!.maySee(proposal, userId)) ||
           !!staff.membership(userId, record.organizationId!))
       )
     })
