@@ -399,6 +399,9 @@ export const openStaff = (store: Store) => {
     /** When somebody was last at work for a company; told by the feature that keeps it. */
     lastAtWork: (_userId: UserId, _organizationId: OrganizationId): LastAtWork => ({ press: 0, paper: 0, missed: 0 }),
 
+    /** What a second account of somebody has clocked there was the first one's; told by the feature that keeps it. */
+    joinDays: (_second: UserId, _first: UserId, _organizationId: OrganizationId): void => untold('joinDays'),
+
     /** Whether they work there now, and as what. */
     membership,
     /** Still in the company for which they act, or at all where none is named; another one may employ them, too. */

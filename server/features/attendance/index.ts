@@ -8,6 +8,7 @@ import { limitLeave } from './leaveLimits'
 import { remind } from './clockReminders'
 import { keepHeirs } from './dissolvedDepartments'
 import { openRules } from './storedRules'
+import { openSecondAccounts } from './secondAccounts'
 import { serveRules } from './ruleRequests'
 import { serveStatistics } from './statistics'
 import { serveShiftChoice } from './chooseShift'
@@ -25,6 +26,7 @@ export default (context: FeatureContext) => {
   keepHeirs(office.staff, rules)
   const days = openDays(office, rules)
   office.staff.lastAtWork = openLastAtWork(office, rules)
+  office.staff.joinDays = openSecondAccounts(office, days)
   office.staff.onLeave = openWholeLeave(office, days)
   const applications = bindApplications(office, rules, days)
   limitLeave(office, applications, days)

@@ -4,7 +4,7 @@ import { staffOffice } from '~/tests/staffOffice'
 import { moveAccounts } from './accountsMovedBySettings'
 
 const tech = '13800000003'
-const { office, idOf, home, person, ownerOf, clocks, start } = staffOffice()
+const { office, idOf, home, nameOf, person, ownerOf, clocks, start } = staffOffice()
 
 test('who joined with their new number before the operator moved it is one person again, unless it may be a namesake', async () => {
   const real = person('换号的', [home()])
@@ -20,6 +20,35 @@ test('who joined with their new number before the operator moved it is one perso
     [false, 0],
   )
 })
+
+test.each([
+  ['has never left', 0],
+  ['has come back with it', 1],
+])(
+  'who %s and has clocked with a new number keeps those days, once the operator names it in both settings',
+  (_, isBack) => {
+    const { staff, store } = office().office
+    const real = person('换号又打卡的', [home()])
+    const joins = { joined: Date.now(), firstDay: undefined, position: '新岗位' }
+    if (isBack) staff.endPlace(staff.membership(real.id, home())!)
+    const second = person('换号又打卡的', [home()], joins)
+    clocks(second.id, -1)
+    clocks(second.id, 0)
+    const moves = [{ from: real.mobile, to: second.mobile }]
+    expect(start([], moves)).toContain(`write ${second.mobile}@<company> in LOCKED_ACCOUNTS`)
+    const ends = [`${second.mobile}@${nameOf(home())}`]
+    for (const _again of [1, 2]) start(ends, moves)
+    expect([ownerOf(second.mobile), ownerOf(real.mobile)]).toEqual([real.id, undefined])
+    expect(staff.membership(real.id, home())?.position).toBe(isBack ? '新岗位' : undefined)
+    expect([staff.worksHere(real.id), staff.worksHere(second.id), staff.left.count({ userId: second.id })]).toEqual([
+      true,
+      false,
+      0,
+    ])
+    const pressesOf = (userId: number) => store.query('SELECT date FROM punch WHERE userId = ?').all(userId).length
+    expect([pressesOf(real.id), pressesOf(second.id)]).toEqual([2, 0])
+  },
+)
 
 test('the operator gives an account another number once, and never that of somebody who works here', async () => {
   const [one, fresh, owner] = ['13900000009', '13600000001', idOf('13900000009')]

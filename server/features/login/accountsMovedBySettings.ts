@@ -5,14 +5,14 @@ import { kind, type Stored } from '../../core/data/records'
 import { changeNumber } from '../../core/people/phoneNumbers'
 import type { Settings } from '../../core/settings'
 import type { Account } from '../../core/people/staff'
-import { carryOutOnce } from './operatorsOrders'
+import { carryOutOnce, endedWith } from './operatorsOrders'
 
 type Move = NonNullable<Settings['moved']>[number]
 const recently = 90 * 86_400_000
 
 /** Gives accounts the numbers that the operator has written down for them. */
 export const moveAccounts = (office: Office, moves: Move[] = []) => {
-  const { accounts, memberships, membership, endPlace, held, lastAtWork } = office.staff
+  const { accounts, memberships, membership, endPlace, held, left, lastAtWork, joinDays } = office.staff
   const traces = ['application', 'payslip'].map(name => kind<{ userId: UserId }>(office.store, name))
 
   /** Who joined with their new number before anybody wrote it down: with that account they have done nothing yet. */
@@ -25,6 +25,18 @@ export const moveAccounts = (office: Office, moves: Move[] = []) => {
         ({ organizationId, joined, roles, heads }) =>
           joined > Date.now() - recently && !roles.length && !heads?.length && !lastAtWork(id, organizationId).press,
       )
+
+  /** They have worked with it for some days, and the operator says so by ending that: it goes on with the account that stays. */
+  const takeOver = (meant: Stored<Account>, taken: Stored<Account>) => {
+    const ended = plainName(taken.name) === plainName(meant.name) ? endedWith(office, taken.mobile) : []
+    for (const organizationId of ended)
+      for (const { id, time: _, ...place } of left.find({ userId: taken.id, organizationId })) {
+        joinDays(taken.id, meant.id, organizationId)
+        left.remove(id)
+        if (!membership(meant.id, organizationId)) memberships.add({ ...place, userId: meant.id, roles: [], heads: [] })
+      }
+    return ended.length > 0
+  }
 
   // Also whose place may still come back.
   const worksHere = (userId: UserId) => !!memberships.first({ userId }) || !!held(userId).length
@@ -50,9 +62,10 @@ export const moveAccounts = (office: Office, moves: Move[] = []) => {
         // They may have left it before, and come back.
         if (!membership(meant.id, place.organizationId)) memberships.add({ ...place, userId: meant.id })
       }
+      const isTakenOver = takeOver(meant, taken)
       changeNumber(office, taken.id)
       // Nobody comes back to it.
-      if (isSecond) accounts.change(taken.id, { formerMobile: undefined })
+      if (isSecond || isTakenOver) accounts.change(taken.id, { formerMobile: undefined })
     }
     changeNumber(office, meant.id, to)
     console.log(

@@ -79,6 +79,13 @@ const placeIn = (office: Pick<Office, 'staff'>, line: string, read: number) => {
   return { account, company, place: place && place.joined <= read ? place : undefined }
 }
 
+/** For which companies the operator has ended what the owner of this number had there. */
+export const endedWith = (office: Parts, mobile: string) =>
+  openOrders(office)
+    .find()
+    .filter(({ move, setting, isDone }) => setting === ending && isDone && move.startsWith(`${mobile}@`))
+    .flatMap(({ move }) => ownerAndCompany(office, move).organizationId ?? [])
+
 /** Whether this start is going to end somebody's place. */
 const isToEnd = (office: Parts, { id }: Stored<Membership>) =>
   readOrders(office, ending, endings(office.settings.locked)).some(
