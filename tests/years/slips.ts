@@ -50,6 +50,11 @@ const file = async (book: Book, who: Person, company: Company, type: number, val
   await ask(book, company.boss, company, () => applicationApi.auditPass({ applicationId: id, auditOpinion: '' }))
 }
 
+const leave = (book: Book, who: Person, company: Company, leaveOfficeDate: string, dice: Dice) => {
+  const values = { department: [{ name: '无' }], leaveOfficeDate, leaveOfficeReason: '1', handover: '-' }
+  return file(book, who, company, departure, values, dice)
+}
+
 /** Whoever works somewhere by now is asked into its group and its space. */
 const welcome = async (book: Book) => {
   const { town, teams } = book
@@ -130,8 +135,10 @@ const act = (
   by: ({ teams }) => teams.map(({ company }) => company.boss),
   async does(boss, book, dice) {
     const { company } = book.teams.find(team => team.company.boss === boss)!
-    await does(book, company, dice)
-    isInOrder(book)
+    do {
+      await does(book, company, dice)
+      isInOrder(book)
+    } while (dice.chance(30))
     await welcome(book)
     note(book)
   },
@@ -190,11 +197,18 @@ export const slips: Life<Book> = {
       return file(book, dice.pick([book.hr, company.boss]), company, entry, values, dice)
     }, 9),
     'lets somebody leave': act(async (book, company, dice) => {
-      if (!known(book).length) return
-      const leaveOfficeDate = onDay(book, dice, [-2, 0, 0, 1, 4])
-      const values = { department: [{ name: '无' }], leaveOfficeDate, leaveOfficeReason: '1', handover: '-' }
-      await file(book, dice.pick(known(book)), company, departure, values, dice)
+      if (known(book).length)
+        await leave(book, dice.pick(known(book)), company, onDay(book, dice, [-2, 0, 0, 1, 4]), dice)
     }, 6),
+    'lets somebody go on tomorrow, here or next door': act(async (book, company, dice) => {
+      const who = known(book).filter(({ id }) => staffOf(book).membership(id, company.id))
+      if (!who.length) return
+      const person = dice.pick(who)
+      await leave(book, person, company, onDay(book, dice, [-1, 0, 0]), dice)
+      const next = dice.pick(book.teams).company
+      const values = entryForm(staffOf(book).nameOf(person.id), person.mobile, onDay(book, dice, [1, 1, 3]))
+      await file(book, next.boss, next, entry, values, dice)
+    }),
     'moves somebody': act(async (book, company, dice) => {
       const departments = book.town.departments.filter(it => it.company === company)
       if (!known(book).length || !departments.length) return
