@@ -37,7 +37,8 @@ test.each([
     const moves = [{ from: real.mobile, to: second.mobile }]
     expect(start([], moves)).toContain(`write ${second.mobile}@<company> in LOCKED_ACCOUNTS`)
     const ends = [`${second.mobile}@${nameOf(home())}`]
-    for (const _again of [1, 2]) start(ends, moves)
+    start(ends, moves)
+    expect(start(ends, moves), 'both still stand there').toBe('')
     expect([ownerOf(second.mobile), ownerOf(real.mobile)]).toEqual([real.id, undefined])
     expect(staff.membership(real.id, home())?.position).toBe(isBack ? '新岗位' : undefined)
     expect([staff.worksHere(real.id), staff.worksHere(second.id), staff.left.count({ userId: second.id })]).toEqual([
