@@ -227,7 +227,8 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const lived = [...milder.map(duty => ({ ...end, duty })), then]
     // What is said while a day runs counts for it where it asks less.
     const isLess = !isWork(then.duty) || (isSameRule && workOf(end) < workOf(then))
-    const isFirst = (it: Held) => it.bound?.ruleId === since.bound?.ruleId && !(isNews && (milder.length || !isLess))
+    const isFirst = (it: Held) =>
+      [since, then].some(({ bound }) => bound?.ruleId === it.bound?.ruleId) && !(isNews && (milder.length || !isLess))
     const all = [...others.filter(isFirst), ...lived, ...others.filter(it => !isFirst(it))]
     const next = dayAfter(date)
     let [best, least] = [then, Infinity]

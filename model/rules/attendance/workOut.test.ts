@@ -498,6 +498,16 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
     plan: { [sunday]: { shiftId: 2, was: [], isOutside: false } },
   }
   expect(said([{ ...moving, presses: '14:45' }], sunday, at(`${sunday} 20:00`))).toEqual(['3/ 迟到15'])
+
+  // A day of rest that was planned as a night after all stays one for who has moved to the office since.
+  const movedLate = [bound('2026-01-01 00:00'), { ...bound('2026-11-24 10:00', 2), holdsFrom: '2026-11-01' }]
+  const worked = {
+    ...moving,
+    bound: movedLate,
+    plan: plan(3, 9, '2026-11-18 09:00'),
+    presses: '22:20,2026-11-18 06:31',
+  }
+  expect(said([worked])).toEqual(['1/1'])
   expect(said([{ ...moving, presses: '14:20,22:31' }], sunday)).toEqual(['1/1'])
   // Nor is it overtime for whoever comes from the office on a Sunday.
   const coming = { ...moving, bound: [bound('2026-01-01 00:00', 2), bound(`${sunday} 19:00`)] }
