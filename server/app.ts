@@ -118,6 +118,12 @@ export const buildServer = async (office: Office) => {
     answer(request, reply)
   })
 
+  // Browsers open lines in advance, and phones fall silent in tunnels: what nobody has asked would stand there as the page.
+  const [explain] = app.server.listeners('clientError') as ((error: Error, socket: Socket) => void)[]
+  app.server
+    .removeAllListeners('clientError')
+    .on('clientError', (error, socket: Socket) => (socket.bytesRead ? explain(error, socket) : socket.destroy()))
+
   await app.register(files, {
     root: hasApp ? built : resolve('.'),
     serve: hasApp,

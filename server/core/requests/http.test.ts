@@ -320,6 +320,21 @@ test('a line that asks without waiting for answers ends; a few questions at once
   expect([await answered(10), (await answered(1000)) <= 20]).toEqual([10, true])
 })
 
+test('a line on which nothing was asked ends without a word; a question that was begun hears why', async () => {
+  const { headersTimeout } = office.app.server
+  office.app.server.headersTimeout = 100
+  const heard = (begun: string) =>
+    new Promise<string>(resolve => {
+      let all = ''
+      const line = connect(Number(new URL(office.address).port), '127.0.0.1', () => line.write(begun))
+      line.on('data', text => (all += text))
+      line.on('close', () => resolve(all))
+    })
+  const [idle, begun] = await Promise.all(['', 'GET /firm.json HTTP/1.1\r\nHost: off'].map(heard))
+  office.app.server.headersTimeout = headersTimeout
+  expect([idle, begun]).toEqual(['', expect.stringMatching(/^HTTP\/1.1 408 /)])
+})
+
 test('brackets by the megabyte are never parsed, wherever they are sent', async () => {
   const deep = '['.repeat(1_500_000)
   const authorization = `Bearer ${office.token('13800000002')}`
