@@ -138,6 +138,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
         applications: papers.filter(paper => touches(paper, date)),
         outside: outside.filter(({ time }) => momentAt(date, 0) <= time && time < roadEnds(duty)),
         closures: facts.closures,
+        isGiven: !!company.given(date),
       },
       moment,
     )

@@ -156,7 +156,7 @@ const judgeSpan = (
   span: Span,
   duty: Duty,
   { leave, isAwayAt, workOf, isExcused, scopeOf }: ReturnType<typeof absenceOn>,
-  { punches, applications, outside = [], closures = [] }: Clocked,
+  { punches, applications, outside = [], closures = [], isGiven }: Clocked,
   now: number,
 ): DayDetail => {
   const { date, elastic } = duty
@@ -231,7 +231,7 @@ const judgeSpan = (
       if (!isNeeded || isExcused(span, set, isIn)) return { result: punched.notNeeded, minutes: 0 }
       // They may still come: also where the clock was shut for a while they are reminded.
       if (now < momentAt(date, window[1] + 1) && now < closesAt(duty)) return { minutes: 0 }
-      const wasShut = !isFree && wasShutFor(set, isIn, { window, shut: closed })
+      const wasShut = !isFree && !isGiven && wasShutFor(set, isIn, { window, shut: closed })
       return { result: duty.isFirst || wasShut ? punched.notNeeded : punched.missing, minutes: 0 }
     }
     const scope = scopeOf(punch, set)
@@ -258,6 +258,19 @@ interface Clocked {
   outside?: Pick<Punch, 'id' | 'time'>[]
   /** When the office was closed, in ms. */
   closures?: { from: number; to: number }[]
+  /** An earlier version has kept the day: it excused only whom the office was shut to at the very minute. */
+  isGiven?: boolean
+}
+/** As it was kept, by a version that found nothing wrong: people were paid by that, and none of their presses is blamed later. */
+export const unblamed = (day: Day): Day => {
+  const faults: unknown[] = [punched.late, punched.early, punched.elsewhere, punched.missing]
+  const right = (side: Side): Side => ({
+    ...side,
+    minutes: 0,
+    result: faults.includes(side.result) ? (side.time === undefined ? punched.notNeeded : punched.normal) : side.result,
+  })
+  const details = day.details.map(it => ({ ...it, in: right(it.in), out: right(it.out) }))
+  return { ...day, details, isNormal: dayStates.normal, detail: [] }
 }
 export const judge = (duty: Duty, clocked: Clocked, now: number): Day => {
   const { spans, workDuration } = duty

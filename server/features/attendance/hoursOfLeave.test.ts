@@ -164,7 +164,8 @@ describe('without set hours', () => {
       }),
     ).toBe('审批通过')
     const evening = leave('2026-12-03 21:00:00', '2026-12-04 18:00:00')
-    expect(await apply(worker, 11, { ...evening, leaveType: '3' })).toBe('审批通过')
+    const morning = leave('2026-12-01 09:00:00', '2026-12-01 13:00:00')
+    for (const it of [evening, morning]) expect(await apply(worker, 11, { ...it, leaveType: '3' })).toBe('审批通过')
     await at('2026-12-06T18:00:00')
     expect(await punch(worker)).toBe('打卡成功')
     await at('2026-12-08T12:00:00')
@@ -172,7 +173,7 @@ describe('without set hours', () => {
     expect(
       (await sheet(worker, '2026-12-01', '2026-12-06')).map(line => columns.map(name => line[name] ?? '')),
     ).toEqual([
-      ['2026-12-01', '480', '', ''],
+      ['2026-12-01', '300', '病假 3小时', '3'],
       ['2026-12-02', '', '病假 8小时', '8'],
       ['2026-12-03', '480', '', ''],
       ['2026-12-04', '', '病假 8小时', '8'],

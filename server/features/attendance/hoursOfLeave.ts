@@ -17,6 +17,12 @@ type Range = { from: string; to: string }
 /** Of an agreed one its days are written down. */
 type Leave = Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'> & { applicationId?: number }
 
+/** Whatever else a later version says of a day. */
+const hoursAsked = ({ duty }: Told) => {
+  const { spans = [], rest, workDuration, isOff, isUntold, isOpen } = duty ?? {}
+  const asked = [spans.map(it => [it.in, it.out]), rest, workDuration, !!isOff, !!isUntold, !!isOpen]
+  return duty && JSON.stringify(asked)
+}
 const nothing: OfDay = { taken: 0, length: usualDay }
 
 /** What leave takes of the days that it touches. */
@@ -152,7 +158,7 @@ export const openLeaveHours = (
     takeOn(userId: UserId, organizationId: OrganizationId, { date, before }: { date: string; before?: Told }) {
       const told: Told = days.day(userId, organizationId, date) ?? {}
       const isFree = told.duty?.workDuration !== undefined
-      if (before && !isFree && JSON.stringify(before.duty) === JSON.stringify(told.duty)) return
+      if (before && !isFree && hoursAsked(before) === hoursAsked(told)) return
       for (const leave of days.excusesOf(userId, organizationId, date)) {
         const taken = leave.type === leaveType && days.takenOf(leave.applicationId)
         if (!taken) continue

@@ -4,12 +4,12 @@ import { reclock } from '~/model/rules/applicationTypes'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import type { OfDay } from '~/model/rules/attendance/leaveHours'
 import { closesAt, extraSpan } from '~/model/rules/attendance/requiredWork'
-import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/lateAndAbsent'
+import { type Day, type Excuse, judge, type Punch, unblamed } from '~/model/rules/attendance/lateAndAbsent'
 import { placed } from '~/model/rules/attendance/reading'
 import type { GivenDay } from '~/model/rules/attendance/facts'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate, getFormattedDate } from '~/model/rules/dates'
-import { dayFaults } from '~/model/rules/attendance/attendanceCodes'
+import { dayFaults, dayStates } from '~/model/rules/attendance/attendanceCodes'
 import type { Store } from '../../core/data/database'
 import { nextId } from '../../core/data/records'
 import { openOutages } from '../../core/jobs/outages'
@@ -64,7 +64,7 @@ export const dayKey = (userId: UserId, date: string) => `${userId} ${date}`
 export const notElsewhere = `userId || ' ' || date NOT IN (SELECT value FROM json_each(?))`
 export const keysOf = ({ elsewhere }: Pick<Followed, 'elsewhere'>) => JSON.stringify([...elsewhere])
 
-/** Of a kept day: 0 something is wrong, 1 normal, 2 still being settled, 3 nothing was asked, 4 nobody has come yet. */
+/** Of a kept day, as `dayStates` says it, or 3 nothing was asked, 4 nobody has come yet. */
 const nothingAsked = 3
 export const waiting = 4
 
@@ -123,15 +123,15 @@ export const steps = [
                 UPDATE day SET isGiven = 0 WHERE next IS NOT NULL;
                 CREATE TABLE counted (punchId INTEGER PRIMARY KEY, date TEXT, side INTEGER, spanId INTEGER, scope INTEGER);
                 CREATE TABLE touched (userId INTEGER, since TEXT, until TEXT, PRIMARY KEY (userId, since, until)) WITHOUT ROWID`)
-      // An earlier version took whoever works for two companies for excused in both; where one has counted it, that stays.
+      // An earlier version took whoever works for two companies for excused in both; where one has counted it, that stays, as do months that were paid.
       if (!sql.prepare(`SELECT 1 FROM step WHERE name = 'days at another company'`).get()) return
       const { changes } = sql
         .prepare(
           `INSERT OR IGNORE INTO touched SELECT userId, date, date FROM day WHERE state = ${nothingAsked} AND dutyId IN
              (SELECT id FROM duty WHERE json_array_length(text, '$.spans') > 0 AND text ->> '$.spans[0].id' <> ${extraSpan} AND text ->> 'isOff' IS NOT 1)
-             AND NOT EXISTS (SELECT 1 FROM day d WHERE d.userId = day.userId AND d.date = day.date AND d.absent > 0)`,
+             AND date >= ? AND NOT EXISTS (SELECT 1 FROM day d WHERE d.userId = day.userId AND d.date = day.date AND d.absent > 0)`,
         )
-        .run()
+        .run(`${getFormattedDate().slice(0, 7)}-01`)
       const people = sql.prepare('SELECT count(DISTINCT userId) FROM touched').pluck().get() as number
       if (changes)
         console.log(`Attendance: ${changes} days of ${people} people who work for several companies are judged anew.`)
@@ -212,6 +212,7 @@ export const openDayBook = (store: Store) => {
     termsId: number | null
     departmentId: DepartmentId | null
   }
+  type Result = { state: number; next: number | null; isGiven: number }
   const keptOf = ({ date, dutyId, termsId, departmentId }: StoredDay & { date: string }) => ({
     duty: { ...dutyOf(dutyId), date },
     terms: termsId === null ? undefined : termsOf(termsId),
@@ -275,18 +276,25 @@ export const openDayBook = (store: Store) => {
       .map(excuse)
       .filter(it => touches(it, from, to))
 
-  const judged = (duty: Duty, punches: PunchRow[], applications: ExcuseRow[], { now }: { now: number }) => {
+  /** Its sums are kept: what is shown of a day says the same. */
+  const judged = (
+    duty: Duty,
+    { state, next, isGiven }: Result,
+    { punches, applications, now }: { punches: PunchRow[]; applications: ExcuseRow[]; now: number },
+  ) => {
     const commuting = punches.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]
-    return judge(
+    const day = judge(
       duty,
       {
         punches: placed(duty, commuting),
         applications,
         outside: punches.flatMap(({ id, time, clockType }) => (clockType === outOfOffice ? { id, time } : [])),
         closures: closures.between(momentAt(duty.date, 0), closesAt(duty)),
+        isGiven: !!isGiven,
       },
       now,
     )
+    return state === dayStates.normal && next === null && day.isNormal === dayStates.wrong ? unblamed(day) : day
   }
 
   return {
@@ -342,14 +350,14 @@ export const openDayBook = (store: Store) => {
       ),
     /** A day as it has just been worked out; nothing where nobody had a rule. */
     told(userId: UserId, organizationId: OrganizationId, date: string): Day | undefined {
-      const found = query<StoredDay & { state: number }>(
-        'SELECT dutyId, termsId, departmentId, state FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
+      const found = query<StoredDay & Result>(
+        'SELECT dutyId, termsId, departmentId, state, next, isGiven FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
       ).get(userId, date, organizationId)
       const { duty } = found ? keptOf({ ...found, date }) : {}
-      if (!duty?.spans.length) return
-      return judged(duty, punchesOf(userId, organizationId, date), excusesOf(userId, organizationId, date), {
-        now: Date.now(),
-      })
+      if (!found || !duty?.spans.length) return
+      const punches = punchesOf(userId, organizationId, date)
+      const applications = excusesOf(userId, organizationId, date)
+      return judged(duty, found, { punches, applications, now: Date.now() })
     },
     /** Where somebody worked, by day; days of earlier versions don't say it. */
     departmentsOf: (userId: UserId, organizationId: OrganizationId, { from, to }: { from: string; to: string }) =>
@@ -675,13 +683,13 @@ export const openDayBook = (store: Store) => {
       for (const punch of punchesOf(userId, organizationId, from, { to }))
         punches.set(punch.date, [...(punches.get(punch.date) ?? []), punch])
       const excuses = excusesOf(userId, organizationId, from, { to })
-      const rows = query<StoredDay & { date: string }>(
-        `SELECT date, dutyId, termsId, departmentId FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND state < ${nothingAsked} ORDER BY date`,
+      const rows = query<StoredDay & Result & { date: string }>(
+        `SELECT date, dutyId, termsId, departmentId, state, next, isGiven FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND state < ${nothingAsked} ORDER BY date`,
       )
       for (const row of rows.all(userId, from, to, organizationId)) {
         const { duty, ...then } = keptOf(row)
         const applications = excuses.filter(it => touches(it, row.date))
-        const day = judged(duty, punches.get(row.date) ?? [], applications, { now })
+        const day = judged(duty, row, { punches: punches.get(row.date) ?? [], applications, now })
         yield { ...then, day, excuses: applications }
       }
     },

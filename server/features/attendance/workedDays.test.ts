@@ -2,11 +2,13 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { applicationApi, attendanceApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
+import { momentAt } from '~/model/rules/dayMinutes'
 import { queryText } from '~/model/rules/queryText'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openStore } from '~/server/core/data/database'
 import { kind } from '~/server/core/data/records'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
+import { openOutages } from '~/server/core/jobs/outages'
 import { clockRule } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 import { openTestOffice } from '~/tests/office'
@@ -686,7 +688,23 @@ test('days of earlier versions stay as they were, with what their rule says at t
     ['2026-11-05', rule.id, 2],
   ])
     store.sql.prepare('INSERT INTO day VALUES (9, ?, 7, ?, ?, 0, 0, 0, 1, 0, 0, 0, 540, 1)').run(date, ruleId, state)
+  // Of another person: nothing was wrong on the first day, whatever is found today; the clock was shut before the second.
+  for (const [date, state, lack] of [
+    ['2026-11-02', 1, 0],
+    ['2026-11-03', 0, 1],
+  ])
+    store.sql
+      .prepare('INSERT INTO day VALUES (9, ?, 8, ?, ?, 0, 0, ?, 0, 0, 0, 0, 0, 1)')
+      .run(date, rule.id, state, lack)
   const book = openDayBook(store)
+  const time = momentAt('2026-11-03', 1085)
+  const press = { clockType: 1, scope: 3, ruleId: 1, lat: null, lon: null, address: '', side: 0 as const, spanId: 1 }
+  book.add({ ...press, organizationId: 9, userId: 8, date: '2026-11-03', time })
+  openOutages(store).add({ from: momentAt('2026-11-03', 490), to: momentAt('2026-11-03', 510) })
+  expect([...book.kept(8, 9, { from: '2026-11-01', to: '2026-11-03' })].map(({ day }) => day.detail)).toEqual([
+    [],
+    [{ result: 4, time: 1, duration: 0 }],
+  ])
   expect(['2026-11-02', '2026-11-03', '2026-11-05'].map(date => book.day(7, 9, date))).toMatchObject([
     {
       duty: { date: '2026-11-02', ...duty },
@@ -699,12 +717,14 @@ test('days of earlier versions stay as they were, with what their rule says at t
     [{ result: 5, time: 1, duration: 540 }],
     [{ result: 5, time: 1, duration: 540 }],
   ])
-  expect(sumsOf(store, { organizationId: 9, from: '2026-11-01', to: '2026-11-03' })).toMatchObject([
+  expect(sumsOf(store, { organizationId: 9, from: '2026-11-01', to: '2026-11-03' }), 'as the lists').toMatchObject([
     { abnormal: 2, absent: 2 },
+    { normal: 1, abnormal: 1, lack: 1 },
   ])
 })
 
-test('an absence that no company has counted comes back with an update; one that was counted stays where it is', () => {
+test('an absence that no company has counted comes back with an update, but in no month that was paid; one that was counted stays where it is', () => {
+  at('2026-11-10T10:00:00')
   const store = openStore(':memory:')
   kind(store, 'clockRule')
   store.steps(
@@ -716,6 +736,7 @@ test('an absence that no company has counted comes back with an update; one that
   store.steps([{ name: 'days at another company', run: '' }])
   store.sql.exec(`INSERT INTO duty VALUES (1, '{"spans":[{"id":1}]}')`)
   for (const [date, organizationId, state, absent] of [
+    ['2026-10-30', 8, 3, 0],
     ['2026-11-02', 8, 3, 0],
     ['2026-11-02', 9, 0, 1],
     ['2026-11-04', 8, 3, 0],
