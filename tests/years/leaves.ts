@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { attendanceApi, personnelProfileApi } from '~/model/api'
+import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import type { Id } from '~/model/api/service'
 import { clockRule, shifts } from '~/tests/clocking'
@@ -29,6 +29,7 @@ interface Taken {
   /** Days that no plan named when it was agreed: between planned ones, and outside. */
   free: Set<string>
   open: string[]
+  isEnded?: boolean
 }
 /** What somebody reads of a month in its last hours. */
 interface Photo {
@@ -69,6 +70,11 @@ const bind = async (book: Book, ...kinds: Kind[]) => {
   }
 }
 
+const leaveNow = ({ leaves }: Worker) =>
+  leaves.find(({ application, hours, isEnded }) => {
+    const [from, to] = [hours[0], hours.at(-1)! + 1].map(hour => hour * 3_600_000)
+    return application!.state === 'agreed' && !isEnded && from < Date.now() && Date.now() < to
+  })
 /** Between planned days one without a shift is free. */
 const isBetween = ({ planned }: Worker, date: string) =>
   [...planned.keys()].some(day => day < date) && [...planned.keys()].some(day => day > date)
@@ -97,7 +103,20 @@ const hoursOn = ({ workdays }: Book, worker: Worker, date: string) => {
   return kind === 'office' && !isSpared ? within(9, 18) : within(9, 12) + within(13, 18)
 }
 
-const photograph = async ({ town, company }: Book, by: Person, { startDate, endDate }: Photo['range']) => {
+const sheetOf = async ({ town, company }: Book, range: object) => {
+  const query = { ...range, organizationId: company.id, result: 1 }
+  return linesOf((await town.need(company.boss, () => sheets.team(query), company)) as Uint8Array)
+}
+/** In minutes, as nobody clocks here: a workday is leave or missed, and both make it up together. */
+const workOn = ({ workdays }: Book, { planned, days }: Worker, date: string) => {
+  const { kind, isSpared } = days.get(date)!
+  if (isSpared || kind === 'none') return undefined
+  if (kind === 'shifts') return planned.get(date) === 'early' ? 480 : undefined
+  return workdays(date) ? (kind === 'free' ? 480 : 540) : undefined
+}
+
+const photograph = async (book: Book, by: Person, { startDate, endDate }: Photo['range']) => {
+  const { town, company, workers } = book
   const range = { startDate, endDate }
   const shown = []
   for (const ask of [
@@ -107,6 +126,11 @@ const photograph = async ({ town, company }: Book, by: Person, { startDate, endD
     attendanceApi.getAttendanceAll,
   ])
     shown.push(await town.need(by, () => ask(range as never) as never, company))
+  // What everybody is paid by.
+  if (by === company.boss) {
+    const lines = await sheetOf(book, { ...range, userIds: workers.map(({ place }) => place.person.id).join() })
+    shown.push(lines.map(({ 部门: _, ...line }) => JSON.stringify(line)).sort())
+  }
   // Names are told apart by where people are now.
   return JSON.stringify(shown, (key, value: unknown) => (key === 'departmentName' ? undefined : value), 1)
 }
@@ -222,6 +246,18 @@ export const leaves: Life<Book> = {
         else worker.leaves.push(Object.assign(own, { application: filed }))
       },
     },
+    'is back early': {
+      often: 4,
+      by: book => book.workers.flatMap(it => (leaveNow(it) && isThere(book, it) ? [it.place.person] : [])),
+      async does(who, { town, company, workers }, dice) {
+        const taken = leaveNow(workers.find(it => it.place.person === who && it.place.company === company)!)!
+        const by = dice.chance(50) ? who : company.boss
+        await town.need(by, () => applicationApi.applicationRevoke(taken.application!.id, {}), company)
+        // Nobody comes today any more.
+        taken.hours = taken.hours.filter(hour => dateOf(hour) <= town.today())
+        taken.isEnded = true
+      },
+    },
     'comes under another rule, or need not clock': {
       often: 4,
       by: boss,
@@ -261,13 +297,18 @@ export const leaves: Life<Book> = {
     if (first <= last && (isThere(book, worker) || isAway)) {
       const { person } = place
       const range = rangeOf(first, last)
-      const query = { ...range, organizationId: company.id, userIds: person.id, result: 1 }
-      const lines = linesOf((await town.need(company.boss, () => sheets.team(query), company)) as Uint8Array)
-      const told = new Map<string, number>()
-      for (const line of lines) told.set(line.日期, (told.get(line.日期) ?? 0) + Number(line['请假（小时）'] ?? 0))
-      for (const [date, day] of days)
-        if (day && date <= last)
-          expect(told.get(date) ?? 0, `leave of ${person.name} on ${date}`).toBe(hoursOn(book, worker, date))
+      const lines = await sheetOf(book, { ...range, userIds: person.id })
+      const [told, missed] = [new Map<string, number>(), new Map<string, number>()]
+      for (const line of lines) {
+        told.set(line.日期, (told.get(line.日期) ?? 0) + Number(line['请假（小时）'] ?? 0))
+        missed.set(line.日期, (missed.get(line.日期) ?? 0) + Number(line['旷工（分钟）'] ?? 0))
+      }
+      for (const [date, day] of days) {
+        if (!day || date > last) continue
+        expect(told.get(date) ?? 0, `leave of ${person.name} on ${date}`).toBe(hoursOn(book, worker, date))
+        const work = date > first && isThere(book, worker) && workOn(book, worker, date)
+        if (work) expect(60 * told.get(date)! + missed.get(date)!, `all that ${person.name} owed on ${date}`).toBe(work)
+      }
       const sum = (year = '') =>
         [...told].reduce((all, [date, hours]) => (date.startsWith(year) ? all + hours : all), 0)
       const listed = await town.need(
