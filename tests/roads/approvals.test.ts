@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { getFormattedDate } from '~/model/rules/dates'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import { workday } from '../clocking'
@@ -168,6 +170,29 @@ test('who has agreed to a leave reads that it was taken back', async () => {
   await says(applicant, '撤回成功')
   await notice(approver, '的请假已撤回').getByText('查看详情').click()
   await top(approver).getByText('手动撤销').waitFor()
+})
+
+test('leave under way ends first; its days are taken back only after a question that names them', async () => {
+  const [applicant, approver] = [await as(brand), await as(boss)]
+  const [from, to] = [-2, 2].map(days => dayAfter(getFormattedDate(), days))
+  const leave = { leaveType: '1', startDate: `${from} 09:00:00`, endDate: `${to} 18:00:00`, duration: '1' }
+  await file(applicant, 11, { ...leave, reason: '探亲' }, [approver])
+  await notices(approver)
+  await notice(approver, '的请假').getByRole('button', { name: '同意' }).click()
+  await notice(approver, '的请假').getByText('已同意').waitFor()
+  const takeBack = async (page: Page, question: string) => {
+    await press(page, '撤回')
+    await page.getByRole('alertdialog').getByText(question).waitFor()
+    await page.getByRole('alertdialog').getByRole('button', { name: '撤回' }).click()
+    await says(page, '撤回成功')
+  }
+  await home(applicant, '已提交')
+  await card(applicant, '请假').first().click()
+  await takeBack(applicant, '请假至今天为止')
+  await notice(approver, '的请假已提前结束').getByText('查看详情').click()
+  await takeBack(approver, '不再算请假，未打卡的日子将记为旷工')
+  await notices(applicant)
+  await notice(applicant, '您的请假被驳回').waitFor()
 })
 
 test('on a slow line what was decided waits no longer, before its list has come again', async () => {

@@ -129,7 +129,8 @@ const photograph = async (book: Book, by: Person, { startDate, endDate }: Photo[
   // What everybody is paid by.
   if (by === company.boss) {
     const lines = await sheetOf(book, { ...range, userIds: workers.map(({ place }) => place.person.id).join() })
-    shown.push(lines.map(({ 部门: _, ...line }) => JSON.stringify(line)).sort())
+    // Later a name may say that they have left.
+    shown.push(lines.map(({ 部门: _, 姓名: name, ...line }) => `${name.split('（')[0]} ${JSON.stringify(line)}`).sort())
   }
   // Names are told apart by where people are now.
   return JSON.stringify(shown, (key, value: unknown) => (key === 'departmentName' ? undefined : value), 1)
