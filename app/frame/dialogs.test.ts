@@ -19,6 +19,13 @@ test('a double press answers one question, not the next', async () => {
   expect([await below, await above]).toEqual([-1, 0])
 })
 
+test('a page that asks each time it shows leaves one question', async () => {
+  const [first, second] = [ask({ title: '您还未进行实名' }), ask({ title: '您还未进行实名' })]
+  expect([questions.length, await second]).toEqual([1, false])
+  questions[0].answer(true)
+  expect([questions.length, await first]).toEqual([0, true])
+})
+
 test('what is said twice in one breath is one message, what is said again later is another', () => {
   vi.useFakeTimers()
   const turns = ['权限不足', '权限不足', '名称已存在'].map(text => (toast(text), toastState.turn))

@@ -47,12 +47,15 @@ interface Asked extends Question {
 }
 export const questions = shallowReactive<Asked[]>([])
 
-/** Asks with one or two buttons; true for the confirming one. */
+/** Asks with one or two buttons; true for the confirming one. What stands there already, as where a page asks each time it shows, isn't asked twice. */
 export const ask = (question: Question) =>
   new Promise<boolean>(resolve => {
+    const page = pageOnScreen()
+    const isSame = (it: Asked) => it.page === page && it.title === question.title && it.content === question.content
+    if (questions.some(isSame)) return resolve(false)
     const asked: Asked = {
       id: ++lastHolder,
-      page: pageOnScreen(),
+      page,
       confirm: '确定',
       cancel: '取消',
       ...question,

@@ -168,7 +168,13 @@ test('a decision is counted everywhere until it is done; an appointment, an answ
   expect(await counts()).toEqual([7, 8, 8, 8])
   await look(2)
   expect(await counts()).toEqual([2, 8, 8, 8])
+  const category = async () =>
+    (await me('GET', `message/type/list?type=0,1&pageSize=-1&organizationId=${there}`)).data.records.find(
+      ({ code }: { code: string }) => code === 'NOTICE',
+    ).messageNumber
+  expect(await category(), 'where they find them').toBe(6)
   for (let at = 2; at <= 7; at++) notices.settle(at)
+  expect(await category()).toBe(0)
   expect(await counts()).toEqual([2, 2, 2, 2])
 })
 

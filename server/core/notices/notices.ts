@@ -549,18 +549,21 @@ export const openNotices = (
       })
     },
 
-    /** Each category that holds something: its newest, and how many are unread. */
+    /** Each category that holds something: its newest, and how many are unread or still wait for an answer. */
     categories(userId: UserId, organizationId: Place) {
       const { text, values } = mine(userId, organizationId)
       const found = query<{ category: number; n: number }>(
-        `SELECT category, count(*) n FROM ${unreadOnes} WHERE ${text} AND unread GROUP BY category`,
-      ).all(...values)
-      const unread = new Map(found.map(({ category, n }) => [codes[category], n]))
+        `SELECT category, count(*) n FROM (
+           SELECT category FROM ${unreadOnes} WHERE ${text} AND unread UNION ALL
+           SELECT category FROM notice AS n INDEXED BY notice_counted WHERE ${text} AND counts AND counts > ? AND NOT unread
+         ) GROUP BY category`,
+      ).all(...values, ...values, Date.now())
+      const open = new Map(found.map(({ category, n }) => [codes[category], n]))
       return codes.flatMap(code =>
         newest(userId, organizationId, code).map(({ id }) => ({
           code,
           latest: this.get(userId, id)!,
-          unread: unread.get(code) ?? 0,
+          count: open.get(code) ?? 0,
         })),
       )
     },

@@ -21,11 +21,11 @@ export default ({ office, serve }: FeatureContext) => {
     querynotice: {
       anybody: true,
       run({ user, query }) {
-        const records = notices.categories(user.id, query.organizationId).map(({ code, latest, unread }) => ({
+        const records = notices.categories(user.id, query.organizationId).map(({ code, latest, count }) => ({
           id: notices.rowOf(user.id, query.organizationId, code).id,
           code,
           name: categories[code],
-          messageNumber: unread,
+          messageNumber: count,
           messageName: notices.title(latest),
           messageTime: latest.createTime,
         }))
