@@ -1,5 +1,7 @@
 import { expect } from 'vitest'
 import { ownCustomApi } from '~/model/api'
+import { getFormattedDate } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Life } from './life'
 import type { Company, Town } from './town'
 import type { Person } from './world'
@@ -12,8 +14,8 @@ interface Customer {
   owner: Person
   /** From whom they were taken over, the last one at the end. */
   former: Person[]
-  /** Their new owner hasn't changed them yet. */
-  isNew?: boolean
+  /** When their new owner got them, who hasn't changed them yet. */
+  givenOn?: string
 }
 interface Book {
   town: Town
@@ -30,8 +32,12 @@ const ownBy = ({ customers }: Book, who: Person, company: Company) =>
   customers.filter(customer => customer.owner === who && customer.company === company)
 const waiting = (book: Book, company: Company) =>
   book.customers.filter(customer => customer.company === company && hasLeft(book, customer))
-const justTaken = (book: Book, company: Company) =>
-  book.customers.filter(customer => customer.company === company && customer.isNew && !hasLeft(book, customer))
+const justTaken = (book: Book, company: Company) => {
+  const first = dayAfter(getFormattedDate(), -30)
+  return book.customers.filter(
+    customer => customer.company === company && (customer.givenOn ?? '') >= first && !hasLeft(book, customer),
+  )
+}
 const owners = (book: Book) =>
   book.town.staff().flatMap(({ person, company }) => (ownBy(book, person, company).length ? person : []))
 const taker = (who: Person, company: Company) => `${who.id} ${company.id}`
@@ -68,7 +74,7 @@ export const customers: Life<Book> = {
         const name = `${customer.name.slice(0, 20)}改`
         const form = { name, phone: '13800000000' }
         await book.town.need(who, () => ownCustomApi.putowncustom(id, form), company)
-        Object.assign(customer, { name, isNew: false })
+        Object.assign(customer, { name, givenOn: undefined })
       },
     },
     'hands over what leavers left': {
@@ -89,7 +95,7 @@ export const customers: Life<Book> = {
         if (!isTaken) return
         for (const customer of some) {
           customer.former.push(customer.owner)
-          Object.assign(customer, { owner: heir, isNew: true })
+          Object.assign(customer, { owner: heir, givenOn: getFormattedDate() })
         }
         taken.set(taker(heir, company), (taken.get(taker(heir, company)) ?? 0) + some.length)
       },
@@ -114,7 +120,7 @@ export const customers: Life<Book> = {
         else former.push(owner)
         if (heir === before) former.pop()
         else takes(heir, 1)
-        customer.owner = heir
+        Object.assign(customer, { owner: heir, givenOn: getFormattedDate() })
       },
     },
   },

@@ -801,8 +801,9 @@ export const projects: Life<Book> = {
         ids(records).filter(id => book.known.has(id)),
         `projects that ${who.name} reads in ${company.name}`,
       ).toEqual(ids(own))
-      // Who writes of the same evening again corrects what was told before.
-      const audience = own
+      // What companies do together counts where it was filed. Who writes of the same evening again corrects what was told before.
+      const audience = projects
+        .filter(project => project.company === company)
         .flatMap(({ shows }) => [...new Map(shows.map(({ day, people }) => [day, people])).values()])
         .reduce((sum, people) => sum + people, 0)
       const analysis = await town.need(
