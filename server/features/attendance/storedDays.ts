@@ -68,6 +68,12 @@ export const keysOf = ({ elsewhere }: Pick<Followed, 'elsewhere'>) => JSON.strin
 const nothingAsked = 3
 export const waiting = 4
 
+/** Steps that have days worked out anew ask for it here: months that were paid stay as they were. */
+const touchAnew = (sql: Store['sql'], days: string) =>
+  sql
+    .prepare(`INSERT OR IGNORE INTO touched SELECT userId, date, date FROM (${days}) WHERE date >= ?`)
+    .run(`${getFormattedDate().slice(0, 7)}-01`).changes
+
 export const steps = [
   {
     name: 'attendance',
@@ -123,15 +129,14 @@ export const steps = [
                 UPDATE day SET isGiven = 0 WHERE next IS NOT NULL;
                 CREATE TABLE counted (punchId INTEGER PRIMARY KEY, date TEXT, side INTEGER, spanId INTEGER, scope INTEGER);
                 CREATE TABLE touched (userId INTEGER, since TEXT, until TEXT, PRIMARY KEY (userId, since, until)) WITHOUT ROWID`)
-      // An earlier version took whoever works for two companies for excused in both; where one has counted it, that stays, as do months that were paid.
+      // An earlier version took whoever works for two companies for excused in both; where one has counted it, that stays.
       if (!sql.prepare(`SELECT 1 FROM step WHERE name = 'days at another company'`).get()) return
-      const { changes } = sql
-        .prepare(
-          `INSERT OR IGNORE INTO touched SELECT userId, date, date FROM day WHERE state = ${nothingAsked} AND dutyId IN
+      const changes = touchAnew(
+        sql,
+        `SELECT userId, date FROM day WHERE state = ${nothingAsked} AND dutyId IN
              (SELECT id FROM duty WHERE json_array_length(text, '$.spans') > 0 AND text ->> '$.spans[0].id' <> ${extraSpan} AND text ->> 'isOff' IS NOT 1)
-             AND date >= ? AND NOT EXISTS (SELECT 1 FROM day d WHERE d.userId = day.userId AND d.date = day.date AND d.absent > 0)`,
-        )
-        .run(`${getFormattedDate().slice(0, 7)}-01`)
+             AND NOT EXISTS (SELECT 1 FROM day d WHERE d.userId = day.userId AND d.date = day.date AND d.absent > 0)`,
+      )
       const people = sql.prepare('SELECT count(DISTINCT userId) FROM touched').pluck().get() as number
       if (changes)
         console.log(`Attendance: ${changes} days of ${people} people who work for several companies are judged anew.`)
