@@ -23,10 +23,6 @@ const missingOf = ({ detail }: Day) =>
   detail.reduce((sum, it) => sum + (isInMinutes(it) ? 0 : it.time * wholeDay + it.duration), 0)
 export const workOf = ({ duty }: Asked) =>
   isWork(duty) ? (duty.workDuration ?? duty.spans.reduce((sum, span) => sum + span.out - span.in, 0)) : 0
-const once = <Found>(find: () => Found) => {
-  let found: Found | undefined
-  return () => (found ??= find())
-}
 const isOther = (one: Held, other: Held) =>
   one.terms !== other.terms ||
   one.shiftId !== other.shiftId ||
@@ -157,14 +153,6 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       ? { ...asked, duty: dutyOf(date, asked.terms, { calendar: facts.calendar, since: asked.since, isExtra: true }) }
       : asked
   const chosen = new Map<string, Asked>()
-  /** Where only the words of a rule have changed, mostly all is well by the new ones: a month is read once for that. */
-  const punchesSince = once(() => read(date => saidOf.get(date)))
-  const isClean = (date: string) => {
-    const { duty, isGiven } = saidOf.get(date) ?? {}
-    const punches = punchesSince()(date)
-    if (!isWork(duty)) return !punches.length
-    return !isGiven && !judged(date, duty, punches, momentAt(date, 3 * wholeDay)).detail.length
-  }
   /** How much they would be blamed for this day, and for the next one: it may not take a press with which that began. */
   const faultOf = (date: string, asked: Asked, tomorrow: Asked | undefined, wasSpared: boolean | undefined) => {
     const next = dayAfter(date)
@@ -210,10 +198,6 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const end = usual.get(date)!
     const isSameRule = end.bound?.ruleId === then.bound?.ruleId
     const isNews = !isOther(since, end) && isOther(end, then)
-    const isReworded =
-      since.bound?.ruleId === then.bound?.ruleId && since.shiftId === then.shiftId && isOther(since, then)
-    if (isReworded && !isNews && isWork(since.duty) && isClean(date) && isClean(dayAfter(date)))
-      return { ...since, bound: then.bound ?? since.bound }
     const others = (then.isGiven ? [since] : readingsOf(date, then, began)).filter(
       (it, at, all) => isOther(it, then) && all.findIndex(other => !isOther(it, other)) === at,
     )

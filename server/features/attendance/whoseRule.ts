@@ -239,7 +239,11 @@ export const openWhoseRule = (
     lastChange(ruleId: number, first: string) {
       const versions = it.versionsOf(ruleId)
       const saysMore = (index: number) => index > 0 && changesDays(versions[index - 1].terms, versions[index].terms)
-      const index = versions.findLastIndex(({ at }, index) => saysMore(index) || arrivalsAt(ruleId, at).length)
+      let arrivals: ReturnType<typeof arrivalsAt> = []
+      const index = versions.findLastIndex(({ at }, index) => {
+        arrivals = arrivalsAt(ruleId, at)
+        return saysMore(index) || arrivals.length
+      })
       const change = versions[index]
       // Clocking out of office asks nothing of any day.
       if (!change) return
@@ -253,7 +257,7 @@ export const openWhoseRule = (
           since && since < change.holdsFrom
             ? { since, versions, dated: versions.with(index, { ...change, holdsFrom: since }) }
             : undefined,
-        people: arrivalsAt(ruleId, change.at).flatMap(({ userId, all, holdsFrom }) => {
+        people: arrivals.flatMap(({ userId, all, holdsFrom }) => {
           const joined = formatDate(new Date(staff.membership(userId, organizationId)?.joined ?? change.at))
           const since = latest(first, joined, whoseSince(all, change.at))
           return since < holdsFrom ? { userId, since } : []
