@@ -321,6 +321,13 @@ export const leaves: Life<Book> = {
         listed.reduce((all, { duration = 0 }) => all + duration, 0),
         `leave of ${person.name} in the statistics`,
       ).toBe(sum())
+      if (isThere(book, worker)) {
+        const asked = { ...range, userId: person.id } as never
+        const { abnormal } = await town.need(company.boss, () => attendanceApi.getAbnormal(asked), company)
+        const days = await town.need(company.boss, () => attendanceApi.getStatisticStaff(asked), company)
+        const wrong = new Set(days.flatMap(it => (it.isNormal ? [] : it.clockDate)))
+        expect(wrong.size, `wrong days of ${person.name}, listed and counted`).toBe(abnormal)
+      }
       const isOver = leaves.every(
         ({ application, hours }) =>
           !['waits', 'agreed'].includes(application!.state) ||
