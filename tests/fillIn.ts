@@ -9,6 +9,8 @@ export interface Reading {
   typed: string[]
   /** What was chosen for the next press alone. */
   chosen: string[]
+  /** What each of its files shows beside itself, such as how far it is. */
+  files: string[]
   /** The names of its components. */
   parts: string[]
 }
@@ -21,6 +23,8 @@ export interface Made extends Reading {
 export interface Maker {
   /** Opens a page above, and fills in whatever can be; undefined where there is nothing, or it has led on: then it is closed again. */
   make(path: string, query: object, text: string): Promise<Made | undefined>
+  /** Opens a page above, fills it in with a file, if it takes any, and is in another app at once, until that has arrived; undefined where there is nothing. */
+  leave(path: string, query: object, text: string): Promise<Reading | undefined>
   /** Only looks at it. */
   visit(path: string, query: object): Promise<Reading>
   read(): Promise<Reading>
@@ -46,7 +50,9 @@ export const equip = () => {
   let isReady = false
   office.answers = async (path, method, how) => {
     const isRead =
-      method === 'GET' || /clock\/check|im\/login/.test(path) || (!isReady && path.includes('token/refresh'))
+      method === 'GET' ||
+      /clock\/check|im\/login|attachment\/upload/.test(path) ||
+      (!isReady && path.includes('token/refresh'))
     if (isRead) return
     sent.push(`${method} ${path.replace(/^.*\/api\/v1\//, '')} ${String(how?.body ?? '')}`)
     return Response.json({ code: 1, msg: '不写入', data: null })
@@ -54,6 +60,22 @@ export const equip = () => {
   // Files, calls and other sites lead out of the app; Escape takes the place of a browser's own watcher.
   Object.assign(window, { CloseWatcher: undefined, open: () => null })
   HTMLAnchorElement.prototype.click = () => {}
+  /** Whoever is asked for a file has taken this one. */
+  HTMLInputElement.prototype.click = function () {
+    if (this.type !== 'file') return HTMLElement.prototype.click.call(this)
+    const canvas = Object.assign(document.createElement('canvas'), { width: 40, height: 40 })
+    canvas.getContext('2d')!.fillRect(0, 0, 40, 40)
+    const photo = Uint8Array.from(atob(canvas.toDataURL().split(',')[1]), letter => letter.charCodeAt(0))
+    const [name, ...parts] = this.accept.startsWith('image')
+      ? ['舞台.png', photo]
+      : this.accept.startsWith('video')
+        ? ['彩排.mp4', 'a film']
+        : ['节目单.pdf', '%PDF-1.4']
+    const chosen = new DataTransfer()
+    chosen.items.add(new File(parts, name as string, { type: this.accept.startsWith('image') ? 'image/png' : '' }))
+    this.files = chosen.files
+    this.dispatchEvent(new Event('change'))
+  }
 
   const top = () =>
     [...document.querySelectorAll<HTMLElement>('.page')].findLast(page => page.dataset.route === history.state.path) ??
@@ -87,6 +109,9 @@ export const equip = () => {
     for (let tries = 0; tries < 5 && !isGone(); tries++) {
       await escape()
       history.back()
+      await until(() => isGone() || !!veil(), 200)
+      // What would be lost with its page is asked about.
+      ;[...(veil()?.querySelectorAll('button') ?? [])].find(({ innerText }) => innerText.startsWith('放弃'))?.click()
       await until(isGone, 200)
     }
     if (!isGone()) throw new Error(`nobody gets away from ${path}`)
@@ -134,6 +159,9 @@ export const equip = () => {
       path: history.state.path,
       typed: [...fields, ...ofTop('.fresh').map(day => day.innerText), ...others.filter(isTyped).map(say)],
       chosen: others.filter(it => !isTyped(it)).map(say),
+      files: ofTop('.tile:not(.tile-add), .file-row').map(
+        it => it.querySelector<HTMLElement>('.tile-state, small')?.innerText.trim() ?? '',
+      ),
       parts: partsOf((document.querySelector('#app') as unknown as { _vnode: Drawn })._vnode, page),
     }
   }
@@ -175,6 +203,8 @@ export const equip = () => {
   const fill = async (text: string) => {
     const { page } = history.state
     const isHere = () => history.state.page === page
+    // What is to be changed first, or isn't there yet.
+    for (const opener of ofTop('[aria-label^="编辑"], .rows-add').slice(0, 2)) if (isHere()) await press(opener)
     const fields = fieldsHere()
     for (const field of fields) type(field, text)
     const marked = ofTop(marks).slice(0, 3)
@@ -201,12 +231,20 @@ export const equip = () => {
     const { changed = text => text } = office
     const handed = JSON.stringify(query, (_, value) => (typeof value === 'string' ? changed(value) : value))
     history.pushState({ at: at + 1, launch, page, path, query: handed }, '', path)
+    const open = () => document.querySelectorAll(`.page[data-route="${path}"]`).length
+    const before = open()
     history.back()
     await until(() => history.state.at === at)
     await sleep(0)
     history.forward()
     await until(() => history.state.page === page)
+    // On a busy machine one like it below would be taken for it.
+    await until(() => open() > before)
     return read()
+  }
+  const look = (visibilityState: string) => {
+    Object.defineProperty(document, 'visibilityState', { value: visibilityState, configurable: true })
+    document.dispatchEvent(new Event('visibilitychange'))
   }
   const maker: Maker = {
     visit,
@@ -237,8 +275,7 @@ export const equip = () => {
     },
     async hide() {
       for (const visibilityState of ['hidden', 'visible']) {
-        Object.defineProperty(document, 'visibilityState', { value: visibilityState, configurable: true })
-        document.dispatchEvent(new Event('visibilitychange'))
+        look(visibilityState)
         await sleep(20)
       }
     },
@@ -256,6 +293,21 @@ export const equip = () => {
       } finally {
         read(getItem)
       }
+    },
+    async leave(path, query, text) {
+      const { at } = history.state
+      await visit(path, query)
+      const { page } = history.state
+      const isFilled = await fill(text)
+      if (isFilled && history.state.page === page) {
+        ofTop('.tile-add, .upload > .link')[0]?.click()
+        await sleep(0)
+        look('hidden')
+        await until(() => !ofTop('.tile-state, .file-row small').length)
+        await sleep(100)
+        return read()
+      }
+      while (history.state.at > at) await goBack()
     },
     async back() {
       await goBack()

@@ -159,9 +159,6 @@ export const fileOf = async (path: string): Promise<File> => {
   return file
 }
 
-/** It has found its place elsewhere: from now on it lasts no longer than the app. */
-export const onlyNow = forget
-
 export const dropFile = (path: string) => {
   const file = kept.get(path)
   if (file?.address) URL.revokeObjectURL(file.address)

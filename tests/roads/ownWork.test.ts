@@ -4,7 +4,8 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { askByFetch, onlyRead } from '../askByFetch'
 import { equip, type Maker } from '../fillIn'
-import { openingsFor, patienceForPages, phones, someOf } from '../phone'
+import { look } from '../badLines'
+import { askAs, openAbove, openingsFor, patienceForPages, phones, says, someOf, top } from '../phone'
 
 const { as } = phones()
 const home = '/pages/my/my'
@@ -12,6 +13,16 @@ const count = 4
 
 /** Settings of an attendance rule change what lies in its editor, which stays open below. */
 const isSetting = ({ path, query }: Opening) => path.startsWith('/subpkg2/pages/clock/') && 'id' in query
+
+/** The phone ends the app behind another one, without a word: the page that opens in its place knows nothing of its tab. */
+const endedAndNew = async (page: Page) => {
+  const gone = page.waitForEvent('crash')
+  const line = await page.context().newCDPSession(page)
+  void line.send('Page.crash').catch(() => {})
+  await gone
+  await page.close()
+  return page.context().newPage()
+}
 
 const windowOf = async (page: Page) => {
   const start = async () => {
@@ -44,6 +55,7 @@ const windowOf = async (page: Page) => {
     write: ask('write'),
     change: ask('change'),
     hide: ask('hide'),
+    leave: ask('leave'),
     sendElsewhere: ask('sendElsewhere'),
     open: async (opening: Opening) => visit(opening.path, await above(opening)),
     async make(opening: Opening, text: string) {
@@ -104,6 +116,7 @@ const forgotten: Record<string, string> = {
   '/subpkg1/pages/Partybuilding/curriculumSystem/detail': sample,
   '/subpkg2/pages/clock/workingPeriod': sample,
   '/subpkg/pages/userInfo/putuserinfo': personal,
+  '/subpkg/pages/userInfo/middle': personal,
   '/subpkg/pages/personnel/addpayroll': 'nor does anybody’s pay, once its page is closed',
   '/subpkg1/pages/statisticsExl/index': 'an export changes nothing',
 }
@@ -175,8 +188,7 @@ test(
       for (const before of made.toReversed()) {
         if (now.page !== before.page) return [...found, `${now.path} shows in the place of ${before.path}`]
         const left = [...changed(before.typed, now.typed), ...changed(before.chosen, now.chosen)]
-        if (forgotten[before.path] !== personal)
-          found.push(...left.map(what => `${before.path} after a reload: ${what}`))
+        found.push(...left.map(what => `${before.path} after a reload: ${what}`))
         await window.back()
         const again = await window.visit(before.path, before.query)
         if (!forgotten[before.path])
@@ -221,12 +233,19 @@ test(
           await window.close(opening)
           continue
         }
-        const before = await window.open(opening)
+        let before = await window.open(opening)
+        // Nothing was typed into either yet: a busy phone takes longer to draw.
+        for (let looks = 0; looks < 10 && before.typed.length < empty.typed.length; looks++)
+          before = await setTimeout(500).then(window.read)
         const written = await window.write('灯光')
         const [own, replaced] = [without(written.typed, before.typed), without(before.typed, written.typed)]
         const has = ({ typed }: { typed: string[] }) => !without(own, without(typed, before.typed)).length
         /** A busy phone takes longer to draw. */
-        const keeps = async () => has(await window.open(opening)) || has(await setTimeout(1000).then(window.read))
+        const keeps = async () => {
+          let isThere = has(await window.open(opening))
+          for (let looks = 0; looks < 5 && !isThere; looks++) isThere = has(await setTimeout(1000).then(window.read))
+          return isThere
+        }
         const say = (what: string) =>
           found.push(`${opening.path} ${JSON.stringify(opening.query).slice(0, 80)} ${what}: ${own.join(' | ')}`)
         await window.hide()
@@ -254,3 +273,109 @@ test(
   },
   patienceForPages,
 )
+
+test(
+  'what somebody has filled in, its photo too, is there when the phone has ended the app behind another one',
+  async () => {
+    const each = await openAll()
+    const wrong = await each(async (first, pages) => {
+      const found: string[] = []
+      let window = first
+      for (const opening of pages) {
+        if (opening.path in forgotten || isSetting(opening)) continue
+        const before = await window.leave(opening.path, opening.query, '灯光')
+        if (!before?.parts.some(part => forms.includes(part) && !(part in untried))) continue
+        window = await windowOf(await endedAndNew(window.page))
+        const lost = ({ typed, files }: typeof before) => [
+          ...changed(before.typed, typed),
+          ...changed(before.files, files),
+        ]
+        let left = lost(await window.visit(opening.path, opening.query))
+        // A busy phone takes longer to draw.
+        for (let looks = 0; left.length && looks < 10; looks++) left = lost(await setTimeout(1000).then(window.read))
+        found.push(...left.map(what => `${opening.path}: ${what}`))
+      }
+      return found
+    })
+    expect(wrong.flat()).toEqual([])
+  },
+  patienceForPages,
+)
+
+const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+const confirm = async (page: Page, ...options: string[]) => {
+  const sheet = page.getByRole('dialog').last()
+  for (const option of options) await sheet.getByText(option, { exact: true }).click()
+  await sheet.getByRole('button', { name: '确定' }).click()
+  await sheet.waitFor({ state: 'hidden' })
+}
+const choose = async (page: Page, label: string, ...options: string[]) => {
+  await top(page).getByRole('button', { name: label }).first().click()
+  await confirm(page, ...options)
+}
+
+test('performances that were written are there when the phone has ended the app above them', async () => {
+  const page = await as('13800000003')
+  const begin = async (page: Page) => {
+    await page.goto('/subpkgProject2/pages/LogManagement/LogManagement')
+    await press(page, '日志汇报')
+    await top(page).getByRole('button', { name: '所属项目' }).waitFor()
+  }
+  await begin(page)
+  await choose(page, '项目类型', '演出类项目')
+  await choose(page, '所属项目', '新年音乐会')
+  await top(page).getByRole('textbox', { name: '详细描述' }).fill('顺利')
+  await press(page, '演出明细')
+  await press(page, '明细创建')
+  for (const [label, text] of [
+    ['演出名称', '灯火'],
+    ['演出主办单位', '海澜'],
+    ['演出场次数', '1'],
+    ['本场座位', '500'],
+    ['本场观众人数', '约1,000人'],
+  ])
+    await top(page).getByRole('textbox', { name: label }).last().fill(text)
+  await choose(page, '演出时间')
+  await choose(page, '业务运营类型', '场地租赁')
+  await choose(page, '演出类型', '话剧')
+  await press(page, '明细添加')
+  await top(page).getByText('灯火').waitFor()
+  await look(page, false)
+  const next = await endedAndNew(page)
+  await begin(next)
+  await top(next).getByText('已填写1个明细').waitFor()
+})
+
+test('an application whose answer was lost is filed once, also when it is opened anew in a second tab', async () => {
+  const page = await as('13800000002')
+  const item = { name: '物品维修', applicationType: 23, jobCategory: 2 }
+  const open = async (page: Page) => {
+    await openAbove(page, '/subpkg1/pages/applyFor/applyFor', { item })
+    await top(page).getByRole('button', { name: '提交', exact: true }).waitFor()
+  }
+  const fields = (page: Page) => top(page).locator('input:not([type=file]), textarea')
+  await open(page)
+  await fields(page).first().waitFor()
+  for (const field of await fields(page).all()) await field.fill('三号音箱')
+  const day = top(page).locator('button.row:has(.none)').first()
+  if (await day.count()) {
+    await day.click()
+    await confirm(page)
+  }
+  await press(page, '选择审批人')
+  await top(page).getByText('周子昂', { exact: true }).click()
+  await top(page).getByRole('button', { name: '移除周子昂' }).waitFor()
+  await page.route('**/application/submit', async route => (await route.fetch(), await route.abort()))
+  await press(page, '提交')
+  await says(page, '网络错误，请稍后重试！')
+  const second = await page.context().newPage()
+  await second.goto('/')
+  await second.getByRole('button', { name: '工作台' }).waitFor()
+  await open(second)
+  await expect.poll(() => fields(second).first().inputValue()).toBe('三号音箱')
+  await press(second, '提交')
+  await says(second, '提交成功')
+  const { data } = await askAs(second, 'GET', 'application/list/me?pageNumber=1&pageSize=50&projectId=1&type=1')
+  const ours = (data.records as object[]).filter(it => JSON.stringify(it).includes('三号音箱'))
+  expect(ours.length).toBe(1)
+})

@@ -212,6 +212,19 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
   await fillIn(1, '大宝')
   await press(me, '添加家庭成员')
   await fillIn(2, '小宝')
+  // One step back, or a phone that begins anew, takes nothing of it unasked.
+  await me.goBack()
+  await me.getByText('修改尚未保存').waitFor()
+  await me.getByRole('menuitem', { name: '继续填写' }).click()
+  await me.reload()
+  for (const [at, name] of ['大宝', '小宝'].entries())
+    await expect
+      .poll(() =>
+        member(at + 1)
+          .getByLabel('家人姓名')
+          .inputValue(),
+      )
+      .toBe(name)
   await member(1).getByRole('button', { name: '保存' }).click()
   await member(1).getByRole('button', { name: '保存' }).waitFor({ state: 'detached' })
   await member(2).getByRole('button', { name: '保存' }).click()

@@ -59,8 +59,16 @@ test('a photo and a film that take 8 s to choose arrive, in a chat and in a form
   await iphone.tap('添加图片')
   await iphone.sees('等待网络')
   iphone.endStorage()
+  // It arrives behind another app, and then the phone ends this one.
+  await iphone.js(`
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden', configurable: true })
+    document.dispatchEvent(new Event('visibilitychange'))`)
   line.back()
-  await iphone.until('the photo', `document.querySelector('.tile img') && !document.querySelector('.tile-state')`)
+  const isThere = `document.querySelector('.tile img') && !document.querySelector('.tile-state')`
+  await iphone.until('the photo', isThere)
+  await iphone.restart(`${line.address}/subpkgApprove/pages/exaMine/exaMine`)
+  await iphone.tap('请假')
+  await iphone.until('the photo after a new start', isThere)
 })
 
 /** All that any store of this phone holds. */

@@ -55,7 +55,7 @@ const work = (id: number) => void switched({ roles: [], userId: storage.get('use
 const visit = (path: string, typed?: string, query = {}) => {
   const scope = effectScope()
   const page = { id: 7, route: { path }, query } as unknown as Page
-  const draft = scope.run(() => drafts<object, { typed: string }>(page, () => (typed ? { typed } : undefined)))!
+  const draft = scope.run(() => drafts<{ typed: string }>(page, () => (typed ? { typed } : undefined)))!
   const before = draft.takeUp()
   scope.stop()
   return before?.typed
@@ -83,10 +83,11 @@ test('what somebody typed waits for them in the same company, and the next one o
 test('an app that the phone ends in the background loses nothing that wasn’t sent', () => {
   const page = { id: 9, route: { path: 'report' }, query: {} } as unknown as Page
   const scope = effectScope()
-  const report = scope.run(() => drafts<object, { typed: string }>(page, () => ({ typed: '半句' })))!
+  const report = scope.run(() => drafts<{ typed: string }>(page, () => ({ typed: '半句' })))!
   const toBackground = () => {
     Object.assign(document, { visibilityState: 'hidden' })
     document.dispatchEvent(new Event('visibilitychange'))
+    Object.assign(document, { visibilityState: 'visible' })
   }
   toBackground()
   expect(visit('report'), 'the page is still open').toBeUndefined()
@@ -122,7 +123,7 @@ test('what others change during a reload isn’t taken for what was typed here',
   vi.advanceTimersByTime(1000)
   vi.useRealTimers()
   const reloaded = open('9月')
-  expect(reloaded.form.values).toEqual({ name: '集中学习', endTime: '7月' })
+  expect(reloaded.form.values).toEqual({ name: '集中学习', endTime: '9月' })
   reloaded.close()
   expect(open('9月').form.values).toEqual({ name: '集中学习', endTime: '9月' })
 })
@@ -344,9 +345,7 @@ test('a page changes only what it has made or taken up: those that stand open be
     const scope = effectScope()
     const page = { id: ++id, route: { path: 'bulletin' }, query: {} } as unknown as Page
     const left = { typed }
-    const draft = scope.run(() =>
-      drafts<object, { typed?: string }>(page, () => (left.typed ? { ...left } : undefined)),
-    )!
+    const draft = scope.run(() => drafts<{ typed?: string }>(page, () => (left.typed ? { ...left } : undefined)))!
     left.typed ??= draft.takeUp()?.typed
     return { left, draft, close: () => scope.stop() }
   }

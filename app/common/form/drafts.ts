@@ -1,24 +1,29 @@
-import { onScopeDispose } from 'vue'
+import { onScopeDispose, toRaw } from 'vue'
 import type { Page } from '~/app/frame/pages'
 import { isOpenWindow, ownWindow } from '~/app/frame/openWindows'
 import { storage } from '~/app/frame/storage'
 
 /**
- * What somebody has typed survives a reload, for phones end the browser while its camera is open: all of it lies in the
- * tab's own storage, under the page's id. When the page is closed, what was changed in it waits on the phone for the next
- * page that does the same, until it is sent or emptied. It belongs to one page at a time: that one alone changes or
- * removes it.
+ * What somebody has typed survives a reload: it lies in the tab's own storage, under the page's id. When the page is
+ * closed, or nobody looks, for phones end the browser behind its camera, it lies on the phone as well, where it waits for
+ * the next page that does the same, until it is sent or emptied. It belongs to one page at a time: that one alone changes
+ * or removes it.
  */
 const prefix = 'draft.'
 const most = 30
 
 /** Files that were sent are shown from the office from then on; those on their way go on with the next page. */
-function lasting(this: { id?: unknown; attachmentId?: unknown }, key: string, value: unknown) {
+function withoutCopies(this: { id?: unknown; attachmentId?: unknown }, key: string, value: unknown) {
   return key === 'localUrl' && (this.id ?? this.attachmentId) !== undefined ? undefined : value
 }
 
 const read = <T>(storage: Storage, key: string) => (JSON.parse(storage.getItem(key) ?? 'null') as T | null) ?? undefined
-const put = (storage: Storage, key: string, values: object, replace?: typeof lasting) => {
+const put = (
+  storage: Storage,
+  key: string,
+  values: object,
+  replace?: (this: object, key: string, value: unknown) => unknown,
+) => {
   try {
     storage.setItem(key, JSON.stringify(values, replace))
   } catch {
@@ -31,12 +36,15 @@ const inStorage = (storage: Storage) => Object.keys(storage).filter(key => key.s
 interface Waiting {
   at?: number
   window?: string
+  once?: string
 }
 const since = (key: string) => read<Waiting>(localStorage, key)?.at ?? 0
-const isHeld = (key: string) => isOpenWindow(read<Waiting>(localStorage, key)?.window)
+/** Nobody writes any more in what was sent and got no answer: whoever opens the form anew must not file it twice. */
+const isHeld = (key: string) => {
+  const { once, window } = read<Waiting>(localStorage, key) ?? {}
+  return !once && isOpenWindow(window)
+}
 
-/** By their place: `part.field`. */
-type Lists = Record<string, object>
 /** Pages hand whole records on: one that has changed since, by another name say, is still the same. So is a form opened for another page. */
 const byId = (key: string, value: { id?: unknown } | null) =>
   key === 'workOf' ? undefined : key && value?.id ? value.id : value
@@ -47,25 +55,28 @@ export const isBrokenOff = (page: Page) => !!sessionStorage.getItem(prefix + pag
 /** Pages that are still open when all drafts go leave none behind. */
 let dropped = 0
 
-interface Place {
+interface How<Typed> {
   /** For which pages it is: lists that are only handed on may change. */
   about?: object
   /** As earlier versions knew them. */
   former?: object
   /** Of a page with several forms. */
   part?: string
+  /** What of it may lie on the phone. */
+  lasting?: (typed: Typed) => Typed | undefined
+  /** Fields whose lists lie beside the rest in the tab, and are written only when they are others than before. */
+  long?: () => string[]
 }
 
-/** `left` says what is worth keeping of the page when it is closed. */
-export const drafts = <Open extends object, Left extends object>(
+/** `typed` says what is worth keeping of the page. */
+export const drafts = <Typed extends object>(
   page: Page,
-  left: () => Left | undefined,
-  { about = page.query, former = about, part = '' }: Place = {},
+  typed: () => Typed | undefined,
+  { about = page.query, former = about, part = '', lasting = it => it, long = () => [] }: How<Typed> = {},
 ) => {
   const key = prefix + page.id + part
-  /** Long lists lie beside the rest. */
   const beside = `${key} `
-  const written = new Map<string, object>()
+  let written = new Map<string, object>()
   const placeOf = (about: object) =>
     `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(about, byId)}${part}`
   const place = placeOf(about)
@@ -73,31 +84,35 @@ export const drafts = <Open extends object, Left extends object>(
   /** Where earlier versions left it: they named no page. */
   const formerly = new Set([place, placeOf(former)])
   let timer: ReturnType<typeof setTimeout> | undefined
-  let latest: [Open | undefined, Lists] | undefined
   let isOver = false
   const era = dropped
 
   const listsHere = () => inStorage(sessionStorage).filter(name => name.startsWith(beside))
-  const whole = () => {
-    const open = read<Open>(sessionStorage, key)
-    for (const name of open ? listsHere() : []) {
+  /** All that lay in this page before a reload. */
+  const broken = () => {
+    const found = read<Typed>(sessionStorage, key)
+    for (const name of found ? listsHere() : []) {
       const [part, field] = name.slice(beside.length).split('.')
-      Object.assign(open![part as keyof Open] as object, { [field]: read(sessionStorage, name) })
+      Object.assign(found![part as keyof Typed] ?? {}, { [field]: read(sessionStorage, name) })
     }
-    return open
+    return found
   }
   const write = () => {
     clearTimeout(timer)
-    if (latest && !isOver) {
-      const [values, lists] = latest
-      if (values) put(sessionStorage, key, values)
-      else sessionStorage.removeItem(key)
-      for (const [name, list] of Object.entries(lists)) {
-        if (written.get(name) !== list) put(sessionStorage, beside + name, list)
-        written.set(name, list)
-      }
-    }
-    latest = undefined
+    if (isOver) return
+    const now = typed()
+    // What was emptied doesn't come back.
+    if (!now) localStorage.removeItem(own)
+    const parts = Object.entries(now ?? {})
+    const lists = new Map<string, object>()
+    put(sessionStorage, key, now ?? {}, function (field, value) {
+      const [part] = (long().includes(field) && parts.find(([, fields]) => fields === this)) || []
+      if (!part) return value
+      lists.set(`${beside}${part}.${field}`, toRaw(value as object))
+    })
+    for (const name of listsHere()) if (!lists.has(name)) sessionStorage.removeItem(name)
+    for (const [name, list] of lists) if (written.get(name) !== list) put(sessionStorage, name, list)
+    written = lists
   }
   const end = () => {
     isOver = true
@@ -105,28 +120,34 @@ export const drafts = <Open extends object, Left extends object>(
     for (const name of [key, ...listsHere()]) sessionStorage.removeItem(name)
   }
   /** `window`: where the page is still open; without it, the next one like it may have the values. */
-  const leave = (values: Left | undefined, window?: string) => {
+  const leave = (values: Typed | undefined, window?: string) => {
     localStorage.removeItem(own)
     if (!values || era !== dropped) return
     const others = inStorage(localStorage)
     if (others.length >= most)
       localStorage.removeItem(others.reduce((oldest, key) => (since(key) < since(oldest) ? key : oldest)))
-    put(localStorage, own, { ...values, at: Date.now(), window }, lasting)
+    put(localStorage, own, { ...values, at: Date.now(), window }, withoutCopies)
   }
-  const keep = () => leave(left(), ownWindow)
+  const left = () => {
+    const now = typed()
+    return now && lasting(now)
+  }
+  const keep = () => {
+    write()
+    leave(left(), ownWindow)
+  }
   const isOfClosed = (key: string) => key.startsWith(place) && /^ \d+$/.test(key.slice(place.length)) && !isHeld(key)
-  /** Where something waits that this page may have, the last first. */
-  const waiting = () =>
+  /** Where something waits on the phone that this page may have, the last first. */
+  const waiting = (isNew: boolean) =>
     localStorage.getItem(own)
       ? [own]
       : inStorage(localStorage)
-          .filter(key => formerly.has(key) || (!here && isOfClosed(key)))
+          .filter(key => formerly.has(key) || (isNew && isOfClosed(key)))
           .sort((one, other) => since(other) - since(one))
+  /** The phone may end the whole app then: its tab, with what lies there, never comes back. */
+  const isHidden = () => document.visibilityState === 'hidden'
   const hide = () => {
-    if (document.visibilityState !== 'hidden' || isOver) return
-    write()
-    // The phone may end the whole app now: its tab, with what lies there, never comes back.
-    keep()
+    if (isHidden() && !isOver) keep()
   }
   document.addEventListener('visibilitychange', hide)
   onScopeDispose(() => {
@@ -137,23 +158,22 @@ export const drafts = <Open extends object, Left extends object>(
     leave(left())
   })
 
-  const here = whole()
   return {
-    /** All that stood in this page before a reload. */
-    here,
-    /** What was changed in one like it that was closed: from now on this page has it. */
+    /** What was typed in this page before a reload, or in one like it that was closed: from now on this page has it. */
     takeUp() {
-      const [found] = waiting()
-      const values = found ? read<Left>(localStorage, found) : undefined
+      const here = broken()
+      const [found] = waiting(!here)
+      const values = found ? read<Typed>(localStorage, found) : undefined
       if (found) localStorage.removeItem(found)
       leave(values, ownWindow)
-      return values
+      return here || values ? ({ ...values, ...here } as Partial<Typed>) : undefined
     },
-    /** Without values a reload finds nothing; `lists` are written only when they are others than before. */
-    write(values: Open | undefined, lists: Lists = {}) {
-      latest = [values, lists]
+    /** Something was typed. */
+    changed() {
       clearTimeout(timer)
-      timer = setTimeout(write, 300)
+      // Photos go on arriving behind another app.
+      if (isHidden()) hide()
+      else timer = setTimeout(write, 300)
     },
     /** Already now, as if the page were closed. */
     keep,

@@ -1,4 +1,4 @@
-import { ref, watch } from 'vue'
+import { type Ref, ref, watch } from 'vue'
 import { usePage } from '~/app/frame/pages'
 import { drafts } from './drafts'
 
@@ -7,10 +7,8 @@ interface Typed {
 }
 /** What is typed beside the buttons of a page without a form: it waits as a form does, until it is sent. */
 export const useKeptText = (before = '', about?: object) => {
-  const left = (): Typed | undefined => (text.value === before ? undefined : { text: text.value })
-  const draft = drafts<Typed, Typed>(usePage(), left, { about })
-  const earlier = draft.takeUp()
-  const text = ref((draft.here ?? earlier)?.text ?? before)
-  watch(text, now => draft.write({ text: now }))
+  const draft = drafts<Typed>(usePage(), () => (text.value === before ? undefined : { text: text.value }), { about })
+  const text: Ref<string> = ref(draft.takeUp()?.text ?? before)
+  watch(text, draft.changed)
   return { text, drop: draft.drop }
 }

@@ -1,54 +1,47 @@
 import { expect, test } from 'vitest'
 import type { Field } from '~/model/rules/formFields'
-import { begin } from './startValues'
+import { merge, startOf } from './startValues'
 
 const fields: Field[] = ['name', 'place'].map(key => ({ key, label: '', kind: 'text' }))
 const was = { name: '例会', place: '一楼' }
 const moved = { ...was, place: '二楼' }
 const typed = { name: '周会', place: '三楼' }
-const here = { values: typed, then: was, isTouched: true, revision: 1 }
 
 test.each([
-  { event: 'nothing was typed', revision: 2, record: moved, draft: {}, shown: moved, opened: moved },
+  { event: 'nothing was typed', left: { typed: {}, then: {} }, now: moved, shown: moved },
+  { event: 'nobody else has changed it', left: { typed, then: was }, now: was, shown: typed },
   {
-    event: 'a reload broke it off',
-    revision: 1,
-    record: was,
-    draft: { here },
-    shown: typed,
-    opened: was,
-  },
-  {
-    event: 'somebody changed the place during the reload',
-    revision: 2,
-    record: moved,
-    draft: { here },
+    event: 'somebody has changed the place since',
+    left: { typed, then: was },
+    now: moved,
     shown: { name: '周会', place: '二楼' },
-    opened: moved,
-  },
-  {
-    event: 'its page was closed, and the place has changed since',
-    revision: 2,
-    record: moved,
-    draft: { before: { typed, then: was } },
-    shown: { name: '周会', place: '二楼' },
-    opened: moved,
   },
   {
     event: 'it was refused, for the place has changed since',
-    revision: 2,
-    record: moved,
-    draft: { before: { typed, then: was, isRefused: true } },
+    left: { typed, then: was, isRefused: true },
+    now: moved,
     shown: typed,
-    opened: moved,
   },
-])('a form begins with what still counts when $event', ({ record, revision, draft, shown, opened }) => {
-  expect(begin({ fields, record: { ...record, revision }, draft })).toMatchObject({ shown, opened })
+  {
+    event: 'it was typed before the record had come',
+    left: { typed: { place: '三楼' }, then: { place: '' } },
+    now: moved,
+    shown: { name: '例会', place: '三楼' },
+  },
+  {
+    event: 'only the place has come yet',
+    left: { typed, then: was },
+    now: { place: '一楼' },
+    shown: typed,
+    opened: was,
+  },
+])('a form shows what still counts when $event', ({ left, now, shown, opened = now }) => {
+  expect(merge(fields, left, () => now)).toEqual({ shown, opened })
 })
 
 test('what is typed into a list leaves what was opened as it was', () => {
   const rows: Field[] = [{ key: 'steps', label: '', kind: 'rows', columns: fields }]
-  const { shown, opened } = begin({ fields: rows, record: {} })
+  const { shown, opened } = merge(rows, { typed: {}, then: {} }, () => startOf(rows))
   ;(shown.steps as { name: string }[])[0].name = '策划'
   expect((opened.steps as { name: string }[])[0].name).toBe('')
 })
@@ -56,11 +49,8 @@ test('what is typed into a list leaves what was opened as it was', () => {
 test('a file that was added earlier joins those that a colleague has added since', () => {
   const files: Field[] = [{ key: 'papers', label: '', kind: 'files' }]
   const [first, mine, theirs] = [1, 2, 3].map(id => ({ id, name: `${id}.pdf` }))
-  const { shown, opened } = begin({
-    fields: files,
-    record: { papers: [first, theirs] },
-    draft: { before: { typed: { papers: [first, mine] }, then: { papers: [first] } } },
-  })
+  const left = { typed: { papers: [first, mine] }, then: { papers: [first] } }
+  const { shown, opened } = merge(files, left, () => ({ papers: [first, theirs] }))
   expect((shown.papers as (typeof first)[]).map(({ id }) => id)).toEqual([1, 3, 2])
   expect(opened.papers).toHaveLength(2)
 })

@@ -1,23 +1,13 @@
-import { type Field, fromWire, isSame, type Values } from '~/model/rules/formFields'
+import { type Field, fromWire, isMissing, isSame, type Values } from '~/model/rules/formFields'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import { lineOf, type PickName } from '~/app/common/people/pickerPages'
 import { mergeRows, type Row } from './mergeRows'
 
-/** All that stood in a form that a reload has broken off. */
-export interface Open {
-  values: Values
-  /** What they were when it was opened. */
-  then?: Values
-  isTouched: boolean
-  /** Of the record that is changed. */
-  revision?: number
-}
-/** What was changed in a form, and never sent, when its page was closed. */
-export interface Left {
+/** What somebody has typed, and what had stood there: the same in the tab and on the phone. */
+export interface Typed {
   typed: Values
   then: Values
-  /** `then` has come after the form had opened. */
-  isLate?: boolean
+  /** The name of a press that got no answer: the office may have done it, and must not do it again. */
   once?: string
   /** The office has refused it: nothing of it was given up. */
   isRefused?: boolean
@@ -37,47 +27,37 @@ export const startOf = (fields: Field[], record: Values = {}) => {
 export const isShared = (fields: Field[], key: string) =>
   fields.some(field => field.key === key && field.kind === 'people' && lineOf(field.pick as PickName).stays)
 
-export const changesOf = (values: Values, opened: Values, isLeft: (key: string) => boolean): Values =>
-  Object.fromEntries(Object.entries(values).filter(([key, value]) => !isSame(value, opened[key]) && !isLeft(key)))
+export const changesOf = (values: Values, opened: Values): Values =>
+  Object.fromEntries(Object.entries(values).filter(([key, value]) => !isSame(value, opened[key])))
 
-/** What was typed earlier and still counts: where somebody else has changed a field since, it stands as it is now; what was added to a list of files or people joins theirs. */
-export const stillTyped = (fields: Field[], left: Left | undefined, now: Values): Values => {
-  if (left?.isRefused) return mergeChanges(now, left.typed, left.then).changes
+/** Earlier versions had all values in the tab, and beside what was typed all that had stood there. */
+export const asTyped = ({ values, then = {}, ...left }: Partial<Typed> & { values?: Values }): Typed => {
+  const typed = values ? changesOf(values, then) : (left.typed ?? {})
+  return { ...left, typed, then: Object.fromEntries(Object.entries(then).filter(([key]) => key in typed)) }
+}
+
+/** What was typed and still counts: where somebody else has changed a field since, it stands as it is now; what was added to a list of files or people joins theirs. */
+const stillTyped = (fields: Field[], { typed, then, isRefused }: Typed, now: Values): Values => {
+  if (isRefused) return mergeChanges(now, typed, then).changes
   const isList = (key: string) =>
     fields.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) &&
     Array.isArray(now[key])
   return Object.fromEntries(
-    Object.entries(left?.typed ?? {}).flatMap(([key, value]) => {
-      if (isList(key)) return [[key, mergeRows(value as Row[], (left?.then[key] ?? []) as Row[], now[key] as Row[])]]
-      if (isSame(left?.then[key], now[key])) return [[key, value]]
-      const { changes, clashes } = mergeChanges({ [key]: now[key] }, { [key]: value }, { [key]: left?.then[key] })
-      return clashes.length ? [] : Object.entries(changes)
+    Object.entries(typed).flatMap(([key, value]) => {
+      if (isList(key)) return [[key, mergeRows(value as Row[], (then[key] ?? []) as Row[], now[key] as Row[])]]
+      if (isSame(then[key], now[key])) return [[key, value]]
+      const { changes, clashes } = mergeChanges({ [key]: now[key] }, { [key]: value }, { [key]: then[key] })
+      // Typed where nothing stood, maybe before it had come: nobody meant to change that.
+      return clashes.length && !isMissing({ kind: 'lines' }, then[key]) ? [] : Object.entries(changes)
     }),
   )
 }
 
-interface Beginning {
-  fields: Field[]
-  record: Values
-  /** From before a reload of this page (`here`), or from a page like it that was closed (`before`). */
-  draft?: { here?: Open; before?: Left }
-  /** What has been saved since the record was read. */
-  saved?: () => Values | undefined
-}
-
-/** What a form shows, and what was opened: the values from which its changes count. */
-export const begin = ({ fields, record, draft: { here, before } = {}, saved }: Beginning) => {
-  const start = () => ({ ...startOf(fields, record), ...saved?.() })
-  /** Written over a record that has been changed during the reload: it goes on as if its page had been closed. */
-  const old =
-    here?.then && here.revision !== record.revision
-      ? { typed: changesOf(here.values, here.then, key => isShared(fields, key)), then: here.then }
-      : undefined
-  const restored = old ? undefined : here
-  const left: Left | undefined = old ?? (restored ? undefined : before)
-  // What others change during a reload isn't what somebody typed here.
-  const opened: Values = { ...start(), ...restored?.then }
+/** What was typed, over what stands there as it has come by now: from `opened` its changes count. */
+export const merge = (fields: Field[], { typed, then, isRefused }: Typed, stands: () => Values) => {
+  const opened: Values = { ...then, ...stands() }
   // Made anew: lists that are typed into must not be those of `opened`.
-  const shown: Values = { ...start(), ...stillTyped(fields, left, opened), ...restored?.values }
-  return { shown, opened, restored, left }
+  const come = stands()
+  const known = Object.fromEntries(Object.entries(typed).filter(([key]) => key in come))
+  return { opened, shown: { ...typed, ...come, ...stillTyped(fields, { typed: known, then, isRefused }, opened) } }
 }

@@ -5,7 +5,7 @@ import { isOwnOffice } from '~/app/common/request'
 import { appProjectId } from '~/app/common/buildSettings'
 import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
-import { begin, changesOf, isShared, type Left, type Open, startOf, stillTyped } from './startValues'
+import { asTyped, changesOf, isShared, merge, startOf, type Typed } from './startValues'
 import { drafts } from './drafts'
 import { createFieldNotes } from './fieldNotes'
 import { justSaved } from './justSaved'
@@ -31,6 +31,9 @@ interface Options {
   hints?: boolean
 }
 
+const only = (values: Values, is: (key: string) => boolean): Values =>
+  Object.fromEntries(Object.entries(values).filter(([key]) => is(key)))
+
 /** A form's values by the description of its fields: checks, drafts that survive a reload, and one `send` from the press until the page has left. */
 export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}) => {
   const {
@@ -38,7 +41,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     stands = !!record && 'id' in record,
     listed,
     here,
-    draft = true,
+    draft: isKept = true,
     about,
     part,
     hints = false,
@@ -48,80 +51,88 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   /** As the office has it. */
   const base = shallowRef<Values>({ ...record })
   let isLoaded = false
-  /** What stood there has come. */
-  let isLate = false
   let isTouched = false
   /** People whom a new form leaves for the next one; those of a record are its own. */
   const isLeft = (key: string) => !stands && !isLoaded && isShared(fields.value, key)
-  const changes = () => changesOf(values, opened, isLeft)
+  const fieldAt = (key: string) => fields.value.find(field => field.key === key)
+  /** Thousands of people are a new list when they change: each is looked at once. */
+  const compared = new Map<string, [now: unknown, then: unknown, isChange: boolean]>()
+  const isChanged = (key: string) => {
+    const [now, then] = [toRaw(values[key]), opened[key]]
+    if (fieldAt(key)?.kind !== 'people') return !isSame(now, then)
+    const known = compared.get(key)
+    if (known?.[0] === now && known?.[1] === then) return known![2]
+    const isChange = !isSame(now, then)
+    compared.set(key, [now, then, isChange])
+    return isChange
+  }
+  const changes = () => only(values, isChanged)
 
   const last: LastPress = {}
-  const draftOf = draft
-    ? drafts<Open, Left>(
+  const draft = isKept
+    ? drafts<Typed>(
         page,
         () => {
-          // Closed again before its record has come.
-          if (earlier?.isLate && !isLate) return { ...earlier, typed: { ...earlier.typed, ...changes() } }
-          if (draft !== true) return last.once ? { typed: {}, then: {}, ...last } : undefined
-          const typed = isTouched ? changes() : {}
-          return last.once || Object.keys(typed).length ? { typed, then: opened, isLate, ...last } : undefined
+          // What is typed unseen lies nowhere.
+          const typed = only(changes(), key => !fieldAt(key)?.masked)
+          return last.once || Object.keys(typed).length
+            ? { typed, then: only(opened, key => key in typed), ...last }
+            : undefined
         },
-        // Once forms were known by all that they were handed.
-        { about, former: page.query, part },
+        {
+          about,
+          // Once forms were known by all that they were handed.
+          former: page.query,
+          part,
+          long: () => fields.value.flatMap(({ key, kind }) => (kind === 'people' ? key : [])),
+          lasting({ typed: all, ...left }) {
+            const typed = only(all, key => isKept === true && isTouched && !isLeft(key))
+            const then = only(left.then, key => key in typed)
+            return last.once || Object.keys(typed).length ? { ...left, typed, then } : undefined
+          },
+        },
       )
     : undefined
-  const before = draftOf?.takeUp()
-  last.once = before?.once
-  const { revision } = base.value as Pick<Open, 'revision'>
+  const before = asTyped(draft?.takeUp() ?? {})
+  /** Some of it was typed earlier. */
+  let isBegun = Object.keys(before.typed).length > 0
+  isTouched = isBegun
+  last.once = before.once
+  last.isRefused = before.isRefused
   const saved = listed && record ? justSaved(page.route.path, record) : undefined
-  const beginning = begin({
-    fields: fields.value,
-    record: base.value,
-    draft: { here: draftOf?.here, before },
-    saved: saved?.changes,
-  })
-  const isRestored = !!beginning.restored
+  const start = () => ({ ...startOf(fields.value, base.value), ...saved?.changes() })
+  // Nothing stands there, or it is still to come: the form goes on as it was left.
+  const beginning = record
+    ? merge(fields.value, before, start)
+    : { opened: { ...start(), ...before.then }, shown: { ...start(), ...before.typed } }
 
   /** What is typed now. */
   const values = reactive<Values>(beginning.shown)
-  /** From `opened` its changes count; `earlier` was changed in a form like it, and never sent. */
-  let { opened, left: earlier } = beginning
-  /** What it had been opened with when a reload broke it off, until its record has come again. */
-  let reopened = beginning.restored?.then
-  if (earlier || beginning.restored?.isTouched) isTouched = true
-  const entered = new Set<string>()
+  /** From it the changes count. */
+  let { opened } = beginning
   /** Another one: the values are no longer those that its controls have given. */
   const turn = ref(0)
 
   const notes = createFieldNotes({ page, fields, values, opened: () => opened, hints })
-  if (stands) notes.takeUp(changes())
+  const tellBegun = () => (stands || isLoaded) && isBegun && notes.takeUp(only(changes(), key => !isLeft(key)))
+  if (record) tellBegun()
 
-  const fieldAt = (key: string) => fields.value.find(field => field.key === key)
-  /** What is typed unseen doesn't lie on the phone. */
-  const seen = (values: Values) =>
-    Object.fromEntries(
-      Object.entries(values).filter(([key]) => !fieldAt(key)?.masked && fieldAt(key)?.kind !== 'people'),
-    )
-  const people = (part: 'values' | 'then', of: Values) =>
-    Object.entries(of).flatMap(([key, list]) =>
-      fieldAt(key)?.kind === 'people' && list ? [[`${part}.${key}`, toRaw(list)]] : [],
-    )
   watch(
-    // Thousands of people are a new list when they change.
     () => Object.entries(values).map(([key, value]) => fieldAt(key)?.kind === 'people' || value),
-    () =>
-      draftOf?.write(
-        { values: seen(values), then: seen(opened), isTouched, revision },
-        Object.fromEntries([...people('values', values), ...people('then', opened)]),
-      ),
+    () => draft?.changed(),
     { deep: true },
   )
   // Fields that arrive later, such as those of a template.
   watch(fields, now => {
     opened = { ...startOf(now, base.value), ...opened }
-    const start: Values = { ...opened, ...stillTyped(now, earlier, opened) }
-    for (const { key } of now) if (!(key in values)) values[key] = start[key]
+    for (const { key } of now) if (!(key in values)) values[key] = opened[key]
   })
+  /** It has come, or come again: what is typed on this page by then isn't given up for it. */
+  const take = (now: () => Values, isRefused = isLoaded || last.isRefused) => {
+    const { shown, ...merged } = merge(fields.value, { typed: changes(), then: opened, isRefused }, now)
+    opened = merged.opened
+    Object.assign(values, shown)
+  }
 
   const sending = shallowReactive(new Set<Sending>())
   const form = {
@@ -133,17 +144,10 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     sending,
     isTakenUp: notes.isTakenUp,
     turn,
-    /** The form goes on where a reload broke it off: nothing may be loaded over it. */
-    isRestored,
 
     set({ key, clears = [] }: Pick<Field, 'key' | 'clears'>, value: unknown) {
       // Controls also tell what they begin with.
-      if (!isSame(value, values[key])) {
-        isTouched = true
-        // What comes late brings nothing back that is typed over or rubbed out.
-        for (const name of [key, ...clears]) delete earlier?.typed[name]
-      }
-      entered.add(key)
+      if (!isSame(value, values[key])) isTouched = true
       notes.entered(key, value, clears)
       values[key] = value
       for (const other of clears) values[other] = Array.isArray(values[other]) ? [] : ''
@@ -151,33 +155,29 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
     /** The record has arrived. */
     load(loaded: object) {
-      isLoaded = true
       base.value = { ...loaded }
-      form.stood({ ...startOf(fields.value, base.value), ...reopened })
-      reopened = undefined
+      take(() => startOf(fields.value, base.value))
+      isLoaded = true
+      tellBegun()
     },
 
     /** The page knows by now what stood there when it was opened: what somebody types is a change of that. */
     stood(then: Values) {
-      isLate = true
-      // On a slow network somebody types before it.
-      const own = Object.fromEntries(Object.entries(changes()).filter(([key]) => entered.has(key)))
-      opened = { ...opened, ...then }
-      if (!isRestored) Object.assign(values, then, stillTyped(fields.value, earlier, opened), own)
-      if ((stands || isLoaded) && !Object.keys(own).length) notes.takeUp(changes())
+      take(() => then)
+      tellBegun()
     },
 
     /** What was typed is for nothing that can still be sent. */
     restart() {
-      earlier = last.once = undefined
-      isTouched = false
+      last.once = last.isRefused = undefined
+      isTouched = isBegun = false
       notes.drop()
       Object.assign(values, Object.fromEntries(Object.entries(opened).filter(([key]) => !isLeft(key))))
       turn.value++
     },
 
     /** What was typed has gone where it belongs, without the office: the next form begins anew. */
-    done: () => draftOf?.drop(),
+    done: () => draft?.drop(),
 
     /** Somebody else has changed the record while this form stood open: it goes on from there, with what was typed here. */
     rebase({ now, clashes }: Changed) {
@@ -216,7 +216,10 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     forgive: notes.forgive,
     check: (checks = options.checks) => notes.check(checks),
   }
-  const keepSaved = () => saved?.keep(changesOf(values, startOf(fields.value, { ...record }), isLeft))
-  return { ...form, send: useSend({ ...form, saved: keepSaved }, last, draftOf) }
+  const isSaved = () => {
+    saved?.keep(only(changesOf(values, startOf(fields.value, { ...record })), key => !isLeft(key)))
+    opened = { ...opened, ...toRaw(values) }
+  }
+  return { ...form, send: useSend({ ...form, saved: isSaved }, last, draft) }
 }
 export type FormOf = ReturnType<typeof useForm>

@@ -4,7 +4,7 @@ import type { AttachmentRecord } from '~/model/records/files'
 import { useSendingAround } from '~/app/common/form/sendForm'
 import { companyOfRequest } from '~/app/common/companyOfRequest'
 import { reportFault } from '~/app/frame/appFaults'
-import { changeFile, dropFile, fileOf, keepFile, onlyNow } from '~/app/frame/files'
+import { changeFile, dropFile, fileOf, keepFile } from '~/app/frame/files'
 import { toast } from '~/app/frame/dialogs'
 import { onPageClose } from '~/app/frame/pageEvents'
 import { pageKey } from '~/app/frame/pages'
@@ -113,7 +113,6 @@ export const useUploads = (
     }
     const { id, url, fileName, size } = reply.data
     Object.assign(now, { id, attachmentId: id, url, name: fileName, size, isDir: 0, parentId, progress: undefined })
-    onlyNow(now.localUrl!)
     changed(finished(), 'sent')
   }
 

@@ -47,11 +47,11 @@ export const useEditedRule = ({ read, missing, bound }: Options) => {
   const isChanged = () =>
     before.value ? unsaved.value.size > 0 : JSON.stringify(rule.value) !== JSON.stringify(emptyDraft())
 
-  const left = drafts<object, { rule: Draft; before?: ClockRule }>(page, () =>
+  const left = drafts<{ rule: Draft; before?: ClockRule }>(page, () =>
     isChanged() ? { rule: rule.value, before: before.value } : undefined,
   )
   const earlier = draft.isBegun() ? undefined : left.takeUp()
-  if (earlier) {
+  if (earlier?.rule) {
     before.value = earlier.before
     change(earlier.rule)
   }

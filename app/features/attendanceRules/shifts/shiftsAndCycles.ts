@@ -13,10 +13,6 @@ import { type Node, peopleOf } from '../pickedMembers'
 import { type Change, useSchedule } from './schedule'
 import { nextDay, planned, type Week } from './weeks'
 
-interface Left {
-  changes: Change[]
-}
-
 /** The shifts and cycles of a rule, and who works them: read from the office, and sent there. */
 export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Week>>) => {
   const range = computed(() => planned(today.value))
@@ -38,13 +34,12 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
 
   /** Of an earlier page, until the office has told how it stands there. */
   let left: Change[] = []
-  const draft = drafts<Left, Left>(usePage(), () => {
+  const draft = drafts(usePage(), () => {
     const changes = [...left, ...schedule.changes.value]
     return changes.length ? { changes } : undefined
   })
-  const before = draft.takeUp()
-  left = (draft.here ?? before)?.changes ?? []
-  watch(schedule.changes, changes => draft.write(changes.length ? { changes } : undefined))
+  left = draft.takeUp()?.changes ?? []
+  watch(schedule.changes, draft.changed)
   const isTakenUp = ref(false)
   const takeUp = () => {
     const isMember = new Set(members.value.map(({ id }) => String(id)))
