@@ -5,6 +5,7 @@ import './state.css'
 import './common/request'
 import { countOpening } from './common/countOpenings'
 import { tellFault } from './common/appFaults'
+import { queryOfLink } from './common/queryOfLink'
 import { isForOthers, isLoggedIn, whose } from './common/session'
 import { login } from './features/login'
 import LoginPage from './features/login/LoginPage.vue'
@@ -15,7 +16,7 @@ import { reportFault, watchFaults } from './frame/appFaults'
 import { keepAppSoon } from './frame/keepApp'
 import { watchKeyboard } from './frame/keyboard'
 import { watchWheel } from './frame/mouseWheel'
-import { describePages, notesWhose, startPages, tell, topPage } from './frame/pages'
+import { describePages, isOfAddress, notesWhose, startPages, tell, topPage } from './frame/pages'
 import { afterPaint } from './frame/afterPaint'
 import Screen from './frame/Screen.vue'
 import { wakeSound } from './frame/sound'
@@ -25,7 +26,7 @@ import { dropDoubleTaps } from './frame/doubleTaps'
 const home = '/pages/index/index'
 
 // It must not tell of itself.
-watchFaults(error => void tellFault(error).catch(console.error))
+watchFaults(error => void (isOfAddress(error) || tellFault(error).catch(console.error)))
 
 Config.device = systemInfo
 
@@ -92,7 +93,7 @@ const start = async () => {
   countOpening()
   // A notice names its chat; only after a reload the tab knows better.
   if (!history.state) tabStorage.remove('conversation')
-  void startPages(login.path, home, settled)
+  void startPages(login.path, home, { maySkip: settled, readQuery: queryOfLink })
   const app = createApp(Screen)
   app.config.errorHandler = reportFault
   app.mount('#app')

@@ -2,6 +2,7 @@
 process.env.EVERY_PAGE = '1'
 process.argv.push(
   'tests/roads/everyPage',
+  'tests/roads/borrowedFaces',
   'tests/roads/lateAnswers',
   'tests/roads/ownWork',
   'tests/roads/covered',

@@ -403,7 +403,11 @@ browser.listen((steps, mark, isDrawn) => {
 })
 
 /** The first page: where a reload left off when `maySkip` the entry, else the entry. */
-export const startPages = (entry: Address, home: Address, maySkip: boolean) => {
+export const startPages = (
+  entry: Address,
+  home: Address,
+  { maySkip, readQuery }: { maySkip: boolean; readQuery: (search: string) => object },
+) => {
   const mark = browser.resume()
   const route = routes[mark?.path ?? location.pathname]
   if (!maySkip || !route || route.path === entry) return relaunch(entry)
@@ -418,26 +422,31 @@ export const startPages = (entry: Address, home: Address, maySkip: boolean) => {
   }
   if (route.isTabBar) return openAlone(route.path)
   void relaunch(home)
-  const opened = open(route.path, Object.fromEntries(new URLSearchParams(location.search)))
-  if (!location.search) watchBare(topPage()!)
-  return opened
+  return openLinked(route.path, readQuery(location.search))
 }
 
 let bare: Page | undefined
-/** A kept or typed address may lack what another page hands over: a page that fails before anybody has touched it leads home, which lies below. */
-const watchBare = (page: Page) => {
+/** A link, a kept or a typed address may lack what another page hands over: a page that fails before anybody has touched it leads back. */
+export const openLinked = (path: string, query: object) => {
+  const before = topPage()
+  const opened = openFromOutside(path, query)
+  const page = topPage()
+  if (page === before) return opened
   bare = page
-  const isKnown = (event: PromiseRejectionEvent) =>
-    event.reason instanceof TypeError && pageFailed(page) && event.preventDefault()
-  addEventListener('unhandledrejection', isKnown)
   addEventListener('pointerdown', () => (bare = undefined), { once: true, capture: true })
+  return opened
 }
 /** Whether its address is why: then it is no fault of the app. */
 export const pageFailed = (page: Page) => {
   if (page !== bare) return false
-  if (page === topPage()) backPages()
+  if (page === topPage()) {
+    backPages()
+    toast('无法打开该地址')
+  }
   return true
 }
+/** The same of a fault that nobody has seen coming. */
+export const isOfAddress = (error: unknown) => !!bare && error instanceof TypeError && pageFailed(bare)
 
 export const pageKey: InjectionKey<Page> = Symbol('page')
 

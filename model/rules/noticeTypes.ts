@@ -1,3 +1,25 @@
+/** By their `typeCode`. Their places stand in the data: new ones come last. */
+export const noticeCategories = {
+  APPROVAL: '审批',
+  APPLICATION: '申请',
+  NOTICE: '通知',
+  SYSTEMNOTICE: '系统通知',
+  BULLETIN: '公告',
+  STAFFASSISTANT: '人事助手',
+  MEETINGINVITATION: '会议邀请',
+  MEETINGROOM: '会议室',
+  ITINERARY: '行程',
+  CLOCKED: '打卡',
+  PROJECTAPPROVAL: '项目审批',
+  PROGRESSAPPROVAL: '进度审批',
+  PERSONNELAPPROVAL: '人员审批',
+  ARCHIVESAPPROVAL: '档案审批',
+  FINANCIALAPPROVAL: '财务审批',
+  CONTRACTAPPROVAL: '合同审批',
+  RISKAPPROVAL: '风险审批',
+  DAILYAPPROVAL: '日志审批',
+}
+
 /** `approvalType` of general notices; those of applications stand in `applications`. */
 export const noticeTypes = {
   /** See `requestTypes`. */

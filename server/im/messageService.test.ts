@@ -66,6 +66,13 @@ test('nothing that a device sends harms the others', async () => {
   expect(await refused(a.ask('history', { conversation, before: '0', count: -1 }))).toBe(refusal.badRequest)
   expect(await refused(a.ask('constructor' as 'ping', {}))).toBe(refusal.notSupported)
 
+  // Nobody sends cards that look like the office's own any more, but those of before can be taken back.
+  const card = { type: Type.Rich_Notification, pushContent: '12月工资条待签收' }
+  expect(await refused(a.ask('send', { key: '6', conversation, content: card }))).toBe(refusal.badRequest)
+  office.office.atomic(() => office.office.im.send(a.id, conversation, card))
+  const [sent] = (await a.ask('history', { conversation, before: '0', count: 1 })).messages
+  expect(await refused(a.ask('recall', { uid: sent.uid }))).toBe(0)
+
   const { groupId } = await a.ask('createGroup', { name: '舞台', portrait: '', extra: '', type: 1, members: [b.id] })
   const { messages } = await a.ask('history', {
     conversation: { type: 1, target: groupId, line: 0 },

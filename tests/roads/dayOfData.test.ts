@@ -5,7 +5,7 @@ import { expect } from 'vitest'
 import { cooler } from '~/model/rules/devices'
 import { type Day, liveThrough, press } from '../badLines'
 import { chatWith } from '../chatting'
-import { phones, top, worksOffline } from '../phone'
+import { openAbove, phones, top, worksOffline } from '../phone'
 
 /** A building has more of them than the demo. */
 const addCoolers = (data: string) => {
@@ -95,7 +95,7 @@ liveThrough(phones({ worker: true, furnish: addCoolers }), {
     // The app itself travels once, not every hour.
     await worksOffline(page)
     await rest(day)
-    await page.goto(`/pages/EquipmentIntegration/index?data=${encodeURIComponent('{"name":"智慧空调"}')}`)
+    await openAbove(page, '/pages/EquipmentIntegration/index', { data: '{"name":"智慧空调"}' })
     const hour: Record<string, number> = {}
     const limits = { 空调: 4000, 启停: 7000, 监控: 100, 总览: 10_000 }
     for (const tab of Object.keys(limits)) {

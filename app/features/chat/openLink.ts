@@ -2,7 +2,8 @@ import { Conversation } from '~/model/im'
 import { isWebAddress, openDocument, saveFile } from '~/app/common/openDocuments'
 import { here } from '~/app/frame/whilePageShows'
 import { showLoading, toast } from '~/app/frame/dialogs'
-import { openFromOutside, topPage } from '~/app/frame/pages'
+import { queryOfLink } from '~/app/common/queryOfLink'
+import { openLinked, topPage } from '~/app/frame/pages'
 import { openChat } from './openChat'
 
 /** An address of the office, opened within the app: a file, a chat or any other page. */
@@ -11,11 +12,12 @@ const openHere = async ({ pathname, search }: URL) => {
     const path = await here(saveFile({ url: pathname + search }).finally(showLoading()))
     return path && openDocument(path)
   }
-  const { type, target, line } = Object.fromEntries(new URLSearchParams(search))
+  const query = queryOfLink(search)
+  const { type, target, line } = query
   if (target && pathname.endsWith('/ConversationPage')) openChat(new Conversation(Number(type), target, Number(line)))
   else if (topPage()?.route.path !== pathname) {
     const path = pathname === '/' ? '/pages/index/index' : pathname
-    await openFromOutside(path + search)
+    await openLinked(path, query)
     if (topPage()?.route.path !== path) toast('无法打开该地址')
   }
 }

@@ -2,8 +2,8 @@ import type { PagesOf } from '~/app/pages'
 
 interface Queries {
   /** A push about another company names it, and the category of its matter. */
-  '/pages/index/noticeDetails': { organizationId?: string; typeCode?: string; name?: string }
-  '/subpkg2/pages/notify/notifyList': { typeCode: string; name: string }
+  '/pages/index/noticeDetails': { organizationId?: string; typeCode?: string }
+  '/subpkg2/pages/notify/notifyList': { typeCode: string; name?: string }
 }
 declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}

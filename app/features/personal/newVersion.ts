@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import type { Envelope } from '~/model/api/service'
 import { versionCode, versionName } from '~/model/version'
 import { toast } from '~/app/frame/dialogs'
@@ -21,18 +22,7 @@ interface Published {
   isRollback: Flag
 }
 
-export interface VersionInfo {
-  describe: string
-  edition_url: string
-  edition_force: Flag
-  package_type: Flag
-  edition_issue: Flag
-  edition_number: Flag
-  edition_name: string
-  edition_silence: Flag
-}
-
-const isOn = (flag: Flag) => Number(flag) === 1
+export const isOn = (flag: Flag) => Number(flag) === 1
 
 declare module '~/app/frame/storage' {
   interface StorageKeys {
@@ -63,41 +53,49 @@ export const newestVersion = () => {
   return (isPast ? undefined : storage.get('appVersion')) ?? versionName
 }
 
+const askOffice = async () => {
+  const { data } = await send<Envelope<Published | null>>(`${serverUrl}api/v1/common/version/publish`, {
+    method: 'GET',
+  })
+  return data.code === 0 ? data.data : null
+}
+
+/** What the office offers, in its own words. */
+export const offered = shallowRef<Published>()
+/** Answers whether there is a newer one. */
+const offer = (published: Published) => {
+  const isNewer = Number(published.editionNumber) > versionCode && isOn(published.editionIssue)
+  offered.value = isNewer ? published : undefined
+  return isNewer
+}
+/** Anything may have opened the window that offers it. */
+export const findOffered = async () => {
+  const published = await askOffice()
+  return !!published && offer(published)
+}
+
 /** Looks for a newer version; the manual check answers in words. Answers the newer version's name. */
 export const checkVersion = async (manual: boolean): Promise<string | undefined> => {
   const page = topPage()
   let published: Published | null = null
   try {
-    const { data } = await send<Envelope<Published | null>>(`${serverUrl}api/v1/common/version/publish`, {
-      method: 'GET',
-    })
-    if (data.code === 0) published = data.data
+    published = await askOffice()
   } catch (error) {
     reportFault(error)
     if (manual) toast('操作失败请稍后再试')
   }
   if (!published) return
-  const info: VersionInfo = {
-    describe: published.description,
-    edition_url: published.editionUrl,
-    edition_force: published.editionForce,
-    package_type: published.packageType,
-    edition_issue: published.editionIssue,
-    edition_number: published.editionNumber,
-    edition_name: published.editionName,
-    edition_silence: published.editionSilence,
+  const { editionName, editionNumber, editionSilence, packageType, isRollback } = published
+  if (!manual) note(editionName)
+  if (offer(published)) {
+    if (manual) note(editionName)
+    const silent = isOn(packageType) && isOn(editionSilence)
+    const known = isInstalled(editionNumber)
+    if (silent && !known) install(editionNumber)
+    else if ((manual || !known) && topPage() === page) void openPage('/pages/misc/UpdatePage')
+    return editionName
   }
-  if (!manual) note(info.edition_name)
-  if (Number(info.edition_number) > versionCode && isOn(info.edition_issue)) {
-    if (manual) note(info.edition_name)
-    const silent = isOn(info.package_type) && isOn(info.edition_silence)
-    const known = isInstalled(info.edition_number)
-    if (silent && !known) install(info.edition_number)
-    else if ((manual || !known) && topPage() === page)
-      void openPage('/pages/misc/UpdatePage', { obj: JSON.stringify(info) })
-    return info.edition_name
-  }
-  const rollback = `${info.edition_number} again`
-  if (isOn(published.isRollback) && !isInstalled(rollback)) install(rollback)
+  const rollback = `${editionNumber} again`
+  if (isOn(isRollback) && !isInstalled(rollback)) install(rollback)
   else if (manual) toast('当前已是最新版本')
 }

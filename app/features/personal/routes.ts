@@ -6,8 +6,7 @@ interface Queries {
   '/subpkg/pages/adminset/adminset': NoQuery
   '/subpkg/pages/manage/manage': NoQuery
   '/subpkg3/pages/agreement/agreement': NoQuery
-  /** The version as JSON. */
-  '/pages/misc/UpdatePage': { obj: string }
+  '/pages/misc/UpdatePage': NoQuery
 }
 declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}

@@ -1,4 +1,4 @@
-import { pictureUrl } from '~/app/common/buildSettings'
+import { aiToolUrl, pictureUrl } from '~/app/common/buildSettings'
 import { type Address, type Addresses, openPage } from '~/app/frame/pages'
 
 export interface PortalEntry {
@@ -112,8 +112,7 @@ const pages: Record<string, Named> = {
 }
 
 export const openEntry = ({ value, name, img }: PortalEntry) => {
-  if (value === 'webTool')
-    return openPage('/pages/work/webviewUrl', { url: import.meta.env.VITE_AI_TOOL_URL || 'https://chat.deepseek.com' })
+  if (value === 'webTool') return openPage('/pages/work/webviewUrl', { url: aiToolUrl })
   if (img.includes('equipmenticon'))
     return openPage('/pages/EquipmentIntegration/index', { data: JSON.stringify({ name, img, value }) })
   if (value === 'Writeoff') return openPage('/subpkgApprove/pages/writeOff/index')

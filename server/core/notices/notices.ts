@@ -2,36 +2,14 @@ import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/
 import type { NoticeRecord } from '~/model/records/notices'
 import { nowText, readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
-import { settledTitle } from '~/model/rules/noticeTypes'
+import { noticeCategories, settledTitle } from '~/model/rules/noticeTypes'
 import type { Store } from '../data/database'
 import { openRateLimits } from '../requests/rateLimits'
 import type { ResumableWork } from '../jobs/resumableWork'
 import { type Asked, kind, nextId, partOf } from '../data/records'
 
-/** Their places stand in the data: new ones come last. */
-export const categories = {
-  APPROVAL: '审批',
-  APPLICATION: '申请',
-  NOTICE: '通知',
-  SYSTEMNOTICE: '系统通知',
-  BULLETIN: '公告',
-  STAFFASSISTANT: '人事助手',
-  MEETINGINVITATION: '会议邀请',
-  MEETINGROOM: '会议室',
-  ITINERARY: '行程',
-  CLOCKED: '打卡',
-  PROJECTAPPROVAL: '项目审批',
-  PROGRESSAPPROVAL: '进度审批',
-  PERSONNELAPPROVAL: '人员审批',
-  ARCHIVESAPPROVAL: '档案审批',
-  FINANCIALAPPROVAL: '财务审批',
-  CONTRACTAPPROVAL: '合同审批',
-  RISKAPPROVAL: '风险审批',
-  DAILYAPPROVAL: '日志审批',
-}
-
-export type Category = keyof typeof categories
-const codes = Object.keys(categories) as Category[]
+export type Category = keyof typeof noticeCategories
+const codes = Object.keys(noticeCategories) as Category[]
 
 /** Until then nobody is woken by what can wait. */
 export const morning = '07:00'

@@ -1,12 +1,13 @@
 import { noticeApi } from '~/model/api'
 import type { OrganizationId, UserId } from '~/model/records/ids'
+import { noticeCategories } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { daysAt } from '../../core/jobs/scheduledJobs'
-import { categories, type Category, morning } from '../../core/notices/notices'
+import { type Category, morning } from '../../core/notices/notices'
 import { codes, refuse } from '../../core/refusal'
 
-const isCategory = (code: string | undefined): code is Category => !!code && code in categories
+const isCategory = (code: string | undefined): code is Category => !!code && Object.hasOwn(noticeCategories, code)
 
 export default ({ office, serve }: FeatureContext) => {
   const { notices } = office
@@ -24,7 +25,7 @@ export default ({ office, serve }: FeatureContext) => {
         const records = notices.categories(user.id, query.organizationId).map(({ code, latest, count }) => ({
           id: notices.rowOf(user.id, query.organizationId, code).id,
           code,
-          name: categories[code],
+          name: noticeCategories[code],
           messageNumber: count,
           messageName: notices.title(latest),
           messageTime: latest.createTime,

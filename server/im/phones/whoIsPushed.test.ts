@@ -157,7 +157,7 @@ test('who has closed the app hears what the office wants of them, with details o
     organizationId: staff.organizations.find().find(other => other.id !== company.id)!.id,
   })
   send()
-  const where = new URLSearchParams({ typeCode: 'APPROVAL', name: '审批', organizationId: String(company.id) })
+  const where = new URLSearchParams({ typeCode: 'APPROVAL', organizationId: String(company.id) })
   expect((await arrived(1))[0].notice).toMatchObject({
     text: `${company.name}：请假`,
     opens: `${opens}?${where}`,

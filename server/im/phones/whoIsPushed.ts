@@ -7,7 +7,7 @@ import type { UserId } from '~/model/records/ids'
 import { nowText } from '~/model/rules/dates'
 import { inTurns } from '../../core/jobs/inTurns'
 import type { Store } from '../../core/data/database'
-import { categories, morning, type Said, type Told } from '../../core/notices/notices'
+import { morning, type Said, type Told } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/pushDelivery'
 import type { Notice } from '../../core/notices/pushLine'
 import type { Staff } from '../../core/people/staff'
@@ -150,7 +150,7 @@ export const openPushes = ({ store, push, staff, messageStore, people, groupStor
       // It is told in the morning.
       if (said.canWait && nowText().slice(11) < morning) return
       const { alarm, asks, until, typeCode, organizationId } = said
-      const where = new URLSearchParams({ typeCode, name: categories[typeCode] })
+      const where = new URLSearchParams({ typeCode })
       if (organizationId) where.set('organizationId', String(organizationId))
       const company = staff.organizations.get(organizationId)?.name
       each([...receivers], userId => {
