@@ -62,6 +62,9 @@ test('nobody loses the overtime of a day that they have begun, whatever else is 
     })
   expect(on('2026-11-17')).toEqual(['09:00 1', '09:30 1', '09:30 0'])
   expect(on('2026-11-16'), 'put right since the day before').toEqual(['09:30 0', '09:30 0', '09:30 0'])
+  const slip = said(['2026-11-16', '2026-11-16', unpaid], ['2026-11-17', '2026-11-17', { overtimes: first.overtimes }])
+  const paidOn = ['2026-11-16', '2026-11-17'].map(date => termsOn(slip, date).overtimes[0].allowOvertime)
+  expect(paidOn, 'switched off by mistake until the next morning').toEqual([1, 1])
 })
 
 test('a slip is put right since it was made, not before', () => {

@@ -1,4 +1,4 @@
-import type { CalendarDay, RuleTerms } from '~/model/records/attendance'
+import type { CalendarDay, OvertimeRule, RuleTerms } from '~/model/records/attendance'
 import { dayOf } from '../dates'
 import { byShifts } from './clockTypes'
 import { dutyOf, freeDayType } from './requiredWork'
@@ -40,6 +40,9 @@ const mixedList = (given: unknown, before: unknown, after: unknown): unknown => 
 }
 
 const known = new WeakMap<RuleTerms, { given: RuleTerms; before: RuleTerms; isPaid: boolean; found: RuleTerms }[]>()
+/** What was paid stays as it was; what wasn't may be from now on. */
+const keptPay = (before: OvertimeRule[], after: OvertimeRule[]) =>
+  after.map(it => before.find(({ dateType, allowOvertime }) => dateType === it.dateType && allowOvertime) ?? it)
 /** These terms, with what changed from some to others; the same ones each time, as they are compared by identity. */
 const withChange = (given: RuleTerms, before: RuleTerms, after: RuleTerms, isPaid = true): RuleTerms => {
   if (given === before && isPaid) return after
@@ -47,7 +50,7 @@ const withChange = (given: RuleTerms, before: RuleTerms, after: RuleTerms, isPai
   const all = known.get(after)!
   const last = all.find(it => it.given === given && it.before === before && it.isPaid === isPaid)
   if (last) return last.found
-  const said = isPaid ? after : { ...after, overtimes: before.overtimes }
+  const said = isPaid ? after : { ...after, overtimes: keptPay(before.overtimes, after.overtimes) }
   const made = mixed(given as never, before as never, said as never, mixedList) as never as RuleTerms
   const found = [given, after].find(it => isSame(it, made)) ?? made
   all.push({ given, before, isPaid, found })
