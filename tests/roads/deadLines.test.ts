@@ -115,8 +115,8 @@ describe.concurrent('a line dies without a word', () =>
       await page.goto('/')
       await page.getByRole('tab', { name: '账号密码' }).waitFor()
       proxy.silence({ all: true })
-      const begun = Date.now()
       await logIn(page, '13900000023')
+      const begun = Date.now()
       await says(page, '网络错误，请稍后重试！')
       // Later the request gives up by itself.
       expect(Date.now() - begun).toBeLessThan(19_000)

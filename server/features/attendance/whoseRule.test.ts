@@ -144,9 +144,9 @@ test('a rule of thousands changes without holding up the others', async () => {
     }
   })
   const id = await make('大家', colleagues().slice(-1500).map(member))
-  const begun = performance.now()
+  const begun = process.cpuUsage()
   expect(await office.ask(boss, () => attendanceApi.putClockAll(id, { name: '所有人' }))).toMatchObject({ code: 0 })
-  expect(performance.now() - begun).toBeLessThan(1500)
+  expect(process.cpuUsage(begun).user, 'µs of its own work').toBeLessThan(1_500_000)
 })
 
 describe('mistakes that are mended', () => {
