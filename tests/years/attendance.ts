@@ -29,6 +29,7 @@ import {
 } from './hours'
 import { type Holidays, openHolidays } from './holidays'
 import type { Life } from './life'
+import { overtimesBy, throwPay, usualPay } from './paidMinutes'
 import { lastTold, toldSince } from './told'
 import type { Application, Town } from './town'
 import type { Person } from './world'
@@ -117,7 +118,7 @@ const plan = async ({ town, begun, clockers }: Book) => {
   const today = town.today()
   const last = dayAfter(today, 30)
   for (const clocker of clockers) {
-    const { days, shifts, ruleId, place, overtime } = clocker
+    const { days, shifts, ruleId, place, overtime, pay } = clocker
     const added = between(0, (hourOf(last) - hourOf(begun)) / 24 + 1)
       .map(at => dayAfter(begun, at))
       .filter(date => !days.has(date))
@@ -126,6 +127,7 @@ const plan = async ({ town, begun, clockers }: Book) => {
     for (const date of added)
       revise(clocker, date, {
         overtime,
+        pay,
         usual: (isPlanned(clocker) && date <= today) || isOffAgain(clocker, date) ? undefined : shiftAt(date),
         work: shifts[1],
       })
@@ -315,7 +317,7 @@ export const attendance: Life<Book> = {
         FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: hasHolidays ? '0' : '1',
         ALLOW_SPULLY_CLOCK_IN: '1',
       })
-      const overtimes = rule.overtimes.map(it => ({ ...it, calculationType: way }))
+      const overtimes = overtimesBy(rule.overtimes, usualPay, way)
       const { id } = (await town.need(
         company.boss,
         () => attendanceApi.addRule({ ...rule, overtimes } as never),
@@ -326,6 +328,7 @@ export const attendance: Life<Book> = {
         ruleId: id,
         shifts,
         overtime: way,
+        pay: usualPay,
         comes: 0,
         goes: 0,
         days: new Map(),
@@ -577,15 +580,16 @@ export const attendance: Life<Book> = {
       async does(who, book, dice) {
         const clocker = dice.pick(book.clockers.filter(({ shifts }) => !shifts[1]?.isFree))
         const { ruleId, place } = clocker
-        const way = dice.pick([1, 2, 3] as const)
+        const [way, pay] = [dice.pick([1, 2, 3] as const), throwPay(dice)]
         const known = await book.town.need(who, () => attendanceApi.getOvertimeRule(ruleId as never), place.company)
         await book.town.need(
           who,
-          () => attendanceApi.putOverTime(ruleId, known.map(it => ({ ...it, calculationType: way })) as never),
+          () => attendanceApi.putOverTime(ruleId, overtimesBy(known, pay, way) as never),
           place.company,
         )
-        clocker.overtime = way
-        changeDays(book, clocker, () => ({ overtime: way }))
+        Object.assign(clocker, { overtime: way, pay })
+        changeDays(book, clocker, () => ({ overtime: way, pay }))
+        book.town.world.write(`  ${way} ${JSON.stringify(pay)}`)
       },
     },
   },

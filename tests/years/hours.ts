@@ -1,3 +1,4 @@
+import { type Pay, paidMinutes, withoutFifths } from './paidMinutes'
 import type { Place } from './town'
 
 /**
@@ -53,6 +54,7 @@ export interface Day {
   mended?: Pick<Day, 'came' | 'went'>
   /** How its overtime counts: by the approval, by the punches, or where both lie over each other. */
   overtime: 1 | 2 | 3
+  pay: Pay
   /** Something changed while it was under way: nobody promises what it comes to. */
   isOpen?: boolean
 }
@@ -61,6 +63,7 @@ export interface Clocker {
   ruleId: number
   shifts: (Shift | undefined)[]
   overtime: 1 | 2 | 3
+  pay: Pay
   /** Hours before or after the set ones; nothing: they forget it. */
   comes?: number
   goes?: number
@@ -186,42 +189,38 @@ export const isUnsaid = (clocker: Clocker, date: string) =>
   (beginsAtMidnight(clocker, date) && !!clocker.days.get(dayAfter(date, -1))?.isOpen)
 
 export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
-  const [isLegal, next] = [clocker.holidays.isLegal(date), dayAfter(date)]
-  const [isCut, isCutAgain] = [date, next].map(it => beginsAtMidnight(clocker, it))
-  const isHere = (hour: number) => (!isCut || hour >= hourOf(date)) && (!isCutAgain || hour < hourOf(next))
-  const before = isCut ? clocker.days.get(dayAfter(date, -1)) : undefined
+  const { holidays, days } = clocker
+  const { pay } = day
+  const isLegal = holidays.isLegal(date)
+  const [isCut, isCutAgain] = [date, dayAfter(date)].map(it => beginsAtMidnight(clocker, it))
+  const before = isCut ? days.get(dayAfter(date, -1)) : undefined
   const worked = [...(before ? [{ date: dayAfter(date, -1), day: before }] : []), { date, day }].map(it => {
     const { came, went } = it.day
     return {
-      presence: came === undefined || went === undefined ? [] : between(came, went).filter(isHere),
+      date: it.date,
+      presence: came === undefined || went === undefined ? [] : between(came, went),
       set: ownHours(clocker, it.date, it.day),
     }
   })
-  const set = worked.flatMap(it => it.set)
-  // On a public holiday the shift itself is paid as such.
-  const own = isLegal ? [] : set
   if (day.overtime === 2) {
-    const hours = worked.map(({ presence, set }) => {
-      const after = presence.filter(hour => isLegal || !set.length || hour > set.at(-1)!).filter(hour => !isNoon(hour))
-      // On workdays that the law doesn't name the first half hour doesn't count.
-      return after.length - (day.shift && set.length && after.length && !isLegal ? 0.5 : 0)
+    const stayed = worked.map(({ presence, set, ...it }) => {
+      const [stays, own] = [presence, set].map(hours =>
+        hours.length ? [[hours[0], hours.at(-1)! + 1].map(hour => 60 * (hour - hourOf(it.date)))] : [],
+      )
+      return { ...it, stays, set: own }
     })
-    // Never more than four hours beside the shift.
-    const planned = isLegal
-      ? worked.flatMap(({ presence, set }) => both(presence, set)).filter(hour => !isNoon(hour))
-      : []
-    return Math.min(
-      4 + planned.length,
-      hours.reduce((sum, it) => sum + it, 0),
-    )
+    return paidMinutes(date, stayed, holidays.isLegal, pay) / 60
   }
+  const isHere = (hour: number) => (!isCut || hour >= hourOf(date)) && (!isCutAgain || hour < hourOf(dayAfter(date)))
   const within =
     day.overtime === 1
       ? between(
           isCut ? hourOf(date) : beginningOf(clocker, date),
-          isCutAgain ? hourOf(next) : beginningOf(clocker, next),
+          isCutAgain ? hourOf(dayAfter(date)) : beginningOf(clocker, dayAfter(date)),
         )
-      : worked.flatMap(({ presence }) => presence)
-  const counted = both(within, agreedHours(clocker, overtime)).filter(hour => !isNoon(hour))
-  return without(counted, own, agreedHours(clocker, leave)).length
+      : worked.flatMap(({ presence }) => presence.filter(isHere))
+  const counted = both(within, agreedHours(clocker, overtime)).filter(hour => pay.rest !== 'noon' || !isNoon(hour))
+  // On a public holiday the shift itself is paid as such.
+  const own = isLegal ? [] : worked.flatMap(({ set }) => set)
+  return withoutFifths(60 * without(counted, own, agreedHours(clocker, leave)).length, pay) / 60
 }
