@@ -135,12 +135,13 @@ const act = (
   by: ({ teams }) => teams.map(({ company }) => company.boss),
   async does(boss, book, dice) {
     const { company } = book.teams.find(team => team.company.boss === boss)!
+    const isEarlier = () => book.town.world.isEarlier
     do {
       await does(book, company, dice)
-      isInOrder(book)
+      if (!isEarlier()) isInOrder(book)
     } while (dice.chance(30))
     await welcome(book)
-    note(book)
+    if (!isEarlier()) note(book)
   },
 })
 const onDay = ({ town }: Book, dice: Dice, days: number[]) => dayAfter(town.today(), dice.pick(days))

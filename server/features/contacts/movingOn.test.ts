@@ -12,7 +12,21 @@ import { kind } from '../../core/data/records'
 import type { Filed } from '../../core/decisions/applicationEffects'
 
 const boss = '13800000001'
-const { office, idOf, home, sister, day, wait, leaves, recalls, person, place, start } = staffOffice()
+const {
+  office,
+  idOf,
+  home,
+  sister,
+  day,
+  wait,
+  leaves,
+  recalls,
+  join: asksToJoin,
+  answer,
+  person,
+  place,
+  start,
+} = staffOffice()
 type Person = ReturnType<typeof person>
 
 const group = (name: string, ...members: Person[]) => {
@@ -100,6 +114,28 @@ test('who ends on one day and begins anew on the next keeps all but their functi
   expect([place(mobile), standsIn(intern)]).toMatchObject([{ firstDay: day(0), roles: [] }, ['同桌群', '同桌空间']])
   const { records } = (await office().as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data
   expect(records.map((it: { name: string }) => it.name).join()).toContain('暂无人员，请在职能分配中指定')
+})
+
+test('a guest who is let in by mistake, and put out again, is a guest as before; what they were asked into meanwhile is over', async () => {
+  const [mate, both] = [person('空间主人', [home()]), person('两边的同事', [home(), sister()])]
+  const guest = person('外来的客人', [sister()])
+  const { store } = office().office
+  const asIn = async (name: string) => {
+    group(name, mate, both, guest)
+    await space(name, mate, both)
+    const [{ id }] = kind(store, 'disk space').find({}, '-id')
+    const all = [mate, both, guest].map(it => ({ memberId: it.id }))
+    expect((await office().as(both.mobile)('PUT', `cloud/disk/${id}/member`, all)).code, 'brought by a member').toBe(0)
+  }
+  await asIn('客人的')
+  const request = await asksToJoin(guest.mobile)
+  vi.setSystemTime(Date.now() + 60_000)
+  expect(await answer(request, 'pass')).toBe('同意成功')
+  group('误入后的', mate, guest)
+  await space('误入后的', mate, guest)
+  expect(standsIn(guest)).toHaveLength(4)
+  expect(await answer(request, 'fail')).toBe('驳回成功')
+  expect(standsIn(guest)).toEqual(['客人的', '客人的'])
 })
 
 test('who is to come back in spring has left until then, wherever else they work', async () => {
@@ -212,6 +248,8 @@ test('an update puts nobody out of a chat whose owner works with them, gives nob
   store.atomic(() => {
     im.groupStore.enter('near', ids, '')
     im.groupStore.save({ target: 'near', name: '近', owner: director.imId } as never)
+    im.groupStore.enter('far', [stays.imId, moved.imId], '')
+    im.groupStore.save({ target: 'far', name: '远', owner: stays.imId } as never)
   })
   store.sql.exec(
     `DELETE FROM step WHERE name IN ('chat groups of companies that people have left', 'first days that entries gave')`,
@@ -225,6 +263,11 @@ test('an update puts nobody out of a chat whose owner works with them, gives nob
   expect(now.staff.membership(slip.id, here), 'before anybody is answered').toBeUndefined()
   const members = () => [stays, moved, slip].map(({ imId }) => now.im.groupStore.members('near').has(imId))
   expect([members(), now.staff.membership(back.id, here)!.firstDay]).toEqual([[true, true, true], undefined])
+  const lines = now.store.query('SELECT sender FROM im_message WHERE talk = ?').all('g far')
+  expect([[...now.im.groupStore.members('far').keys()], lines], 'who goes says so').toEqual([
+    [stays.imId],
+    [{ sender: moved.imId }],
+  ])
   expect(now.staff.held(slip.id, here)[0]?.lastDay).toBe(day(-5))
   vi.setSystemTime(Date.now() + 86_400_000)
   await now.scheduledJobs.tick()
