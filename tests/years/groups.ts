@@ -23,8 +23,8 @@ interface Group {
 interface Book {
   town: Town
   groups: Group[]
-  /** Up to which leaving the book has been brought. */
-  seen: number
+  /** Which leavings the book knows. */
+  seen: Set<number>
   seenNeverCame: number
 }
 
@@ -74,7 +74,8 @@ const settle = (book: Book) => {
   const { town, groups } = book
   const gone = town.world.office.staff.left
     .find()
-    .filter(({ id }) => id > book.seen)
+    // Until midnight it may have been a slip.
+    .filter(({ id, heldUntil }) => !book.seen.has(id) && !heldUntil)
     .map(({ id, userId, organizationId }) => ({
       id,
       person: town.people.find(person => person.id === userId)!,
@@ -83,7 +84,7 @@ const settle = (book: Book) => {
     .sort((one, other) => one.id - other.id)
   const neverCame = town.neverCame.slice(book.seenNeverCame)
   if (!gone.length && !neverCame.length) return book
-  book.seen = gone.at(-1)?.id ?? book.seen
+  for (const { id } of gone) book.seen.add(id)
   book.seenNeverCame = town.neverCame.length
   const works = new Map<Person, Company[]>(town.people.map(person => [person, [...town.listedIn(person)]]))
   const all = [...gone.map(place => ({ ...place, joined: 0 })), ...neverCame.map(place => ({ ...place, id: Infinity }))]
@@ -127,7 +128,7 @@ export const groups: Life<Book> = {
   begins: town => ({
     town,
     groups: [],
-    seen: Math.max(0, ...town.world.office.staff.left.ids({})),
+    seen: new Set(town.world.office.staff.left.ids({})),
     seenNeverCame: 0,
   }),
   acts: {

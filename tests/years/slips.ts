@@ -140,8 +140,9 @@ const act = (
       await does(book, company, dice)
       if (!isEarlier()) isInOrder(book)
     } while (dice.chance(30))
+    if (isEarlier()) return
     await welcome(book)
-    if (!isEarlier()) note(book)
+    note(book)
   },
 })
 const onDay = ({ town }: Book, dice: Dice, days: number[]) => dayAfter(town.today(), dice.pick(days))
@@ -179,7 +180,12 @@ export const slips: Life<Book> = {
           }),
         company,
       )
-      teams.push({ company, group, space: kind(town.world.office.store, 'disk space').first({}, '-id')!.id })
+      const { records } = await town.need(
+        company.boss,
+        () => cloudDiskApi.getSpaceList({ diskType: 1, pageSize: 100 }),
+        company,
+      )
+      teams.push({ company, group, space: Number(records.find(({ name }) => name === group)!.id) })
     }
     const six = ['赵甲', '钱乙', '孙丙', '李丁', '周戊', '吴己'].map((name, at) => ({
       name,
