@@ -151,7 +151,7 @@ export const openingsOf = ({ get, organization, isOther = false, isEachForm = fa
       'misc/WebViewPage': having({ url: picture }),
       'work/webviewUrl': having({ url: picture }),
       'misc/PreviewVideoPage': having({ url: picture }),
-      'misc/UpdatePage': bare,
+      'misc/UpdatePage': 'closes where the office offers nothing newer',
       'misc/DocumentPage': 'shows what was downloaded',
       'pick/PickUserPage': 'answers the page before',
       'pick/PickSingleUserPage': 'answers the page before',
