@@ -83,16 +83,21 @@ test('what somebody typed waits for them in the same company, and the next one o
 test('an app that the phone ends in the background loses nothing that wasn’t sent', () => {
   const page = { id: 9, route: { path: 'report' }, query: {} } as unknown as Page
   const scope = effectScope()
-  const report = scope.run(() => drafts<{ typed: string }>(page, () => ({ typed: '半句' })))!
-  const toBackground = () => {
+  let typed = '半句'
+  const report = scope.run(() => drafts<{ typed: string }>(page, () => ({ typed })))!
+  const toBackground = (meanwhile = () => {}) => {
     Object.assign(document, { visibilityState: 'hidden' })
     document.dispatchEvent(new Event('visibilitychange'))
+    meanwhile()
     Object.assign(document, { visibilityState: 'visible' })
   }
-  toBackground()
+  toBackground(() => {
+    typed = '半句，附照片'
+    report.changed()
+  })
   expect(visit('report'), 'the page is still open').toBeUndefined()
   open.clear()
-  expect(visit('report')).toBe('半句')
+  expect(visit('report')).toBe('半句，附照片')
   open.add('this window')
   report.drop()
   toBackground()
