@@ -44,7 +44,8 @@ const file = async (book: Book, who: Person, company: Company, type: number, val
   const params = paramsOf(fieldsOf(kindOf(type)!), values)
   const body = { applicationType: type, params, auditUser: [{ id: company.boss.id }] }
   if ((await ask(book, who, company, () => applicationApi.submit(body))).code) return
-  const { id } = kind<Filed>(book.town.world.office.store, 'application').first({}, '-id')!
+  const newest = 'SELECT max(id) FROM "application records"'
+  const id = book.town.world.office.store.sql.prepare<[], number>(newest).pluck().get()!
   book.papers.push({ id, who })
   if (dice.chance(20)) return
   await ask(book, company.boss, company, () => applicationApi.auditPass({ applicationId: id, auditOpinion: '' }))
