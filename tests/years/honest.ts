@@ -2,14 +2,17 @@ import { expect } from 'vitest'
 import { attendanceApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import type { Id } from '~/model/api/service'
+import { byPunches, restDay } from '~/model/rules/attendance/clockTypes'
 import { withUsualWindows } from '~/model/rules/attendance/clockWindows'
 import { dayAfter, minuteIn, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { clockRule, inside } from '~/tests/clocking'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import { linesOf } from '~/tests/sheet'
 import { fileEntry } from './firstMonths'
+import { openHolidays } from './holidays'
 import { leave, outing, reclock, trip } from './hours'
 import type { Life } from './life'
+import { overtimesBy, paidMinutes, type Pay, throwPay } from './paidMinutes'
 import type { Application, Company, Town } from './town'
 import type { Person } from './world'
 
@@ -85,8 +88,9 @@ interface Worker {
   works: Map<string, Shift>
   /** In two companies: where they spend the morning and the afternoon. */
   halves?: [number, number]
-  /** Days of which HR still has to hear. */
+  /** Days of which HR still has to hear; and those of them that were planned as days of rest. */
   unknown: Set<string>
+  standsIn: Set<string>
   /** They are about to change between shifts and the office. */
   isMoving?: boolean
   /** By each of its days. */
@@ -102,6 +106,10 @@ interface Worker {
   refused: Set<string>
   /** When they go home. */
   until: number
+  /** When they stood at the clock, whether it took them or not, and what they had to work. */
+  there: Map<string, { date: string; presses: number[]; set: number[][] }>
+  /** Days of which nobody promises the overtime: another rule holds for them since, or their hours moved while they ran. */
+  unsure: Set<string>
 }
 interface Book {
   town: Town
@@ -110,6 +118,9 @@ interface Book {
   /** Of the office in each company. */
   officeRules: Id[]
   office: string[]
+  /** What each rule says of overtime, and whether days of rest have any. */
+  pay: Pay
+  isRestPaid: boolean
   workers: Worker[]
   /** Days on which everybody is sent home from the office at noon, and when HR types that, in minutes. */
   sentHome: Map<string, number>
@@ -162,14 +173,21 @@ const bind = async ({ town, workers, ruleId, officeRules: [officeRule] }: Book, 
   for (const id of [ruleId, officeRule]) await put(id, membersOf(id))
 }
 
-const press = async (town: Town, person: Person, company: Company, isKnown: boolean) => {
+const press = async (
+  town: Town,
+  { person, there, refused }: Worker,
+  company: Company,
+  date: string,
+  isKnown: boolean,
+) => {
   const { msg } = await town.ask(
     person,
     () => attendanceApi.clockIn({ ...inside, organizationId: company.id } as never),
     company,
   )
   if (isKnown) expect(msg, `${person.name} presses the clock`).toBe('打卡成功')
-  return msg === '打卡成功'
+  if (msg !== '打卡成功') refused.add(date)
+  there.get(date)!.presses.push(minuteIn(date, Date.now()))
 }
 interface Paper extends Pick<Absence, 'type' | 'after'> {
   values: Record<string, string>
@@ -280,18 +298,30 @@ const sendHome = ({ town, officeRules, office }: Book, date: string, minute: num
   })
 }
 
+const paidOn = (book: Book, worker: Worker, date: string) => {
+  const { town, pay, isRestPaid } = book
+  const { isLegal } = openHolidays(town.world)
+  if (isOff(worker, date) && !isLegal(date) && !isRestPaid) return 0
+  const days = [dayAfter(date, -1), date].flatMap(day => worker.there.get(day) ?? [])
+  const stayed = days.map(({ presses, ...day }) => ({
+    ...day,
+    stays: presses.flatMap((minute, at) => (at % 2 ? [[presses[at - 1], minute]] : [])),
+  }))
+  return paidMinutes(date, stayed, isLegal, pay)
+}
+
 /** They press the clock when they come and when they go. */
 const liveThrough = (book: Book, date: string) => {
   const { town, workers, sentHome } = book
   if (sentHome.has(date)) sendHome(book, date, sentHome.get(date)!)
   for (const worker of workers) {
-    const { person, comes, goes, lunch, halves = [0, 0], unknown, takes, forgets, stays, extras } = worker
+    const { comes, goes, lunch, halves = [0, 0], unknown, takes, forgets, extras, there } = worker
     const absence = takes.get(date)
     if (absence && !absence.from) begin(book, worker, date, absence)
     const off = absence && !absence.isNeeded && [absence.from!, absence.to!].map(time => minuteIn(date, time))
     const spans = spansOn(book, worker, date)
-    // Until HR hears of it, and on a day off, the clock may be shut.
-    const isKnown = !unknown.has(date) && !(isOff(worker, date) && extras.has(date))
+    // Until HR hears of it, and on a day off, the clock may be shut; but by shifts anybody may stand in for a colleague.
+    const isKnown = (!unknown.has(date) || worker.standsIn.has(date)) && !(isOff(worker, date) && extras.has(date))
     const presses = spans.flatMap(([from, to], at) => {
       const [start, end] = off
         ? [from < off[0] ? from : Math.max(from, off[1]), to > off[1] ? to : Math.min(to, off[0])]
@@ -300,40 +330,44 @@ const liveThrough = (book: Book, date: string) => {
       const isLast = at === spans.length - 1
       return [
         { at, minute: start - Math.min(comes, at ? 12 : 25) },
-        { at, minute: isLast ? Math.max(end + goes, (end === to && stays.get(date)) || 0) : end + lunch },
+        { at, minute: isLast ? Math.max(end + goes, (end === to && worker.stays.get(date)) || 0) : end + lunch },
       ]
     })
+    there.set(date, { date, presses: [], set: isOff(worker, date) ? [] : spans })
     for (const [index, { at, minute }] of presses.entries()) {
       if (forgets.get(date)?.includes(index)) continue
       worker.until = momentAt(date, minute)
       // After midnight the clock is shut to who seems to have gone home at noon.
       const isThere = minute < 1440 || !forgets.has(date)
-      const does = async () => {
-        if (!(await press(town, person, town.companies[halves[at]], isKnown && isThere))) worker.refused.add(date)
-      }
+      const does = () => press(town, worker, town.companies[halves[at]], date, isKnown && isThere)
       town.world.later.push({ at: worker.until, does })
     }
     if (forgets.get(date)?.some(index => index < presses.length)) mend(book, worker, date)
   }
 }
 
-const addRule = async (town: Town, company: Company, workers: Worker[], more: object) => {
+interface Said extends Pick<Book, 'town' | 'pay' | 'isRestPaid'> {}
+const addRule = async ({ town, pay, isRestPaid }: Said, company: Company, workers: Worker[], more: object) => {
   const members = workers.map(({ person }) => ({ objectType: 4, objectId: person.id }))
   const rule = clockRule('打卡', members, more, {
     FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1',
     ALLOW_SPULLY_CLOCK_IN: '1',
   })
-  return (await town.need(company.boss, () => attendanceApi.addRule(rule as never), company)).id
+  const overtimes = overtimesBy(rule.overtimes, pay, byPunches).map(it => ({
+    ...it,
+    allowOvertime: Number(it.dateType !== restDay || isRestPaid),
+  }))
+  return (await town.need(company.boss, () => attendanceApi.addRule({ ...rule, overtimes } as never), company)).id
 }
-const addOfficeRule = ({ town, office }: Pick<Book, 'town' | 'office'>, company: Company, workers: Worker[]) =>
-  addRule(town, company, workers, {
-    clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: intervalsOf(office) }],
+const addOfficeRule = (book: Said & Pick<Book, 'office'>, company: Company, workers: Worker[]) =>
+  addRule(book, company, workers, {
+    clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: intervalsOf(book.office) }],
   })
 
 /** Whoever presses the clock when they come and when they go has no fault, whatever else happens. */
 export const honest: Life<Book> = {
   settings: { demo: false, adminMobile: '13711112222', adminName: '陈伟', companies: ['北辰集团', '北辰酒店'] },
-  async begins(town) {
+  async begins(town, dice) {
     const [company] = town.companies
     const today = town.today()
     const workers: Worker[] = []
@@ -353,28 +387,33 @@ export const honest: Life<Book> = {
         goes: 0,
         lunch: 0,
         unknown: new Set(),
+        standsIn: new Set(),
         takes: new Map(),
         forgets: new Map(),
         waits: new Set(),
         refused: new Set(),
         until: 0,
+        there: new Map(),
+        unsure: new Set(),
         stays: new Map(),
         extras: new Map(),
         works: new Map(),
       })
     }
     const office = officeFrom(9)
+    const said = { town, office, pay: throwPay(dice), isRestPaid: dice.chance(50) }
+    town.world.write(`overtime ${JSON.stringify(said.pay)}${said.isRestPaid ? ', also on days of rest' : ''}`)
     const officeRules = [
-      await addOfficeRule({ town, office }, company, workers.slice(4)),
-      await addOfficeRule({ town, office }, town.companies[1], workers.slice(5)),
+      await addOfficeRule(said, company, workers.slice(4)),
+      await addOfficeRule(said, town.companies[1], workers.slice(5)),
     ]
     const clockShifts = Object.entries(shifts).flatMap(([name, texts]) =>
       texts.length ? { name, clockShiftTimeIntervals: intervalsOf(texts) } : [],
     )
-    const ruleId = await addRule(town, company, workers.slice(0, 4), { clockType: 3, clockShifts })
+    const ruleId = await addRule(said, company, workers.slice(0, 4), { clockType: 3, clockShifts })
     const { records } = await town.need(company.boss, () => attendanceApi.inquireTime({ ruleId }), company)
     const shiftIds = new Map(records.map(({ name, id }) => [name!, id]))
-    const book: Book = { town, ruleId, shiftIds, officeRules, office, workers, sentHome: new Map() }
+    const book: Book = { ...said, ruleId, shiftIds, officeRules, workers, sentHome: new Map() }
     for (const [at, worker] of workers.slice(0, 4).entries()) {
       const days = Array.from({ length: 200 }, (_, day): [string, Shift] => [
         dayAfter(today, day + 1),
@@ -481,6 +520,7 @@ export const honest: Life<Book> = {
         for (const [at, worker] of pair.entries()) {
           worker.works.set(date, [other, own][at])
           worker.unknown.add(date)
+          if ([own, other][at] === '休息') worker.standsIn.add(date)
         }
         const at = momentAt(date, dice.pick([-60, 720, 1440 + 600, 5 * 1440 + 600]))
         town.world.write(`  ${own} for ${other} of ${pair[1].person.name}`)
@@ -514,6 +554,7 @@ export const honest: Life<Book> = {
             if (book.isRuleAnew) return
             // That day they come and go by the former ones.
             book.office = office
+            for (const { unsure } of book.workers) unsure.add(town.today())
             for (const [at, ruleId] of officeRules.entries()) await put(ruleId, town.companies[at])
           },
         })
@@ -554,6 +595,8 @@ export const honest: Life<Book> = {
             const id = hadShifts ? officeRules[0] : ruleId
             const found = await town.need(company.boss, () => attendanceApi.getMendable(id), company)
             if (found.days) await town.need(company.boss, () => attendanceApi.mendDays(id), company)
+            // HR has let the new rule hold for days gone by, too.
+            for (const day of worker.there.keys()) worker.unsure.add(day)
             unknown.clear()
             worker.isMoving = false
           },
@@ -595,6 +638,7 @@ export const honest: Life<Book> = {
             for (const worker of own) {
               worker.isMoving = false
               worker.unknown.clear()
+              for (const day of [date, next]) worker.unsure.add(day)
             }
           },
         })
@@ -698,7 +742,8 @@ export const honest: Life<Book> = {
       expect((await read(3)).filter(isOfOver), 'who was there has no fault').toEqual([])
       if (company !== town.companies[0]) continue
 
-      const shown = new Set((await read(1)).flatMap(line => (line.上班时间 ? line.姓名 + line.日期 : [])))
+      const lines = await read(1)
+      const shown = new Set(lines.flatMap(line => (line.上班时间 || line.上班打卡 ? line.姓名 + line.日期 : [])))
       const worked = workers.flatMap(worker =>
         [...worker.works.keys()].flatMap(date =>
           query.startDate <= date &&
@@ -718,6 +763,27 @@ export const honest: Life<Book> = {
         worked.filter(day => !shown.has(day)),
         'who was there has a line, once it is planned',
       ).toEqual([])
+
+      // A day with a break has two lines.
+      const paid = new Map(
+        lines.flatMap(line => (line['加班（小时）'] ? [[line.姓名 + line.日期, Number(line['加班（小时）'])]] : [])),
+      )
+      const wrong = workers
+        .filter(({ person }) => town.companiesOf(person).length < 2 && town.placeOf(person, company))
+        .flatMap(worker =>
+          datesBetween(query.startDate, query.endDate).flatMap(date => {
+            const around = [-1, 0, 1].map(days => dayAfter(date, days))
+            const isSure = (day: string) =>
+              isOver(worker, day) &&
+              worker.there.has(day) &&
+              ![worker.takes, worker.forgets, worker.refused, worker.unsure, book.sentHome].some(it => it.has(day))
+            if (!around.slice(0, 2).every(isSure)) return []
+            const hours = Math.round((paidOn(book, worker, date) / 60) * 100) / 100
+            const said = paid.get(worker.person.name + date) ?? 0
+            return hours === said ? [] : [`${worker.person.name} ${date}: ${said} for ${hours}`]
+          }),
+        )
+      expect(wrong, 'overtime is what they were there for').toEqual([])
     }
     liveThrough(book, today)
   },

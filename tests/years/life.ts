@@ -28,7 +28,7 @@ export interface Life<Book = never> {
   from?: string[]
   /** An office of its own, without the demo: then it is lived alone. */
   settings?: Partial<Settings>
-  begins(town: Town): Book | Promise<Book>
+  begins(town: Town, dice: Dice): Book | Promise<Book>
   acts: Record<string, Act<Book>>
   /** What the book writes down at each midnight, also of those that an earlier server lives through. */
   notes?(book: Book): unknown
@@ -53,6 +53,9 @@ const diceOf = (numbers: number[]): Dice => {
   }
   return dice
 }
+
+/** What a whole life leaves to chance. */
+const diceFor = (seed: number) => diceOf(fc.sample(fc.nat(1_000_000), { seed, numRuns: 12 }))
 
 let end = 0
 
@@ -133,7 +136,7 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000, 
       const books: Books = new Map()
       const holds = eachNight(all, books, town)
       try {
-        for (const life of all) books.set(life, await life.begins(town))
+        for (const life of all) books.set(life, await life.begins(town, diceFor(seed)))
         await fc.asyncModelRun(() => ({ model: books, real: { town, books, midnight: holds } }), story as never)
         await town.world.wait(rest, holds)
         if (process.env.YEARS_TELL) console.log(town.world.told.join('\n'))
@@ -166,7 +169,7 @@ export const liveOn = async (lives: object[], seed: number) => {
   const { world } = town
   const books: Books = new Map()
   end = Infinity
-  for (const life of all) await world.try(async () => books.set(life, await life.begins(town)))
+  for (const life of all) await world.try(async () => books.set(life, await life.begins(town, diceFor(seed))))
   const [story] = fc.sample(fc.infiniteStream(fc.oneof(...deeds(all))), { seed, numRuns: 1 })
   const midnight = eachNight(all, books, town)
   return {
