@@ -24,8 +24,7 @@ export const staysOf = ({ date, day, punches }: Presence): Range[] => {
   const sides = details.flatMap(it => [it.in, it.out])
   const mended = sides.filter(({ id }) => id === undefined)
   // How long they worked where they clocked out of office nobody knows.
-  const pressed = day ? sides.filter(({ id }) => punches.some(punch => punch.id === id)) : punches
-  const [first, ...more] = inOrder([...pressed, ...mended])
+  const [first, ...more] = inOrder([...punches, ...mended])
   if (!more.length) return []
 
   const times = inOrder([...punches, ...mended]).filter((time, at, all) => !at || time - all[at - 1] > twice)

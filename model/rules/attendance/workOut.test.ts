@@ -488,6 +488,14 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
   const unplanned = { [today]: { shiftId: 3, was: [], isOutside: false, plannedAt: at('2026-11-18 09:00') } }
   expect(said([{ versions, plan: unplanned, papers }])).toEqual(['7/7'])
 
+  // The office was closed when they came: they clocked after midnight, and stayed longer.
+  const paidNight = terms([night], { clockType: byShifts })
+  paidNight.overtimes = paidNight.overtimes.map(it => ({ ...it, calculationType: byPunches }))
+  const closed: Told['closed'] = [`${today} 22:00`, '2026-11-18 00:13']
+  const nightly = { [today]: { shiftId: 3, was: [], isOutside: false } }
+  const afterMidnight = '2026-11-18 00:14,2026-11-18 07:36'
+  expect(said([{ versions: [always(paidNight)], plan: nightly, closed, presses: afterMidnight }])).toEqual(['7/1 +36'])
+
   // Told on Sunday that they are in the office from Monday on, they go home by their shift, and that was no overtime.
   const paid = terms([], {}).overtimes.map(it => ({ ...it, allowOvertime: 1, calculationType: byPunches }))
   const sunday = '2026-11-15'
