@@ -211,9 +211,9 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   expect(await told(colleague, 'NOTICE')).toContainEqual(
     expect.stringMatching(`^${name}已离职，共享空间.*“两人的”由您接管$`),
   )
-  expect((await told(boss, 'APPROVAL')).filter((it: string) => it.startsWith(`${name}已离职`))).toHaveLength(
-    forThemselves.length,
-  )
+  expect((await told(boss, 'APPROVAL')).filter((it: string) => it.startsWith(`${name}已离职`))).toEqual([
+    expect.stringContaining(`等${forThemselves.length}项申请已自动撤销`),
+  ])
   const document = 24
   for (const type of owed.filter(type => type !== document))
     await need(boss, 'PUT', 'audit/pass', { applicationId: ids.get(type) })

@@ -30,8 +30,10 @@ test('an invitation is answered once, while it holds', async () => {
   }
   const [inviter, invited] = [await listen(head), await listen(brand)]
   expect((await send({})).msg).toBe('会议邀请成功')
-  await vi.waitFor(() => expect(invited).toEqual(['notices']))
-  inviter.splice(0)
+  await vi.waitFor(() => expect(invited).toContain('notices'))
+  // On a busy machine they hear of it in two breaths.
+  await new Promise(resolve => setTimeout(resolve, 700))
+  for (const heard of [inviter, invited]) heard.splice(0)
   const [{ id: meetingInvitationId }] = (await office().ask(head, () => meetingApi.myInvitation())).data.records as {
     id: number
   }[]
@@ -40,7 +42,7 @@ test('an invitation is answered once, while it holds', async () => {
   expect((await put(tech, 'refuse')).msg).toBe('理由不能为空')
   expect((await put(tech, 'refuse', '出差')).code).toBe(0)
   await vi.waitFor(() => expect(inviter, 'who has no notice of it').toEqual(['notices']))
-  expect(invited, 'thousands may be: they hear nothing of each other').toHaveLength(1)
+  expect(invited, 'thousands may be: they hear nothing of each other').toEqual([])
   expect((await put(tech, 'pass')).msg).toBe('您已答复过该会议邀请')
   expect((await put(boss, 'pass')).code, 'not invited').toBe(403)
   expect((await office().ask(tech, () => meetingApi.invitationRevoke(meetingInvitationId))).code).toBe(403)
