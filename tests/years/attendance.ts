@@ -279,7 +279,8 @@ const changeDays = ({ town }: Book, clocker: Clocker, change: (day: Day) => Part
       revise(clocker, date, date === town.today() || day.came !== undefined ? { isOpen: true } : change(day))
 }
 
-const sheets = service()({ team: get('attendance/export', 'query') })
+/** What payroll works with. */
+export const sheets = service()({ team: get('attendance/export', 'query') })
 const faults: Record<number, string> = { 2: 'late', 3: 'early', 4: 'missing', 5: 'absent' }
 const say = (detail: { result: number; time: number; duration: number }[]) =>
   detail.map(({ result, time, duration }) => `${faults[result]} ${duration || time}`).join(', ')

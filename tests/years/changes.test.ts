@@ -4,6 +4,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import type { Envelope } from '~/model/api/service'
 import { linesOf } from '~/tests/sheet'
 import { type Difference, differences } from './differences'
+import { sheets } from './attendance'
 import { dayAfter } from './hours'
 import { liveOn } from './life'
 import { openQuestions, walk } from './questions'
@@ -80,7 +81,7 @@ const openReport = ({ companies, world }: Town) => {
     requests.add(request)
     const learn = (told: unknown) => walk(told, (field, value) => isNothing(value) || fields.add(`${request} ${field}`))
     learn({ data: then.data })
-    const read = ({ data }: Envelope) => (Buffer.isBuffer(data) ? sheetsIn(data) : cleaned({ data }, newest))
+    const read = ({ data }: Envelope) => cleaned(Buffer.isBuffer(data) ? sheetsIn(data) : { data }, newest)
     const compareData = () => {
       const before = read(then)
       if (Buffer.isBuffer(then.data)) learn(before)
@@ -145,6 +146,52 @@ const openReport = ({ companies, world }: Town) => {
   return { compare, tell }
 }
 
+/** People were paid by these: nothing but what names those very days may change them. */
+const openPaidMonths = () => {
+  const found: string[] = []
+  let lines = 0
+  return {
+    async compare({ world, companies, places, ask, today }: Town, begun: string) {
+      const { compare } = world
+      for (let first = `${begun.slice(0, 7)}-01`; ;) {
+        const next = `${dayAfter(first, 31).slice(0, 7)}-01`
+        if (next > today()) break
+        const range = { startDate: `${first} 00:00:00`, endDate: `${dayAfter(next, -1)} 23:59:59` }
+        for (const company of companies) {
+          world.compare = (_, ...answers) => {
+            const [then, now] = answers.map(({ data }) =>
+              (data ? [sheetsIn(data as Uint8Array)].flat() : []).flatMap(({ line }) =>
+                line.map(cells => JSON.stringify(cells)),
+              ),
+            )
+            const left = [...now]
+            const gone = then.filter(line => {
+              const at = left.indexOf(line)
+              if (at >= 0) left.splice(at, 1)
+              return at < 0
+            })
+            lines += then.length
+            const changed = Math.max(gone.length, left.length)
+            if (changed) found.push(`    ${first.slice(0, 7)}, ${company.name}: ${changed} of ${then.length} lines`)
+          }
+          const userIds = places.filter(place => place.company === company).map(({ person }) => person.id)
+          const asked = { ...range, organizationId: company.id, userIds, result: 1 }
+          await ask(company.boss, () => sheets.team(asked), company)
+        }
+        first = next
+      }
+      world.compare = compare
+    },
+    tell() {
+      expect(lines, 'somebody has worked').toBeGreaterThan(0)
+      console.log(
+        `\nAttendance sheets of closed months, ${lines} lines: ${found.length ? 'these differ' : 'none differs'}`,
+      )
+      if (found.length) console.log(found.join('\n'))
+    },
+  }
+}
+
 test(`what differs from ${YEARS_FROM}`, { timeout: 3_600_000 }, async () => {
   // Offices greet whoever starts them.
   const greetings = vi.spyOn(console, 'log').mockImplementation(() => {})
@@ -160,8 +207,11 @@ test(`what differs from ${YEARS_FROM}`, { timeout: 3_600_000 }, async () => {
   await questions.askAll()
   await until(afternoon(before + together))
   await questions.askAll()
+  const paid = openPaidMonths()
+  await paid.compare(town, begun)
   await town.close()
   greetings.mockRestore()
+  paid.tell()
   report.tell()
 })
 afterAll(tidyAll)

@@ -233,10 +233,19 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     },
 
     /** A paper or picture that one of their forms will name. */
-    upload: ({ id: userId }: Person, { id: organizationId }: Company, file: { fileName: string; bizCode: string }) =>
-      world.inside(({ office }) =>
-        office.files.receive(Readable.from([Buffer.from('paper')]), { ...file, bizId: '', organizationId, userId }),
-      ),
+    async upload({ id: userId }: Person, { id: organizationId }: Company, file: { fileName: string; bizCode: string }) {
+      const about = { ...file, bizId: '', organizationId, userId }
+      for (;;) {
+        const ids = new Set<number>()
+        const made = await world.inside(async ({ office }) => {
+          const received = await office.files.receive(Readable.from([Buffer.from('paper')]), about)
+          ids.add(received.id)
+          return received
+        })
+        // While its bytes go to disk, one of two offices that are compared may need that id for something else.
+        if (ids.size === 1) return made
+      }
+    },
 
     /** Files an application in the company; `agreed` is what it changes in a book. Without approvers the boss decides. */
     async apply(

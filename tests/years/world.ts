@@ -254,6 +254,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     settings: given,
     /** What comes there without a request, such as bytes. */
     async inside<T>(work: (at: { office: Office; app: typeof now.app }) => T | Promise<T>): Promise<T> {
+      alignIds()
       const result = await work(now)
       if (then) await work(then)
       alignIds()
