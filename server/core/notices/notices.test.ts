@@ -173,7 +173,12 @@ test('a decision is counted everywhere until it is done; an appointment, an answ
       ({ code }: { code: string }) => code === 'NOTICE',
     ).messageNumber
   expect(await category(), 'where they find them').toBe(6)
-  for (let at = 2; at <= 7; at++) notices.settle(at)
+  // A reminder is a second notice of the same paper.
+  for (const ifUrging of [0, 1]) send(20, { ifUrging })
+  expect(await counts()).toEqual([4, 9, 9, 9])
+  await look()
+  expect([await category(), ...(await counts())]).toEqual([7, 2, 9, 9, 9])
+  for (const at of [2, 3, 4, 5, 6, 7, 20]) notices.settle(at)
   expect(await category()).toBe(0)
   expect(await counts()).toEqual([2, 2, 2, 2])
 })

@@ -445,12 +445,14 @@ export const openNotices = (
 
     /**
      * What red numbers say of each company, and under null of none: what waits for a decision or signature until it is
-     * done; while it is unread, what asks for something else, answers a paper of theirs, or is a bulletin.
+     * done; while it is unread, what asks for something else, answers a paper of theirs, or is a bulletin. Of one paper
+     * a reminder says the same again.
      */
     counted: (userId: UserId) =>
       remembered(userId, 'counted', () => {
         const found = query<{ organizationId: OrganizationId | null; n: number }>(
-          'SELECT organizationId, count(*) n FROM notice WHERE userId = ? AND counts AND counts > ? GROUP BY organizationId',
+          `SELECT organizationId, count(DISTINCT ifnull(t.linkId, -t.id)) n FROM notice n JOIN notice_text t ON t.id = n.text
+            WHERE userId = ? AND counts AND counts > ? GROUP BY organizationId`,
         ).all(userId, Date.now())
         return new Map(found.map(({ organizationId, n }) => [organizationId, n]))
       }),
@@ -527,13 +529,15 @@ export const openNotices = (
       })
     },
 
-    /** Each category that holds something: its newest, and how many are unread or still wait for an answer. */
+    /** Each category that holds something: its newest, and how many are unread, or tell of a paper that still waits for an answer. */
     categories(userId: UserId, organizationId: Place) {
       const { text, values } = mine(userId, organizationId)
       const found = query<{ category: number; n: number }>(
-        `SELECT category, count(*) n FROM (
-           SELECT category FROM ${unreadOnes} WHERE ${text} AND unread UNION ALL
-           SELECT category FROM notice AS n INDEXED BY notice_counted WHERE ${text} AND counts AND counts > ? AND NOT unread
+        `SELECT category, sum(max(unread, 1)) n FROM (
+           SELECT category, sum(unread) unread FROM (
+             SELECT category, text, unread FROM ${unreadOnes} WHERE ${text} AND unread UNION ALL
+             SELECT category, text, 0 FROM notice AS n INDEXED BY notice_counted WHERE ${text} AND counts AND counts > ? AND NOT unread
+           ) JOIN notice_text t ON t.id = text GROUP BY category, ifnull(linkId, -t.id)
          ) GROUP BY category`,
       ).all(...values, ...values, Date.now())
       const open = new Map(found.map(({ category, n }) => [codes[category], n]))
