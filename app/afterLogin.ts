@@ -10,7 +10,7 @@ import { connectMessages, isLoggedIn } from './common/session'
 import { reportFault } from './frame/appFaults'
 import { fetchCode, fetchEarly } from './frame/appVersion'
 import { openQuestions } from './frame/http'
-import { describePages, fetchPage, stack, topPage } from './frame/pages'
+import { describePages, fetchPage, firstPageStands, stack, topPage } from './frame/pages'
 import { afterPaint, whenIdle } from './frame/afterPaint'
 import { fetchPictures } from './frame/pictures'
 import { showAbovePages } from './frame/showAbovePages'
@@ -74,14 +74,7 @@ const attendMessages = () =>
       setTimeout(attendMessages, 5000)
     },
   )
-const stands = new Promise<void>(resolve =>
-  watch(
-    () => stack.some(({ mounted }) => mounted),
-    is => is && resolve(),
-    { immediate: true },
-  ),
-)
-void stands
+void firstPageStands
   .then(afterPaint)
   .then(() => isStart && savedDataReady())
   .catch(reportFault)

@@ -199,9 +199,14 @@ export const tell = (page: Page | undefined, moment: Moment) => {
   if (page?.mounted) for (const listener of [...page.listeners[moment]]) listener()
 }
 
+let stand = () => {}
+/** The first page: it would take the place of what opens earlier. */
+export const firstPageStands = new Promise<void>(resolve => (stand = resolve))
+
 /** The page's content calls this once it stands. */
 export const pageMounted = (page: Page) => {
   page.mounted = true
+  stand()
   if (topPage() === page) tell(page, 'show')
   if (page.pressed) tell(page, 'button')
 }

@@ -550,8 +550,17 @@ test('a notice of the device leads to its chat, also when the app was closed', a
   )
   await top(other).getByText('今晚加排').waitFor()
 
-  const again = await other.context().newPage()
+  const [starting, again] = [await other.context().newPage(), await other.context().newPage()]
   await other.close()
+  // Tapped while the app starts, where nobody has looked at the chats yet.
+  await starting.addInitScript(opens => {
+    addEventListener('DOMContentLoaded', () =>
+      navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { opens } })),
+    )
+  }, address)
+  await starting.goto('/pages/my/my')
+  await top(starting).getByText('今晚加排').waitFor()
+  await starting.close()
   await again.goto(address)
   await top(again).getByText('今晚加排').waitFor()
   await again.getByRole('button', { name: '返回' }).click()

@@ -1,12 +1,14 @@
 import { isLoggedIn } from '~/app/common/session'
 import { fetchCode } from '~/app/frame/appVersion'
 import { reportFault } from '~/app/frame/appFaults'
-import { whenThereIsRoom } from '~/app/frame/pages'
+import { firstPageStands, whenThereIsRoom } from '~/app/frame/pages'
 
-// A tap on a notice of the device brings the app forward and says which page it leads to.
+// A tap on a notice of the device brings the app forward and says which page it leads to, maybe while it still starts: whoever listens later than its first file never hears of it.
 globalThis.navigator?.serviceWorker?.addEventListener('message', ({ data }: MessageEvent<{ opens?: string }>) => {
   // A call rings by itself.
   const { opens } = data
   if (opens && opens !== '/' && isLoggedIn())
-    void fetchCode(() => import('./openLink')).then(it => whenThereIsRoom(() => it.openAddress(opens)), reportFault)
+    void firstPageStands
+      .then(() => fetchCode(() => import('./openLink')))
+      .then(it => whenThereIsRoom(() => it.openAddress(opens)), reportFault)
 })
