@@ -33,14 +33,19 @@ export interface OfDay {
 }
 const minutesOf = (date: string, set: Range[], { from, to }: Time) =>
   lengthOf(set, [minuteIn(date, from), minuteIn(date, to)])
+/** Who works later than others takes later hours off, too. */
+const laterHours: Range[] = [usualHours[0], [usualHours[1][0], wholeDay]]
+const takenOfOwnHours = (date: string, { from, to }: Time) => {
+  const [first, last] = [minuteIn(date, from), minuteIn(date, to)]
+  const usual = lengthOf(usualHours, [first, last])
+  // A leave of days may begin with an evening, which takes nothing, or within an hour of a whole day.
+  if (first < 0 || last > wholeDay) return usual + 60 < usualDay ? usual : usualDay
+  const namesHours = first >= usualHours[0][0] && last < wholeDay
+  return (namesHours ? lengthOf(laterHours, [first, last]) : usual) || last - first
+}
 /** What all leave together takes of free hours. */
 export const takenOfFree = (date: string, length: number, all: Time[]) => {
-  // An evening off is one for whoever works then, but not where a leave of days merely begins with it.
-  const isWithin = ({ from, to }: Time) => minuteIn(date, from) >= 0 && minuteIn(date, to) <= wholeDay
-  const away = all.reduce(
-    (sum, it) => sum + (minutesOf(date, usualHours, it) || (isWithin(it) ? minutesOf(date, [[0, wholeDay]], it) : 0)),
-    0,
-  )
+  const away = all.reduce((sum, it) => sum + takenOfOwnHours(date, it), 0)
   return away < usualDay ? Math.min(length, away) : length
 }
 /**
