@@ -197,7 +197,14 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const since = saidOf.get(date)!
     const end = usual.get(date)!
     const isSameRule = end.bound?.ruleId === then.bound?.ruleId
-    const isNews = !isOther(since, end) && isOther(end, then)
+    /** Planned otherwise before it began: both hours may suit them, but these they were told. */
+    const isInTime = () => {
+      const { was } = company.planOf(Number(end.bound?.ruleId), date)
+      return isWork(then.duty) && end.shiftId !== then.shiftId && !!was.length
+        ? was.at(-1)!.until <= momentAt(date, then.duty.spans[0].in)
+        : false
+    }
+    const isNews = !isOther(since, end) && isOther(end, then) && !isInTime()
     const others = (then.isGiven ? [since] : readingsOf(date, then, began)).filter(
       (it, at, all) => isOther(it, then) && all.findIndex(other => !isOther(it, other)) === at,
     )

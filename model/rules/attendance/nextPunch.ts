@@ -53,7 +53,7 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           if (duty.workDuration !== undefined) {
             const goesNext = begun && !done
             // Nobody begins free hours in the night: they end those of yesterday.
-            const isNight = duty.date < today && minuteIn(today, now) < freeNight && !isExtraSpan(span.id)
+            const isNight = duty.date < today && minuteIn(today, now) < freeNight(span) && !isExtraSpan(span.id)
             if (isNight && begun && now - pressed.at(-1)! < longest) return [{ rank: -1, place: place(0) }]
             // A day off gives way to every set window.
             return isIn(goesNext ? span.outWindow : span.inWindow)

@@ -1,5 +1,5 @@
 import { minuteIn } from '../dayMinutes'
-import type { Day, Punch } from './lateAndAbsent'
+import type { Day, Punch, Side } from './lateAndAbsent'
 import { minus, type Range } from './minuteRanges'
 
 /** When somebody was there: the presence of a day is the sum of its stays, each from coming to going. */
@@ -15,6 +15,11 @@ export interface Presence {
 const twice = 5
 /** Nobody has been home so soon: they ate, or clocked out before all was done. */
 const shortest = 60
+/** Whether they were at work until then the day itself has judged: some press twice when they come, or at noon. */
+const mayGoHome = (day: Day | undefined) =>
+  day && day.duty.workDuration === undefined ? day.details.at(-1)!.end - shortest : -Infinity
+
+const isMended = ({ time, id }: Side) => time !== undefined && id === undefined
 
 /** In minutes of the day. */
 export const staysOf = ({ date, day, punches }: Presence): Range[] => {
@@ -23,11 +28,17 @@ export const staysOf = ({ date, day, punches }: Presence): Range[] => {
   const inOrder = (all: { time?: number }[]) => all.flatMap(it => minute(it) ?? []).sort((one, other) => one - other)
   const sides = details.flatMap(it => [it.in, it.out])
   const mended = sides.filter(({ id }) => id === undefined)
+  /** A re-clock stands for the press that was late or early. */
+  const replaced = details.flatMap(({ span, ...it }) => {
+    const own = (side: Punch['side']) => punches.filter(punch => punch.side === side && punch.spanId === span.id)
+    return [isMended(it.in) && own(1)[0], isMended(it.out) && own(0).at(-1)]
+  })
   // How long they worked where they clocked out of office nobody knows.
-  const [first, ...more] = inOrder([...punches, ...mended])
+  const all = inOrder([...punches.filter(punch => !replaced.includes(punch)), ...mended])
+  const [first, ...more] = all
   if (!more.length) return []
 
-  const times = inOrder([...punches, ...mended]).filter((time, at, all) => !at || time - all[at - 1] > twice)
+  const times = all.filter((time, at) => !at || time - all[at - 1] > twice)
   const gone = times.flatMap((time, at): Range[] => (at % 2 && at + 1 < times.length ? [[time, times[at + 1]]] : []))
   const breaks = details.slice(1).flatMap(({ span, in: next }, at): Range[] => {
     const [out, back] = [minute(details[at].out), minute(next)]
@@ -38,6 +49,9 @@ export const staysOf = ({ date, day, punches }: Presence): Range[] => {
   return minus(
     [[first, more.at(-1)!]],
     // With a press too many or too few nobody knows when they weren't.
-    [...breaks, ...(times.length % 2 ? [] : gone.filter(([from, to]) => to - from > shortest))],
+    [
+      ...breaks,
+      ...(times.length % 2 ? [] : gone.filter(([from, to]) => from >= mayGoHome(day) && to - from > shortest)),
+    ],
   )
 }

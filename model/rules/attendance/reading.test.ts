@@ -142,6 +142,7 @@ test('each press counts for the work that it began or ended', () => {
     ['a duty of nearly a day', '长休', '0/07:55 1/07:35', '07:55-07:35 | -'],
     ['the relief of the night didn’t come', '卫休', '0/06:50 1/07:08', '06:50-07:08 | -'],
     ['an end forgotten, and there again', '卫卫', '0/06:50 1/06:52 1/19:05', '06:50- 缺卡1 | 06:52-19:05'],
+    ['and pressed at noon, too', '卫卫', '0/06:50 1/06:52 1/12:00 1/19:05', '06:50- 缺卡1 | 06:52-19:05'],
     ['from eight to half past two', '日休', '0/08:00 1/02:30', '08:00-02:30 | -'],
     [
       'neither the end of one nor the beginning of the next',

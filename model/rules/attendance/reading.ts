@@ -50,8 +50,8 @@ export const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
     momentAt(date, span.in < nightEnds ? 0 : wholeDay + nightEnds),
     momentAt(date, span.out) + 4 * hour,
   )
-/** Free hours that began on the day before end until then, in minutes: nobody begins so early. */
-export const freeNight = 300
+/** Free hours that began on the day before end until then, in minutes: nobody begins so early, unless their rule says when. */
+export const freeNight = ({ in: start }: Pick<Span, 'in'>) => start || 300
 
 const kindOf = (duty: Duty, span: Span): Slot['kind'] =>
   isExtraSpan(span.id) || duty.isOff ? 'loose' : duty.workDuration === undefined ? 'set' : 'free'
@@ -95,10 +95,10 @@ const slotsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Slot[]
 const looseBorder = (since: number, one: Slot, next: Slot, times: number[]) => {
   const end = Math.max(one.out + minute, next.opens)
   const own = times.filter(time => since <= time && time < end)
-  const isFree = one.kind === 'free' || next.kind === 'free'
-  const until = momentAt(next.date, isFree ? freeNight : wholeDay / 2)
+  const free = [next, one].find(({ kind }) => kind === 'free')
+  const until = momentAt(next.date, free ? freeNight(free.span!) : wholeDay / 2)
   const night = times.filter(time => end <= time && time < until)
-  const out = isFree ? night.at(-1) : own.length % 2 ? night[0] : undefined
+  const out = free ? night.at(-1) : own.length % 2 ? night[0] : undefined
   return out !== undefined && out - own.at(-1)! <= longest ? out + minute : end
 }
 
@@ -125,7 +125,9 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
     !hasCome && !isSameDay && next.kind === 'set' && Math.abs(first - next.in) < 4 * hour
   const costOf = (at: number) => {
     const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
-    if (last > one.latest || first < next.opens) return Infinity
+    // Only who has the next day off stays for a whole one: else they have come again.
+    const isBack = next.kind === 'set' && last >= next.opens && last > Math.max(one.in + longest, one.out + 4 * hour)
+    if (last > one.latest || isBack || first < next.opens) return Infinity
     const ends =
       last !== undefined
         ? Math.abs(last - one.out) / minute + (former >= one.out && last - former > 4 * hour ? single : 0)

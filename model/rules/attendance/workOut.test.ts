@@ -436,7 +436,8 @@ Object.assign(night.clockShiftTimeIntervals![0], {
 test('a day that had begun, and is planned anew, is as it was planned before or now', () => {
   const late = shift(2, [['14:30', '22:30']])
   late.clockShiftTimeIntervals![0].clockInLimitStart = '12:30'
-  const shifts = [shift(1, [['06:30', '14:30']]), late, night, { id: 9, isWorkday: 0 }]
+  const kitchen = shift(4, [['10:00', '14:00'], ['17:00', '22:00']]) // prettier-ignore
+  const shifts = [shift(1, [['06:30', '14:30']]), late, night, kitchen, { id: 9, isWorkday: 0 }]
   const versions = [always(terms(shifts, { clockType: byShifts }))]
   const plan = (shiftId: number, was?: number, until = '12:00'): Record<string, Planned> => ({
     [today]: { shiftId, was: was ? [{ shiftId: was, until: at(until) }] : [], isOutside: false },
@@ -447,6 +448,7 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
     ['the clock was shut for the second, HR heard of it the next day', plan(2, 3, '2026-11-18 09:00'), '22:35', '7/1'],
     ['came as planned, planned anew that morning', plan(1, 2, '09:30'), '14:20,22:35', '1/1'],
     ['worked as planned, planned anew the next day', plan(2, 1, '2026-11-18 09:00'), '06:20,14:35', '1/1'],
+    ['told before it began that they are in the kitchen', plan(4, 2), '09:36,14:33,16:48,22:38', '1/1 1/1'],
     ['rested as planned, planned anew the next day', plan(1, 9, '2026-11-18 09:00'), '', ''],
     ['stayed away, which was a day of rest after all', plan(9, 1, '2026-11-18 09:00'), '', ''],
     ['stayed away', plan(1), '', '6/6 旷工480'],
@@ -837,21 +839,30 @@ test('who works on the road clocks there, and misses nothing in the office', () 
     expect(said([{ versions: [always(terms)], presses }]), about).toEqual([outcome])
 })
 
+test('who begins free hours at four, when their rule begins the day, has come on each of them', () => {
+  const bakers = terms([shift(1, [], { workDuration: 480, startNewDayClockTime: '04:00' })], { clockType: freeHours })
+  const presses = `2026-11-16 04:10,${today} 04:10`
+  expect(['2026-11-16', today].flatMap(date => said([{ versions: [always(bakers)], presses }], date))).toEqual(['1/7', '1/7']) // prettier-ignore
+})
+
 test('overtime is what they were there for: each stay from coming to going, public holidays from midnight to midnight', () => {
   const paid = { overtimes: terms([]).overtimes.map(it => ({ ...it, calculationType: byPunches })) }
   const byPlan = { ...paid, clockType: byShifts }
-  const [guards, cleaners, office, oncall] = [
+  const [guards, cleaners, office, oncall, days] = [
     terms([shift(1, [['19:00', '07:00']]), { id: 9, isWorkday: 0 }], byPlan),
     terms([shift(1, [['06:00', '10:00'], ['16:00', '20:00']])], byPlan), // prettier-ignore
     terms([shift(1, [['09:00', '18:00']])], paid),
     terms([{ id: 1, isWorkday: 0 }], byPlan),
+    terms([shift(1, [['09:00', '18:00']])], byPlan),
   ]
   const [eve, holiday, after] = ['2026-09-30', '2026-10-01', '2026-10-02']
   const nights = `${eve} 18:52,${holiday} 07:06,${holiday} 18:52,${after} 08:30`
-  for (const [about, terms, presses, outcome, date = today] of [
+  for (const [about, terms, presses, outcome, date = today, mended] of [
     ['called twice on a day of rest', oncall, '10:00,11:30,15:00,17:00', '1/1 +210'],
     ['home, and called again', office, '08:55,19:05,22:00,23:30', '1/1 +125'],
     ['the same, pressed twice in the morning', office, '08:52,08:55,19:05,22:00,23:30', '1/1 +125'],
+    ['the same, once their late clock-in is mended', office, '09:20,19:05,22:00,23:30', '1/1 +125', today, '09:00'],
+    ['pressed twice as they came, and as they went', office, '08:40,08:50,20:30,20:37', '1/1 +127'],
     ['clocked out before they had done all', office, '08:55,18:01,20:30', '1/1 +120'],
     ['and once more', office, '08:55,18:01,18:50,20:30', '1/1 +120'],
     ['an hour for lunch on a day of rest', oncall, '10:00,12:00,13:00,14:00', '1/1 +240'],
@@ -859,11 +870,13 @@ test('overtime is what they were there for: each stay from coming to going, publ
     ['the end of that night, and the beginning of the next one', guards, nights, '1/1 +734', holiday],
     ['which ends on a day like others', guards, nights, '7/7 +90', after],
     ['a holiday between two periods', cleaners, '05:55,16:00,20:00', '1/6 1/1 缺卡1 +485', holiday],
-  ] as [string, RuleTerms, string, string, string?][]) {
+    ['a holiday whose beginning is mended', days, '09:20,18:05,18:30', '1/1 +570', holiday, '09:00'],
+  ] as [string, RuleTerms, string, string, string?, string?][]) {
     const plan = Object.fromEntries(
       [eve, holiday, after, today].map(date => [date, { shiftId: date === after ? 9 : 1, was: [], isOutside: false }]),
     )
-    expect(said([{ versions: [always(terms)], plan, presses }], date), about).toEqual([outcome])
+    const papers: Told['papers'] = mended ? [[reclock, `${date} ${mended}`, `${date} ${mended}`]] : []
+    expect(said([{ versions: [always(terms)], plan, presses, papers }], date), about).toEqual([outcome])
   }
 })
 
