@@ -38,9 +38,7 @@ const one = async (name: string, some: readonly object[], seed: number, part: nu
 
 /** `npm test` lives through the first `part` of each alone. */
 export const tellYears = (all: [string, object[]][], part = 1) => {
-  // It still finds a fault (seed 1): who was to decide a transfer reads nothing of its end. Until then `npm run years` alone tells it.
-  const isTold = (name: string) => name !== 'slips' || !!YEARS_SEED
-  const chosen = all.filter(([name]) => isTold(name) && (!YEARS_ONLY || YEARS_ONLY.split(',').includes(name)))
+  const chosen = all.filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
   for (const [at, [name, some]] of chosen.entries())
     test(`half a year of ${name}`, { timeout: 3_600_000 }, async () => {
       // Time that a life leaves over is the next one's.

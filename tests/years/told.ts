@@ -1,3 +1,4 @@
+import { ended } from '~/model/rules/decisionStates'
 import type { Store } from '~/server/core/data/database'
 import type { Office } from '~/server/core/office'
 import { groupIdOf } from '~/server/im/messages/chatIds'
@@ -29,6 +30,13 @@ export const lostIn = ({ store: { sql }, staff }: Office) => {
   // Who stood in for others has nothing to decide once they have it before them.
   const passedOn = sql.prepare(
     `SELECT 1 FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = @linkId AND @said ->> 'asks' AND n.userId <> @userId`,
+  )
+  // Of all that ends with a leaver one notice tells, and leads to the last paper.
+  const toldTogether = sql.prepare(
+    `SELECT 1 FROM notice n JOIN notice_text t ON t.id = n.text JOIN "application records" last ON last.id = t.linkId
+       JOIN "application records" it ON it.data ->> 'userId' = last.data ->> 'userId'
+     WHERE n.userId = @userId AND n.id > @id AND it.id = @linkId AND it.data ->> 'status' = ${ended}
+       AND t.said ->> 'organizationId' = it.data ->> 'organizationId' AND t.said ->> 'name' LIKE '%项申请已自动撤销'`,
   )
   const kinds = sql
     .prepare(
@@ -64,6 +72,7 @@ export const lostIn = ({ store: { sql }, staff }: Office) => {
         (it.organizationId === null || staff.membership(it.userId, it.organizationId)) &&
         !newer.get(it) &&
         !passedOn.get(it) &&
+        !toldTogether.get(it) &&
         (it.linkId === null || (isThere(it) && !isLeftOut(it))),
     )
     .map(({ userId, said }) => `${staff.nameOf(userId)}: ${said}`)
