@@ -189,6 +189,19 @@ test('a departure that was a slip takes nothing: not their place, their function
   expect(await holds()).toEqual(before)
 })
 
+test('two who leave in one night leave the groups that they had together, wherever else one of them works', async () => {
+  const [mate, first, second] = [
+    person('留守的', [home()]),
+    person('同走的甲', [home(), sister()]),
+    person('同走的乙', [home()]),
+  ]
+  group('三人群', first, second, mate)
+  group('两人群', second, first)
+  for (const { id } of [first, second]) agree(id, departure, home(), { leaveOfficeDate: String(Date.parse(day(0))) })
+  await wait(1)
+  expect([first, second, mate].map(standsIn)).toEqual([[], [], ['三人群']])
+})
+
 test('an update puts nobody out of a chat whose owner works with them, gives nobody an earlier first day, and ends what waited for midnight', async () => {
   const first = await openTestOffice()
   const data = mkdtempSync(join(tmpdir(), 'office-'))

@@ -122,7 +122,7 @@ export const openPeople = ({ store, staff }: Parts) => {
     takesMessages: (uid: string) => isServant(uid) || worksHere(accountOf(uid)),
     /** All colleagues, so that all get the same list. */
     friends,
-    /** Each of them with the companies that they work for. */
+    /** Each of them with the companies that they work for, or leave in this very night. */
     companiesOf(uids: string[]) {
       const found = new Map(uids.map(uid => [uid, new Set<OrganizationId>()]))
       const rows = query<{ uid: string; organizationId: OrganizationId }>(
@@ -131,6 +131,8 @@ export const openPeople = ({ store, staff }: Parts) => {
          WHERE a.data ->> 'imId' IN (SELECT value FROM json_each(?))`,
       ).all(JSON.stringify(uids))
       for (const { uid, organizationId } of rows) found.get(uid)!.add(organizationId)
+      for (const { userId, organizationId } of left.find({ undone: { from: '' } }, 'undone'))
+        found.get(accounts.get(userId)!.imId)?.add(organizationId)
       return found
     },
 
