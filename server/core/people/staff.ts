@@ -385,11 +385,22 @@ export const openStaff = (store: Store) => {
     held,
     /** Gives back a place that is held for them. */
     reopen({ id, time, undone: _undone, closedBy: _closedBy, heldUntil, ...place }: Stored<Left>) {
-      const known = membership(place.userId, place.organizationId) ?? places.add(place)
+      const { userId, organizationId, superiorId } = place
+      const isHead = (it: DepartmentId) => !!departments.get(it) && !memberships.first({ heads: { has: it } })
+      const isSuperior = !!superiorId && (membership(superiorId, organizationId) ?? held(superiorId, organizationId)[0])
+      const known =
+        membership(userId, organizationId) ??
+        // What others have changed meanwhile stays.
+        places.add({
+          ...place,
+          departmentId: departments.get(place.departmentId)?.id ?? null,
+          heads: place.heads?.filter(isHead),
+          superiorId: isSuperior ? superiorId : undefined,
+        })
       // While a line of the operator's had closed it nobody expected them.
       followed(known, heldUntil ? { since: time } : undefined)
       // What others do in their place is looked for only of who has been away: the record goes last.
-      changed(place.userId)
+      changed(userId)
       left.remove(id)
       return known
     },

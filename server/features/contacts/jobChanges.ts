@@ -84,10 +84,13 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
   })
 
   const carryOut = (change: Stored<Change>) => {
+    const { type, userId, organizationId } = change
+    const isOfPost = type === regular || type === transfer
+    // Who is gone by a slip may come back: until then it waits, or ends with their place.
+    if (isOfPost && !membership(userId, organizationId) && staff.held(userId, organizationId).length) return
     changes.change(change.id, { status: passed })
     const application = applications.get(change.applicationId)
     if (!application) return
-    const { type, userId, organizationId } = change
     if (type === entry) return entries.enter(change, application)
     const [closed] = type === departure ? staff.held(userId, organizationId) : []
     const place = membership(userId, organizationId) ?? (closed && staff.reopen(closed))
@@ -188,6 +191,12 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
   /** The place that this departure has ended today, and could give back. */
   const heldBy = ({ type, date, userId, organizationId }: Change) =>
     type === departure ? staff.held(userId, organizationId).find(it => it.heldUntil === date) : undefined
+  /** What was agreed while they were gone holds, too. */
+  const giveBack = (held: NonNullable<ReturnType<typeof heldBy>>) => {
+    const { userId, organizationId } = staff.reopen(held)
+    const waits = { userId, organizationId, type: [regular, transfer], status: pending, date: { to: today() } }
+    for (const change of changes.find(waits, 'date')) carryOut(change)
+  }
 
   /** Without one nobody is let in any more, and nobody can name another. */
   const isLastManager = ({ userId, organizationId }: Pick<Filed, 'userId' | 'organizationId'>) => {
@@ -238,11 +247,13 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
         })
         if (type === departure) {
           // Who leaves later than first agreed stays until then.
-          for (const { id, ...replaced } of changes.find({ userId, organizationId, type }))
-            if (id !== change.id && (replaced.status === pending || heldBy(replaced))) {
-              changes.remove(id)
-              changes.change(change.id, { replaced })
-            }
+          for (const { id, ...replaced } of changes.find({ userId, organizationId, type })) {
+            const held = heldBy(replaced)
+            if (id === change.id || (replaced.status !== pending && !held)) continue
+            changes.remove(id)
+            changes.change(change.id, { replaced })
+            if (held) giveBack(held)
+          }
           depart(change)
         } else if (day <= getFormattedDate()) carryOut(change)
         else if (type === entry && isGranted) entries.prepare(change, record)
@@ -251,8 +262,8 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
         const { userId, organizationId } = application
         if (type === entry) return entries.mayRecall(application, by)
         // Who has gone by a slip can't say so any more.
-        const isShutOut = type === departure && !!organizationId && !membership(userId, organizationId)
-        return isShutOut ? letsIn(organizationId)(by) : userId === by
+        const change = changes.first({ applicationId: application.id })
+        return organizationId && change && heldBy(change) ? letsIn(organizationId)(by) : userId === by
       },
       recall(record) {
         const change = changes.first({ applicationId: record.id })
@@ -268,7 +279,7 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
           notices.withdraw(change.id)
           entries.askInstead(change)
           if (type !== departure) return
-          if (held) staff.reopen(held)
+          if (held) giveBack(held)
           const { replaced } = change
           const holds = replaced && replaced.date >= today()
           noteLastDay(change)

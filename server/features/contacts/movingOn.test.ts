@@ -19,12 +19,14 @@ const {
   sister,
   day,
   wait,
+  file,
   leaves,
   recalls,
   join: asksToJoin,
   answer,
   person,
   place,
+  companyOf,
   start,
 } = staffOffice()
 type Person = ReturnType<typeof person>
@@ -200,6 +202,69 @@ test('two who leave in one night leave the groups that they had together, wherev
   for (const { id } of [first, second]) agree(id, departure, home(), { leaveOfficeDate: String(Date.parse(day(0))) })
   await wait(1)
   expect([first, second, mate].map(standsIn)).toEqual([[], [], ['三人群']])
+})
+
+test('who has left by a wrong day comes back with the right one, whichever paper is agreed to last', async () => {
+  const worker = person('改日子的', [home()])
+  const paper = (from: number) => file(worker.mobile, 44, { department: [{ name: '无' }], leaveOfficeDate: day(from) })
+  for (const from of [-3, 4]) expect((await paper(from)).msg).toBe('提交成功')
+  const { records } = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=2')).data
+  const [right, wrong] = records.map(({ id }: { id: number }) => id)
+  const agrees = (applicationId: number) => office().as(boss)('PUT', 'audit/pass', { applicationId })
+  await agrees(wrong)
+  expect(companyOf(worker.mobile)).toEqual([])
+  expect((await agrees(right)).code).toBe(0)
+  expect(place(worker.mobile)).toMatchObject({ lastDay: day(4) })
+  await wait(2)
+  expect(place(worker.mobile)).toMatchObject({ lastDay: day(2) })
+  await wait(3)
+  expect(place(worker.mobile)).toBeUndefined()
+})
+
+test('what was decided while somebody was gone by a slip holds once they are back', async () => {
+  const { staff } = office().office
+  const [own, next] = ['壬组', '癸组'].map(name =>
+    staff.departments.add({ name, organizationId: home(), parentId: home() }),
+  )
+  const at = { departmentId: own.id, heads: [own.id] }
+  const [head, moved, left] = [
+    person('前负责人', [home()], at),
+    person('要调动的', [home()]),
+    person('散了的', [home()]),
+  ]
+  const heir = person('新负责人', [home()], { departmentId: own.id })
+  const values = { oldDepartment: [], oldDirectSuperior: [], newDirectSuperior: [], position: '新岗' }
+  const filed = await file(moved.mobile, 43, { ...values, newDepartment: [next], transferDate: day(0) })
+  expect(filed.msg).toBe('提交成功')
+  const [{ id: waits }] = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data
+    .records
+  const gone = staff.departments.add({ name: '子组', organizationId: home(), parentId: home() })
+  staff.memberships.change(place(left.mobile)!.id, { departmentId: gone.id })
+  const slips: number[] = []
+  for (const { mobile } of [head, moved, left]) slips.push(await leaves(mobile, -1))
+  const named = { departmentId: own.id, headUserId: heir.id }
+  expect((await office().as(boss)('POST', 'department/made/head', named)).msg).toBe('邀请发送成功')
+  const [asked] = (await office().as(heir.mobile)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  expect((await office().as(heir.mobile)('PUT', `department/made/head/${asked.id}/audit:pass`)).code).toBe(0)
+  expect((await office().as(boss)('PUT', 'audit/pass', { applicationId: waits })).code).toBe(0)
+  expect((await office().as(boss)('DELETE', `department/${gone.id}`)).msg).toBe('删除成功')
+  for (const slip of slips) expect(await recalls(boss, slip)).toBe('撤回成功')
+  expect([head, heir, moved, left].map(({ mobile }) => place(mobile))).toMatchObject([
+    { departmentId: own.id, heads: [] },
+    { heads: [own.id] },
+    { departmentId: next.id, position: '新岗' },
+    { departmentId: null },
+  ])
+})
+
+test('why somebody has left only those read who were asked, or told', async () => {
+  const manager = person('另一位人事', [home()], { roles: ['ROLE_HUMAN_MANAGER'] })
+  const leaver = person('有原因的', [home()])
+  const paper = await leaves(leaver.mobile, 0)
+  const reads = async () => (await office().as(manager.mobile)('GET', `audit/detail?applicationId=${paper}`)).msg
+  const before = await reads()
+  await wait(1)
+  expect([before, await reads()]).toEqual(['权限不足', '权限不足'])
 })
 
 test('an update puts nobody out of a chat whose owner works with them, gives nobody an earlier first day, and ends what waited for midnight', async () => {
