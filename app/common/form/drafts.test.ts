@@ -333,6 +333,27 @@ test('what is typed before the record arrives stays', () => {
   scope.stop()
 })
 
+test('what a page has proposed, and nobody has typed, goes with its form, also after a reload', async () => {
+  const open = (proposed?: string) => {
+    const scope = effectScope()
+    const form = scope.run(() => useForm([{ key: 'kind', label: '', kind: 'text' }]))!
+    if (proposed) form.values.kind = proposed
+    return { form, close: () => scope.stop() }
+  }
+  vi.useFakeTimers()
+  open('第一种')
+  await nextTick()
+  vi.advanceTimersByTime(1000)
+  vi.useRealTimers()
+  const reloaded = open()
+  expect(reloaded.form.values.kind).toBe('第一种')
+  reloaded.close()
+  const next = open()
+  expect(next.form.values.kind).toBe('')
+  next.form.done()
+  next.close()
+})
+
 test('of thirty kept forms the oldest makes way', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   for (let at = 30; at >= 0; at--) {

@@ -7,6 +7,8 @@ import { mergeRows, type Row } from './mergeRows'
 export interface Typed {
   typed: Values
   then: Values
+  /** By hand: what a page has proposed alone waits for nobody. */
+  isTouched?: boolean
   /** The name of a press that got no answer: the office may have done it, and must not do it again. */
   once?: string
   /** The office has refused it: nothing of it was given up. */

@@ -76,7 +76,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
           // What is typed unseen lies nowhere.
           const typed = only(changes(), key => !fieldAt(key)?.masked)
           return last.once || Object.keys(typed).length
-            ? { typed, then: only(opened, key => key in typed), ...last }
+            ? { typed, then: only(opened, key => key in typed), isTouched, ...last }
             : undefined
         },
         {
@@ -96,7 +96,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const before = asTyped(draft?.takeUp() ?? {})
   /** Some of it was typed earlier. */
   let isBegun = Object.keys(before.typed).length > 0
-  isTouched = isBegun
+  isTouched = before.isTouched ?? isBegun
   last.once = before.once
   last.isRefused = before.isRefused
   const saved = listed && record ? justSaved(page.route.path, record) : undefined
