@@ -51,7 +51,10 @@ test('the back key answers what belongs to the page on the screen; the rest wait
   pressPhonesKey()
   expect([ended, watchers.size]).toEqual([['question', 'sheet'], 0])
 
+  // Whoever gives it up by the key is asked first.
+  closeOnBackKey(() => open('question about a page that closes'))
   open('sheet of a page that closes')
+  ended.length = 0
   show('home')
-  expect(ended.at(-1)).toBe('sheet of a page that closes')
+  expect(ended).toEqual(['sheet of a page that closes', 'question about a page that closes'])
 })

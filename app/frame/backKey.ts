@@ -59,9 +59,10 @@ const endLast = (which: (it: Opened) => boolean) => {
 }
 export const pressBackKey = () => endLast(isHere)
 
-/** Another page has the screen: what belongs to one that stays waits with it. */
+/** Another page has the screen: what belongs to one that stays waits with it. What goes asks nobody whether it may. */
 export const passScreen = (stays: (page: unknown) => boolean) => {
-  while (endLast(it => !stays(it.page) || (it.isFleeting && !isHere(it))));
+  const before = new Set(open)
+  while (endLast(it => !before.has(it) || !stays(it.page) || (it.isFleeting && !isHere(it))));
   watchKey()
 }
 
