@@ -5,27 +5,31 @@ import { showLoading, toast } from './dialogs'
 import { failureText } from './appFaults'
 import { type Page, topPage } from './pages'
 
-interface Overlay {
+interface How {
+  /** A tap beside it doesn't close it: there is work in it. */
+  stays?: boolean
+  /** It goes once another page comes: it holds the camera, which a call may want. */
+  isFleeting?: boolean
+}
+interface Overlay extends How {
   id: number
   page: unknown
   content: Component
   props: object
-  /** A tap beside it doesn't close it: there is work in it. */
-  stays?: boolean
   answer(value: unknown): void
 }
 export const openSheets = shallowReactive<Overlay[]>([])
 let last = 0
 
 /** Shows a sheet of a page's own above all pages; it emits `answer`. undefined when the user gives it up. */
-export const showSheet = <T>(content: Component, props: object = {}, { stays }: Pick<Overlay, 'stays'> = {}) =>
+export const showSheet = <T>(content: Component, props: object = {}, how: How = {}) =>
   new Promise<T | undefined>(resolve => {
     const overlay: Overlay = {
       id: ++last,
       page: topPage(),
       content: markRaw(content),
       props,
-      stays,
+      ...how,
       answer(value) {
         // It can still be pressed while it leaves.
         if (!openSheets.includes(overlay)) return
@@ -34,18 +38,14 @@ export const showSheet = <T>(content: Component, props: object = {}, { stays }: 
         resolve(value as T | undefined)
       },
     }
-    const closed = closeOnBackKey(() => overlay.answer(undefined))
+    const closed = closeOnBackKey(() => overlay.answer(undefined), how)
     openSheets.push(overlay)
   })
 
 /** Pages that wait for a sheet. */
 const waiting = new Set<Page | undefined>()
 /** One whose code loads at its first use: a second tap meanwhile opens no second one. */
-export const loadSheet = async <T>(
-  load: () => Promise<{ default: Component }>,
-  props: object = {},
-  how?: Pick<Overlay, 'stays'>,
-) => {
+export const loadSheet = async <T>(load: () => Promise<{ default: Component }>, props: object = {}, how?: How) => {
   const page = topPage()
   if (waiting.has(page)) return
   waiting.add(page)

@@ -207,6 +207,16 @@ test('a call leaves what lies half done above a page as it was', async () => {
   await top(other)
     .getByText(/上传了2张图片/)
     .waitFor()
+
+  // The call may want the camera.
+  await other.goto('/pages/my/my')
+  await top(other).getByText('人脸识别', { exact: true }).click()
+  await press(other, '采集人脸')
+  await other.locator('.face-camera video').waitFor()
+  await press(one, '更多')
+  await press(one, '视频通话')
+  await press(other, '挂断')
+  await isOver(one, other)
 })
 
 test('calls that cross, come at a bad time, or are taken back end for everybody', async () => {
