@@ -27,8 +27,8 @@ export interface Subject<T> {
   lacks?(record: Stored<T & Decided>, step: Step): string | undefined
   /** The office's own matter, such as a project's: it stays there when who filed it leaves. Who hears how it was decided, them or whoever has taken over. */
   outlives?(record: Stored<T & Decided>): number[]
-  /** Of use only to who filed it, and only as long as they work there: it ends when they leave. */
-  endsWithPlace?(record: Stored<T & Decided>): boolean
+  /** Of use only to who filed it, and only as long as they work there: it ends when they leave. `isBack`: they begin anew on the next day. */
+  endsWithPlace?(record: Stored<T & Decided>, isBack: boolean): boolean
   /** All have agreed, but none who may grant it: the managers are asked last. */
   awaits?(record: T & Decided): boolean
   /** Nobody grants it to themselves alone, as long as somebody else may decide. */
@@ -160,10 +160,11 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         return leaveOut(record, change(record, { status: ended, turn: [] }))
       }
       if (endsWithPlace)
-        staff.whenLeaving(`what waits of each ${name}`, ({ userId, organizationId }) => {
+        staff.whenPostEnds(`what waits of each ${name}`, ({ userId, organizationId }) => {
+          const isBack = !!staff.membership(userId, organizationId)
           const gone = records
             .find({ userId, organizationId, status: pending } as Where<T & Decided>)
-            .filter(endsWithPlace)
+            .filter(record => endsWithPlace(record, isBack))
           for (const record of gone) {
             change(record, { status: ended, turn: [] })
             notices.withdraw(record.id)

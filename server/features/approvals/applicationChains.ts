@@ -18,8 +18,10 @@ import type { Stored } from '../../core/data/records'
 import type { Office } from '../../core/office'
 import type { UserId } from '~/model/records/ids'
 
+/** What is asked of a post: whoever comes back has another one. */
+const ofPost = [regular, transfer, departure]
 /** Rooms, cars, goods and places of one's own; absences and money are owed to who has left, too. */
-const forOneself = new Set([meetingRoom, requisition, car, supplies, carAccess, regular, transfer, departure])
+const forOneself = [meetingRoom, requisition, car, supplies, carAccess, ...ofPost]
 
 const personnel = 4
 
@@ -65,7 +67,7 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
     ['organizationId applicationType', 'applicationType status', 'createTime', 'userId organizationId'],
     {
       byOthers: true,
-      endsWithPlace: ({ applicationType }) => forOneself.has(applicationType),
+      endsWithPlace: ({ applicationType }, isBack) => (isBack ? ofPost : forOneself).includes(applicationType),
       says,
       check: applicationEffects.check,
       awaits: applicationEffects.awaits,

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { departure, entry } from '~/model/rules/applicationTypes'
 import { nowText } from '~/model/rules/dates'
-import { passed } from '~/model/rules/decisionStates'
+import { passed, pending } from '~/model/rules/decisionStates'
 import { noDepartment } from '~/model/rules/departmentTree'
 import { openTestOffice } from '~/tests/office'
 import { staffOffice } from '~/tests/staffOffice'
@@ -255,6 +255,28 @@ test('what was decided while somebody was gone by a slip holds once they are bac
     { departmentId: next.id, position: '新岗' },
     { departmentId: null },
   ])
+})
+
+test('who begins anew on the next day isn’t moved, nor sent away, by what they had filed before', async () => {
+  const { staff, store } = office().office
+  const intern = person('又签约的', [home()])
+  const { mobile, name, id } = intern
+  const department = staff.departments.add({ name: '子丑组', organizationId: home(), parentId: home() })
+  const move = {
+    oldDepartment: [],
+    oldDirectSuperior: [],
+    newDirectSuperior: [],
+    position: '-',
+    newDepartment: [department],
+  }
+  expect((await file(mobile, 43, { ...move, transferDate: day(0) })).msg).toBe('提交成功')
+  expect((await file(mobile, 44, { department: [{ name: '无' }], leaveOfficeDate: day(0) })).msg).toBe('提交成功')
+  const values = { mobile, employeeName: name, employeeType: '1', department: noDepartment }
+  agree(id, departure, home(), { leaveOfficeDate: String(Date.parse(day(0))) })
+  agree(idOf(boss), entry, home(), { ...values, joinDate: String(Date.parse(day(1))) })
+  await wait(1)
+  const waits = kind<Filed>(store, 'application').count({ userId: id, status: pending })
+  expect([!!place(mobile), waits]).toEqual([true, 0])
 })
 
 test('why somebody has left only those read who were asked, or told', async () => {
