@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
-import { overtime } from '~/model/rules/applicationTypes'
+import { overtime, reclock } from '~/model/rules/applicationTypes'
 import { byPunches } from '~/model/rules/attendance/clockTypes'
-import { clockRule } from '~/tests/clocking'
+import { clockRule, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
 const { office, boss, at, member, punch, apply, sheet, id, organizationId } = clockingOffice('2026-11-02T08:00:00')
@@ -133,4 +133,26 @@ test('a day off is entered a day late', async () => {
   expect((await ask(() => attendanceApi.getMendable(rule))).data).toMatchObject({ days: 1, isNew: true })
   await ask(() => attendanceApi.mendDays(rule))
   expect(await missing()).toEqual(['2026-12-08'])
+})
+
+test('the end of a night is mended, and paid on the public holiday into which it went', async () => {
+  const guard = '13900000017'
+  await at('2026-12-28T10:00:00')
+  const by = { clockType: 3, clockShifts: [shifts.night] }
+  const { overtimes, ...rule } = clockRule('门卫', [member(guard)], by, { ALLOW_SPULLY_CLOCK_IN: '1' })
+  const paidByPunches = overtimes.map(it => ({ ...it, allowOvertime: 1, calculationType: byPunches }))
+  const ruleId = (await ask(() => attendanceApi.addRule({ ...rule, overtimes: paidByPunches } as never))).data.id
+  const [{ id: shiftId }] = (await ask(() => attendanceApi.inquireTime({ ruleId }))).data.records
+  const [shiftDate, startDate, endDate] = ['2026-12-31', '2026-12-29 00:00:00', '2026-12-31 23:59:59']
+  const plan = { userId: id(guard), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] }
+  await ask(() => attendanceApi.saveShiftSchedule({ ruleId, startDate, endDate, userClockShiftSchedules: [plan] }))
+  await at('2026-12-31T21:50:00')
+  await punch(guard)
+  await at('2027-01-02T10:00:00')
+  const range = { startDate: `${shiftDate} 00:00:00`, endDate }
+  const [{ clockTimeIntervalId }] = (await office().ask(guard, () => attendanceApi.getStatisticStaff(range))).data
+  const values = { repairType: '0', clockAgainDate: '2027-01-01 06:00:00' }
+  expect(await apply(guard, reclock, values, { clockTimeIntervalId })).toBe('审批通过')
+  await at('2027-01-02T10:05:00')
+  expect(await sheet(guard, '2027-01-01')).toMatchObject([{ '加班（小时）': '6', 加班日期类型: '节假日' }])
 })

@@ -328,7 +328,8 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     },
     touchPaper({ userId, type, from, to }: Omit<ExcuseRow, 'hours'>) {
       const first = dayAfter(todayAt(from), -1)
-      const last = [todayAt(type === reclock ? from : to), dayAfter(todayAt(Date.now()))].sort()[0]
+      // A night that ends on a public holiday is paid there, too.
+      const last = [type === reclock ? dayAfter(todayAt(from)) : todayAt(to), dayAfter(todayAt(Date.now()))].sort()[0]
       if (first <= last) touch([userId], { from: first, to: last })
     },
     /** Somebody has planned their days, these of them after they had begun. */
