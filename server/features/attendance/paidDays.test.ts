@@ -121,6 +121,24 @@ test('of one save each part is put right as far back as it can be, and what was 
   expect(await paid(eight, '2026-11-25'), 'who has moved for the days to come').toEqual([30, 0])
 })
 
+test('a new name works out nobody’s days, and stands on the one under way', async () => {
+  const who = '13900000018'
+  await at('2026-12-07T12:00:00')
+  const rule = await make('前台', [who])
+  await at('2026-12-08T10:00:00')
+  const { query } = office().office.store
+  query('UPDATE day SET lateMinutes = 7 WHERE userId = ?').run(id(who))
+  await ask(() => attendanceApi.putClockAll(rule, { name: '接待' } as never))
+  await at('2026-12-08T10:01:00')
+  const kept = query(
+    `SELECT date, lateMinutes, text ->> 'name' name FROM day JOIN terms ON id = termsId WHERE userId = ?`,
+  )
+  expect(kept.all(id(who))).toEqual([
+    { date: '2026-12-07', lateMinutes: 7, name: '前台' },
+    { date: '2026-12-08', lateMinutes: 7, name: '接待' },
+  ])
+})
+
 test('a day off is entered a day late', async () => {
   const rule = await make('仓库', [ten])
   await at('2026-12-10T10:00:00')

@@ -443,6 +443,14 @@ export const openDayBook = (store: Store) => {
         to,
         JSON.stringify([...userIds]),
       ),
+    /** Days since then show what a rule is called now, and ask what they asked. */
+    reword: (organizationId: OrganizationId, from: string, { last, termsId }: { last: number; termsId: number }) =>
+      void query('UPDATE day SET termsId = ? WHERE organizationId = ? AND date >= ? AND termsId = ?').run(
+        termsId,
+        organizationId,
+        from,
+        last,
+      ),
     touchedOf: (userId: UserId) =>
       query<{ from: string; to: string }>('SELECT since "from", until "to" FROM touched WHERE userId = ?').all(userId),
     untouch: (userId: UserId) => void query('DELETE FROM touched WHERE userId = ?').run(userId),

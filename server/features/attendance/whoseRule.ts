@@ -30,7 +30,7 @@ const whoseSince = (all: Bound[], at: number) => {
 export const openWhoseRule = (
   { store, staff }: Pick<Office, 'store' | 'staff'>,
   rules: Rules,
-  book: Pick<DayBook, 'termsId' | 'termsOf'> & {
+  book: Pick<DayBook, 'termsId' | 'termsOf' | 'reword'> & {
     touch(userIds: Iterable<UserId>, days: { from: string; to?: string }): void
   },
 ) => {
@@ -130,7 +130,9 @@ export const openWhoseRule = (
     )
     if (!last || last === termsId) return
     const userIds = rules.covered(rule).map(({ userId }) => userId)
-    book.touch(userIds, { from: dayAfter(today, -1), to: dayAfter(today) })
+    if (changesDays(book.termsOf(last), book.termsOf(termsId)))
+      book.touch(userIds, { from: dayAfter(today, -1), to: dayAfter(today) })
+    else book.reword(rule.organizationId, today, { last, termsId })
     tell({ organizationId: rule.organizationId, userIds, version: { ruleId, termsId: last } })
   }
 
