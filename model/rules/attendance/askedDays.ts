@@ -154,7 +154,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       : asked
   const chosen = new Map<string, Asked>()
   /** How much they would be blamed for this day, and for the next one: it may not take a press with which that began. */
-  const faultOf = (date: string, asked: Asked, tomorrow: Asked | undefined, wasSpared: boolean | undefined) => {
+  const faultOf = (date: string, asked: Asked, tomorrow: Asked | undefined, hadNone: boolean | undefined) => {
     const next = dayAfter(date)
     const askedOn = (day: string) =>
       day === date ? asked : day === next ? tomorrow : (chosen.get(day) ?? usual.get(day))
@@ -167,8 +167,8 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const shut = shutOn(facts, company, date, asked)
     const elsewhere = awayElsewhere(facts, company, date, { own: punchesOn(date) })
     const own = (shut: Range[]) => (asked.duty?.spans.length ? blame(date, excused(asked.duty, elsewhere, shut)) : 0)
-    // Hours that blame nobody only because the clock was shut give way to those by which they came and went: who was spared had none.
-    const least = own(shut) || (shut.length && !wasSpared && own([]) ? 0.5 : 0)
+    // Hours that blame nobody only because the clock was shut give way to those by which they came and went, if they had any.
+    const least = own(shut) || (shut.length && !hadNone && own([]) ? 0.5 : 0)
     return least + (isWork(tomorrow?.duty) && !tomorrow.isGiven ? blame(next, tomorrow.duty) : 0)
   }
   /** By what is said of a day now, and had been said when it began, under each rule that was theirs on it. */
@@ -222,6 +222,9 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const isFirst = (it: Held) =>
       [since, then].some(({ bound }) => bound?.ruleId === it.bound?.ruleId) && !(isNews && (milder.length || !isLess))
     const all = [...others.filter(isFirst), ...lived, ...others.filter(it => !isFirst(it))]
+    // By shifts whoever comes finds the clock open on a day of rest, too; from all others it has kept that they were there.
+    const wasRefused = !press && !then.duty && then.terms?.clockType !== byShifts && since.shiftId !== undefined
+    const hadNone = then.bound?.isSpared || wasRefused
     const next = dayAfter(date)
     let [best, least] = [then, Infinity]
     for (const held of all) {
@@ -230,7 +233,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       // That nobody has planned them yet says nothing of days that were asked by another rule.
       if (asked.duty?.isOpen && !then.duty?.isOpen) continue
       for (const tomorrow of new Set([usual.get(next), saidOf.get(next)])) {
-        const fault = least && faultOf(date, asked, tomorrow, then.bound?.isSpared)
+        const fault = least && faultOf(date, asked, tomorrow, hadNone)
         if (fault < least) [best, least] = [asked, fault]
       }
     }

@@ -540,6 +540,14 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
   const others = { 2: [always(hours('09:00', '18:00'))] }
   const rested = { versions, others, plan: plan(9, 1, '2026-11-18 09:00') }
   expect(said([{ ...rested, bound: [bound('2026-01-01 00:00'), moved] }])).toEqual([''])
+
+  // From the office they couldn't clock on their first day by shifts, a Saturday: HR says afterwards that they worked.
+  const saturday = '2026-11-14'
+  const byShiftsSince = { ...bound('2026-11-16 10:00'), holdsFrom: saturday }
+  const toShifts = { versions, others, bound: [bound('2026-01-01 00:00', 2), byShiftsSince] }
+  expect(
+    [1, 9].flatMap(shiftId => said([{ ...toShifts, plan: { [saturday]: plan(shiftId)[today] } }], saturday)),
+  ).toEqual(['7/7', ''])
 })
 
 test('who works for several companies is in one of them at a time, and misses each hour once', () => {
