@@ -21,6 +21,7 @@ const texts = {
   'conversation.select_conversation_desc': ['已选择{0}个聊天', '已選擇{0}個聊天', '{0} chats selected'],
   'conversation.user_message_records': ['{0}的聊天记录', '{0}的聊天記錄', 'Chat history of {0}'],
   'message.records': ['聊天记录', '聊天記錄', 'Chat history'],
+  'message.records_by': ['由{0}转发', '由{0}轉發', 'Forwarded by {0}'],
   'message.unsupport_message_desc': [
     '不支持该消息类型，请在手机上查看',
     '不支援該訊息類型，請在手機上檢視',

@@ -50,6 +50,7 @@ test('who was added to a call', () => {
   expect(added.encode().pushData).toBe(
     '{"callId":"c","audioOnly":false,"participants":["y","me"],"existParticipants":[]}',
   )
-  const read = (from: string) => again<typeof added>(added, from).digest(new Message(new Conversation(1, 'g')), names)
-  expect([read('x'), read('me')]).toEqual(['群x邀请 群y 您 加入了通话', '您邀请 群y 您 加入了通话'])
+  const read = (from: string) =>
+    again<typeof added>(added, from).digest(Object.assign(new Message(new Conversation(1, 'g')), { from }), names)
+  expect([read('x'), read('z'), read('me')]).toEqual(['群x', '群z', '您'].map(name => `${name}邀请 群y 您 加入了通话`))
 })

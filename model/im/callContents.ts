@@ -230,7 +230,8 @@ export class CallAddParticipantNotification extends call<{
   formatNotification(message: InConversation | undefined, names: Names) {
     const nameOf = (id = '') => names.getGroupMemberDisplayName(message?.conversation.target ?? '', id)
     const added = (this.participants ?? []).map(id => ` ${id === names.getUserId() ? '您' : nameOf(id)}`)
-    return `${this.fromSelf ? '您' : nameOf(this.initiator)}邀请${added.join('')} 加入了通话`
+    // Its `initiator` began the call, and is whoever the sender names.
+    return `${this.fromSelf ? '您' : nameOf(message?.from)}邀请${added.join('')} 加入了通话`
   }
   override encode() {
     const { callId, audioOnly, participants, existParticipants = [] } = this

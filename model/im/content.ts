@@ -4,6 +4,7 @@ import type { Names } from './people'
 /** All that a text needs to know of its message. */
 export interface InConversation {
   conversation: Conversation
+  from: string
 }
 
 /** A content's wire form; unset fields stay out of its JSON. */

@@ -5,7 +5,7 @@ import type { Names } from './people'
 
 /** What lists and notices show of a message: in a group, who said it. */
 export const summaryOf = (
-  message: Pick<Message, 'conversation' | 'direction' | 'messageContent'>,
+  message: Pick<Message, 'conversation' | 'direction' | 'from' | 'messageContent'>,
   names: Names,
   sender: () => string,
 ) => {

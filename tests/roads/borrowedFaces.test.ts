@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import '~/model/im'
+import { CompositeMessageContent, Conversation, Message, type MessageContent, TextMessageContent } from '~/model/im'
 import { MessageContents } from '~/model/im/readContent'
 import { flagOf, MessageContentType as Type, PersistFlag } from '~/model/im/constants'
 import { chatWith, say } from '../chatting'
@@ -160,4 +160,26 @@ test('a quote has the name and the words of the message itself, and only in its 
   await row('马上办').waitFor()
   await expect.poll(() => row('收到').locator('.quote-box').innerText()).toMatch(/^\S+: 大家早上好$/)
   await expect.poll(() => top(page).locator('.quote-box').count()).toBe(1)
+})
+
+test('a chat record says who has sent it, and so does one within it', async () => {
+  const [page, me] = [await as(reader), await bareDevice(stranger)]
+  const own = await idOf(page)
+  const recordOf = (content: MessageContent) => {
+    const said = Object.assign(new Message(new Conversation(0, own), content), {
+      from: own,
+      messageUid: 1n,
+      timestamp: 1,
+    })
+    return Object.assign(new CompositeMessageContent(), { title: '总经理的聊天记录', messages: [said] })
+  }
+  const content = JSON.parse(JSON.stringify(recordOf(recordOf(new TextMessageContent(words))).encode()))
+  await me.ask('send', { key: 'record', conversation: { type: 0, target: own, line: 0 }, content })
+  await page.getByText('[聊天记录]总经理的聊天记录').click()
+  const forwarder = '由冯海燕转发'
+  for (let depth = 0; depth < 2; depth++) {
+    await top(page).locator('.message-card', { hasText: forwarder }).click()
+    await top(page).locator('.record-by', { hasText: forwarder }).waitFor()
+  }
+  await top(page).getByText(words).waitFor()
 })

@@ -47,7 +47,8 @@ const digestOf = (message: StoredMessage, { type, target, line }: ConversationKe
   try {
     const messageContent = contents.get(message) ?? read(message.content)
     contents.set(message, messageContent)
-    return summaryOf({ conversation: new Conversation(type, target, line), direction: 1, messageContent }, names, () =>
+    const conversation = new Conversation(type, target, line)
+    return summaryOf({ conversation, direction: 1, from: message.sender, messageContent }, names, () =>
       names.getUserDisplayName(message.sender),
     )
   } catch {
