@@ -10,7 +10,14 @@ const isHarmless = (value: string) =>
 
 /**
  * Anybody writes links, and pages show what they are opened with: words and addresses would stand there as the office's
- * own. Ids, numbers and dates go on.
+ * own. Ids, numbers and dates go on, and so does a page that is to open next, by the same rule.
  */
-export const queryOfLink = (search: string) =>
-  Object.fromEntries([...new URLSearchParams(search)].filter(([, value]) => isHarmless(value)))
+export const queryOfLink = (search: string): Record<string, string> => {
+  const kept: Record<string, string> = {}
+  for (const [key, value] of new URLSearchParams(search)) {
+    const [, path, more = ''] = (key === 'paths' && /^([\w/]+)(?:\?(.*))?$/s.exec(value)) || []
+    if (path) kept[key] = `${path}?${new URLSearchParams(queryOfLink(more))}`
+    else if (isHarmless(value)) kept[key] = value
+  }
+  return kept
+}

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { queryOfLink } from './queryOfLink'
+
+const next = (address: string) => `paths=${encodeURIComponent(address)}`
+
+test.each([
+  ['type=1&target=g1k3x9a7bc&line=0', { type: '1', target: 'g1k3x9a7bc', line: '0' }],
+  ['typeCode=APPROVAL&organizationId=12', { typeCode: 'APPROVAL', organizationId: '12' }],
+  ['id=7&dates=2026-12-30&name=请致电&url=https://a.example', { id: '7', dates: '2026-12-30' }],
+  [next('/pages/index/index'), { paths: '/pages/index/index?' }],
+  [next('subpkg/pages/notice/noticedetail?id=7&name=请致电'), { paths: 'subpkg/pages/notice/noticedetail?id=7' }],
+  [next('https://a.example/pages'), {}],
+])('a link with %s opens its page with %o', (search, query) => expect(queryOfLink(search)).toEqual(query))
