@@ -104,16 +104,21 @@ test('what the recorder keeps of one company’s camera no other company gets to
   expect(await add(boss, '金库', '7701', own)).toBe('添加成功')
   expect(await add(sister, '后门', ' 07701')).toBe(taken)
   expect(await add(sister, '后门', '8801')).toBe('添加成功')
+  // Without replay nobody sees that field, and the recorder isn't asked.
+  const silent = { ...eye('侧门', '7701'), isReplay: 0 }
+  expect((await office().ask(sister, () => deviceApi.adddevice(silent))).msg).toBe('添加成功')
 
-  const ours = async () =>
+  const called = async (name: string) =>
     (await office().ask(sister, () => deviceApi.getdevicelist({ deviceTypes: 6 }))).data[6].find(
-      ({ deviceName }) => deviceName === '后门',
+      ({ deviceName }) => deviceName === name,
     )!.deviceId
   const change = async (who: string, channelNum: string, more = {}) => {
     const opened = (await office().ask(who, () => deviceApi.getdevicedetail(id))).data
     return (await office().ask(who, () => deviceApi.putdevice(id, { ...opened, channelNum, ...more, opened }))).msg
   }
-  const id = await ours()
+  let id = await called('侧门')
+  expect(await change(sister, '7701', { isReplay: 1 })).toBe(taken)
+  id = await called('后门')
   expect(await change(sister, '7701')).toBe(taken)
   // Whoever looks after both decides for both, and it stays so.
   staff.memberships.add({ ...place, userId: office().account(boss).id, roles: ['ROLE_OPERATION_MANAGER'] })

@@ -37,9 +37,9 @@ export const serveRegistration = ({
 }: DeviceContext) => {
   const { encrypt } = encryptionWith(office.settings.secret)
   const hasTracks = office.settings.cameras?.replay?.path.includes('/tracks/{channel}')
-  /** Of a track the last two digits name the stream: 101 and 102 show the same. */
-  const channelOf = ({ deviceType, channelNum = '' }: Partial<Device>) =>
-    deviceType === camera ? channelNum.trim().replace(hasTracks ? /^0*(\d+)\d\d$/ : /^0*(\d+)$/, '$1') : ''
+  /** Of those that are replayed. Of a track the last two digits name the stream: 101 and 102 show the same. */
+  const channelOf = ({ deviceType, isReplay, channelNum = '' }: Partial<Device>) =>
+    deviceType === camera && isReplay ? channelNum.trim().replace(hasTracks ? /^0*(\d+)\d\d$/ : /^0*(\d+)$/, '$1') : ''
 
   const same = (
     device: Pick<Device, 'organizationId' | 'deviceType' | 'number' | 'agreementType' | 'addressIP' | 'pubTopic'>,
