@@ -224,7 +224,8 @@ const judgeSpan = (
     const window = isIn ? span.inWindow : span.outWindow
     const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut) && !isImpossible(set, window)
     const minutes = punch && isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0
-    const road = isNeeded && (minutes || (!punch && !isExcused(span, set, isIn))) ? onTheRoad(set, isIn) : undefined
+    const isLacking = isNeeded && !isGiven && (minutes || (!punch && !isExcused(span, set, isIn)))
+    const road = isLacking ? onTheRoad(set, isIn) : undefined
     if (road && (!punch || road.time < punch.time === isIn))
       return { id: road.id, time: road.time, scope: scopes.fieldWork, minutes: 0, result: punched.normal }
     if (!punch) {
@@ -258,7 +259,7 @@ interface Clocked {
   outside?: Pick<Punch, 'id' | 'time'>[]
   /** When the office was closed, in ms. */
   closures?: { from: number; to: number }[]
-  /** An earlier version has kept the day: it excused only whom the office was shut to at the very minute. */
+  /** An earlier version has kept the day: it excused nobody on the road, and only whom the office was shut to at the very minute. */
   isGiven?: boolean
 }
 /** As it was kept, by a version that found nothing wrong: people were paid by that, and none of their presses is blamed later. */

@@ -288,18 +288,17 @@ export const openDayBook = (store: Store) => {
     { punches, applications, now }: { punches: PunchRow[]; applications: ExcuseRow[]; now: number },
   ) => {
     const commuting = punches.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]
-    const day = judge(
-      duty,
-      {
-        punches: placed(duty, commuting),
-        applications,
-        outside: punches.flatMap(({ id, time, clockType }) => (clockType === outOfOffice ? { id, time } : [])),
-        closures: closures.between(momentAt(duty.date, 0), closesAt(duty)),
-        isGiven: !!isGiven,
-      },
-      now,
-    )
-    return state === dayStates.normal && next === null && day.isNormal === dayStates.wrong ? unblamed(day) : day
+    const known = {
+      punches: placed(duty, commuting),
+      applications,
+      outside: punches.flatMap(({ id, time, clockType }) => (clockType === outOfOffice ? { id, time } : [])),
+      closures: closures.between(momentAt(duty.date, 0), closesAt(duty)),
+    }
+    const day = judge(duty, { ...known, isGiven: !!isGiven }, now)
+    if (next !== null) return day
+    if (state === dayStates.normal && day.isNormal === dayStates.wrong) return unblamed(day)
+    const isForgiven = state === dayStates.wrong && day.isNormal !== dayStates.wrong
+    return isForgiven ? judge(duty, { ...known, isGiven: true }, now) : day
   }
 
   return {

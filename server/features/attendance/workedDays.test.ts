@@ -692,6 +692,7 @@ test('days of earlier versions stay as they were, with what their rule says at t
   for (const [date, state, lack] of [
     ['2026-11-02', 1, 0],
     ['2026-11-03', 0, 1],
+    ['2026-11-04', 0, 2],
   ])
     store.sql
       .prepare('INSERT INTO day VALUES (9, ?, 8, ?, ?, 0, 0, ?, 0, 0, 0, 0, 0, 1)')
@@ -701,10 +702,17 @@ test('days of earlier versions stay as they were, with what their rule says at t
   const press = { clockType: 1, scope: 3, ruleId: 1, lat: null, lon: null, address: '', side: 0 as const, spanId: 1 }
   book.add({ ...press, organizationId: 9, userId: 8, date: '2026-11-03', time })
   openOutages(store).add({ from: momentAt('2026-11-03', 490), to: momentAt('2026-11-03', 510) })
-  expect([...book.kept(8, 9, { from: '2026-11-01', to: '2026-11-03' })].map(({ day }) => day.detail)).toEqual([
-    [],
-    [{ result: 4, time: 1, duration: 0 }],
-  ])
+  // On the third day they were on the road, and two presses were missing then.
+  const road = { ...press, organizationId: 9, userId: 8, date: '2026-11-04', clockType: 2, side: null, spanId: null }
+  for (const minute of [510, 1090]) book.add({ ...road, time: momentAt(road.date, minute) })
+  const faults = () =>
+    [...book.kept(8, 9, { from: '2026-11-01', to: '2026-11-04' })].map(({ day }) =>
+      day.detail.map(({ result, time }) => [result, time]),
+    )
+  expect(faults()).toEqual([[], [[4, 1]], [[4, 2]]])
+  store.sql.exec('UPDATE day SET isGiven = 0 WHERE userId = 8')
+  expect(faults(), 'also by a version that has worked them out').toEqual([[], [[4, 1]], [[4, 2]]])
+  store.sql.exec('UPDATE day SET isGiven = 1 WHERE userId = 8')
   expect(['2026-11-02', '2026-11-03', '2026-11-05'].map(date => book.day(7, 9, date))).toMatchObject([
     {
       duty: { date: '2026-11-02', ...duty },
