@@ -125,14 +125,15 @@ export const openPeople = ({ store, staff }: Parts) => {
     /** Each of them with the companies that they work for, or leave in this very night. */
     companiesOf(uids: string[]) {
       const found = new Map(uids.map(uid => [uid, new Set<OrganizationId>()]))
-      const rows = query<{ uid: string; organizationId: OrganizationId }>(
-        `SELECT a.data ->> 'imId' uid, m.data ->> 'organizationId' organizationId
-         FROM ${accounts.table} a JOIN ${memberships.table} m ON m.data ->> 'userId' = +a.id
-         WHERE a.data ->> 'imId' IN (SELECT value FROM json_each(?))`,
-      ).all(JSON.stringify(uids))
-      for (const { uid, organizationId } of rows) found.get(uid)!.add(organizationId)
-      for (const { userId, organizationId } of left.find({ undone: { from: '' } }, 'undone'))
-        found.get(accounts.get(userId)!.imId)?.add(organizationId)
+      const places = (table: string, where = '') =>
+        query<{ uid: string; organizationId: OrganizationId }>(
+          `SELECT a.data ->> 'imId' uid, m.data ->> 'organizationId' organizationId
+           FROM ${accounts.table} a JOIN ${table} m ON m.data ->> 'userId' = +a.id
+           WHERE a.data ->> 'imId' IN (SELECT value FROM json_each(?)) ${where}`,
+        ).all(JSON.stringify(uids))
+      const leaving = places(left.table, `AND m.data ->> 'undone' IS NOT NULL`)
+      for (const { uid, organizationId } of [...places(memberships.table), ...leaving])
+        found.get(uid)!.add(organizationId)
       return found
     },
 
