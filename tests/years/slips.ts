@@ -98,6 +98,7 @@ const isInOrder = (book: Book) => {
       isSuperiorGone && 'has a superior who is gone',
       departmentId && !staff.departments.get(departmentId) && 'stands in a department that is gone',
       heads.length && departmentId === null && 'heads a department without standing in one',
+      heads.some(id => staff.memberships.count({ heads: { has: id } }) > 1) && 'heads a department beside another one',
       lastDay && !leaves() && `has a last day, ${lastDay}, and leaves by no paper`,
       lastDay && lastDay < dayAfter(today(), -2) && `is still there after ${lastDay}`,
     ].flatMap(fault => (fault ? `${nameOf(userId)} ${fault}` : []))
@@ -266,9 +267,11 @@ export const slips: Life<Book> = {
       const places = known(book).flatMap(({ id }) => staffOf(book).membership(id, company.id) ?? [])
       if (!places.length || !department) return
       const { id } = dice.pick(places)
-      await book.town.world.inside(({ office: { staff } }) =>
-        staff.memberships.change(id, { departmentId: department.id, heads: [department.id] }),
-      )
+      await book.town.world.inside(({ office: { staff } }) => {
+        for (const before of staff.memberships.find({ heads: { has: department.id } }))
+          staff.memberships.change(before.id, { heads: before.heads!.filter(it => it !== department.id) })
+        staff.memberships.change(id, { departmentId: department.id, heads: [department.id] })
+      })
     }),
   },
   async holds(book) {

@@ -381,6 +381,9 @@ export const openStaff = (store: Store) => {
     whenLeaving,
     whenPostEnds,
     undone,
+    /** Who else has gone from there, and is still to be seen to: what concerned them all is told with the last one. */
+    othersLeaving: (userId: UserId, organizationId: OrganizationId) =>
+      left.find({ organizationId, undone: { from: '' } }).filter(place => place.userId !== userId),
     endPlace,
     held,
     /** Gives back a place that is held for them. */

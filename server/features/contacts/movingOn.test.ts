@@ -279,6 +279,25 @@ test('who begins anew on the next day isn’t moved, nor sent away, by what they
   expect([!!place(mobile), waits]).toEqual([true, 0])
 })
 
+test('where the last two leave in one night, the managers read once what is vacant', async () => {
+  const { staff, store, notices } = office().office
+  const company = staff.organizations.add({ name: '小公司', parentId: null }).id
+  const manager = person('小公司的经理', [company], { roles: ['ROLE_ORGANIZATION_MANAGER', 'ROLE_OPERATION_MANAGER'] })
+  const pair = ['甲', '乙'].map(name => person(`巡检员${name}`, [company], { roles: ['ROLE_HUMAN_MANAGER'] }))
+  const walkers = { organizationId: company, patrolman: pair.map(({ id }) => id) }
+  kind<object>(store, 'inspection task').add({ ...walkers, name: '夜巡', ends: Date.now() + 9 * 86_400_000 })
+  const menders = { organizationId: company, repairmen: walkers.patrolman }
+  kind<object>(store, 'inspection fault').add({ ...menders, pointName: '门口', userId: manager.id })
+  for (const { id } of pair) agree(id, departure, company, { leaveOfficeDate: String(Date.parse(day(0))) })
+  await wait(1)
+  const { records } = notices.page(manager.id, null, 'NOTICE', { pageNumber: 1, pageSize: 20 } as never)
+  expect(records.map(({ name }) => name.replace(/^.*离职，/, ''))).toEqual([
+    '请重新选择',
+    '门口的故障等待您的处理',
+    '人事助手管理员暂无人员，请在职能分配中指定',
+  ])
+})
+
 test('why somebody has left only those read who were asked, or told', async () => {
   const manager = person('另一位人事', [home()], { roles: ['ROLE_HUMAN_MANAGER'] })
   const leaver = person('有原因的', [home()])

@@ -16,7 +16,8 @@ const manager = 'ROLE_ORGANIZATION_MANAGER'
 
 /** Organization managers say who else may do what. */
 export const serveRoles = ({ office, serve }: FeatureContext) => {
-  const { people, memberships, accounts, deciders, inCharge, holders, goneText, whenPostEnds } = office.staff
+  const { people, memberships, accounts, deciders, inCharge, holders, goneText, whenPostEnds, othersLeaving } =
+    office.staff
 
   interface Given {
     code: string
@@ -56,7 +57,10 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
   }
   // Its entries are gone from all phones, and nobody hears any more of what it looks after.
   whenPostEnds('functions', ({ userId, organizationId, roles }) => {
-    const isVacant = (code: string) => roles.includes(code) && !holders(organizationId, code).length
+    const isVacant = (code: string) =>
+      roles.includes(code) &&
+      !holders(organizationId, code).length &&
+      !othersLeaving(userId, organizationId).some(other => other.roles.includes(code))
     const vacant = Object.keys(functions).flatMap(code => (isVacant(code) ? functions[code] : []))
     const some = `${vacant.slice(0, 3).join('、')}${vacant.length > 3 ? `等${vacant.length}项职能` : ''}`
     if (vacant.length)
