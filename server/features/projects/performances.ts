@@ -17,7 +17,8 @@ interface Played extends Performance {
   pmProjectId: number
   organizationId: OrganizationId | null
 }
-const recordsOf = (store: Store) => kind<Played>(store, 'pm performance', ['organizationId performDate', 'logId'])
+const recordsOf = (store: Store) =>
+  kind<Played>(store, 'pm performance', ['organizationId performDate', 'pmProjectId performDate', 'logId'])
 
 const sameOf = ({ pmProjectId, performName, performDate, rondaCount }: Played) =>
   JSON.stringify([pmProjectId, performName.trim(), performDate, rondaCount.trim()])
