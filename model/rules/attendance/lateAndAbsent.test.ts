@@ -148,6 +148,8 @@ test('a day comes to what its punches, its leave and its rule make of it', () =>
     ['26 half a day frees its hours, without the rest', { shift: 'F', leave: [[11, '09:00', '13:00']] }, '6/7 旷工300'],
     ['26 a whole one does', { shift: 'F', leave: [[11, '09:00', '18:00']] }, '7/7 正常'],
     ['26 and of who works later than others', { shift: 'F', leave: [[11, '10:30', '19:30']] }, '7/7 正常'],
+    ['26 or earlier', { shift: 'F', leave: [[11, '07:30', '16:30']] }, '7/7 正常'],
+    ['26 an afternoon is one until whenever', { shift: 'F', leave: [[11, '13:00', '23:59']] }, '6/7 旷工180'],
     ['26 also where it goes on the next day', { shift: 'F', leave: [[11, '09:30', '+18:30']] }, '7/7 正常'],
     ['26 free hours end at five', { shift: 'F', punches: ['10:20', '+01:30'] }, '1/1 正常'],
     ['30 a rule made that afternoon', { shift: 'A', since: '15:00', punches: ['15:05', '18:00'] }, '3/1 迟到5'],

@@ -33,15 +33,16 @@ export interface OfDay {
 }
 const minutesOf = (date: string, set: Range[], { from, to }: Time) =>
   lengthOf(set, [minuteIn(date, from), minuteIn(date, to)])
-/** Who works later than others takes later hours off, too. */
-const laterHours: Range[] = [usualHours[0], [usualHours[1][0], wholeDay]]
+const [morning, noon] = [360, 720]
 const takenOfOwnHours = (date: string, { from, to }: Time) => {
   const [first, last] = [minuteIn(date, from), minuteIn(date, to)]
   const usual = lengthOf(usualHours, [first, last])
-  // A leave of days may begin with an evening, which takes nothing, or within an hour of a whole day.
-  if (first < 0 || last > wholeDay) return usual + 60 < usualDay ? usual : usualDay
-  const namesHours = first >= usualHours[0][0] && last < wholeDay
-  return (namesHours ? lengthOf(laterHours, [first, last]) : usual) || last - first
+  const isWithin = first >= 0 && last <= wholeDay
+  // Who begins earlier or later than others takes these hours off: nine of them, with the rest, are a day.
+  const isWhole = isWithin ? morning <= first && first < noon && last - first >= usualDay + 60 : usual + 60 >= usualDay
+  if (isWhole) return usualDay
+  // An evening off is one for whoever works then, but not where a leave of days merely begins with it.
+  return usual || (isWithin ? last - first : 0)
 }
 /** What all leave together takes of free hours. */
 export const takenOfFree = (date: string, length: number, all: Time[]) => {
