@@ -212,7 +212,7 @@ test('a call leaves what lies half done above a page as it was', async () => {
   await other.goto('/pages/my/my')
   await top(other).getByText('人脸识别', { exact: true }).click()
   await press(other, '采集人脸')
-  await other.locator('.face-camera video').waitFor()
+  await other.waitForFunction(() => (window as never as Watched).opened.some(track => track.readyState === 'live'))
   await press(one, '更多')
   await press(one, '视频通话')
   await press(other, '挂断')
