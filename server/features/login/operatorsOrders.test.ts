@@ -40,6 +40,14 @@ test('what the operator writes down: each line once, and what can’t be is told
   expect(companyOf(mobile), 'an entry brings them back').toEqual([founded])
 })
 
+test('the number of who has left today is free at once where the operator says so', async () => {
+  const leaver = person('今天走的', [home()])
+  await leaves(leaver.mobile, -1)
+  const lines = [`${leaver.mobile}@${nameOf(home())}`]
+  expect(start(lines, [{ from: leaver.mobile }])).toContain(`${leaver.mobile} is free`)
+  expect(ownerOf(leaver.mobile)).toBeUndefined()
+})
+
 test('a line is cleared after an agreed departure: they stay gone', async () => {
   const leaver = person('先锁后离', [home()])
   await leaves(leaver.mobile, 5)

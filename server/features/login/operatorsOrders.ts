@@ -75,8 +75,16 @@ const ownerAndCompany = ({ staff }: Pick<Office, 'staff'>, line: string) => {
 /** `number@company`: whoever has come since it was written isn't meant. */
 const placeIn = (office: Pick<Office, 'staff'>, line: string, read: number) => {
   const { account, organizationId, company } = ownerAndCompany(office, line)
+  const isMeant = ({ joined }: Membership) => joined <= read
   const place = account && organizationId ? office.staff.membership(account.id, organizationId) : undefined
-  return { account, company, place: place && place.joined <= read ? place : undefined }
+  const held = account && organizationId ? office.staff.held(account.id, organizationId) : []
+  return {
+    account,
+    company,
+    place: place && isMeant(place) ? place : undefined,
+    /** They have left today, and a slip would give it back. */
+    gone: place ? undefined : held.find(it => it.heldUntil && isMeant(it)),
+  }
 }
 
 /** For which companies the operator has ended what the owner of this number had there. */
@@ -126,7 +134,7 @@ export const endPlaces = (office: Office, settings: string[] = []) => {
 
   carryOutOnce(office, ending, lines, (line, read) => {
     if (closed.some(({ closedBy }) => closedBy === line)) return
-    const { account, company, place } = placeIn(office, line, read)
+    const { account, company, gone, place = gone && reopen(gone) } = placeIn(office, line, read)
     if (!place) return `nobody with this number worked for ${company} when it was written`
     endPlace(place)
     console.log(`${account!.name} works for ${company} no more.`)
