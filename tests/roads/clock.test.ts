@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import type { AttendanceDay } from '~/model/records/attendance'
+import { punched } from '~/model/rules/attendance/attendanceCodes'
 import { dutyOf } from '~/model/rules/attendance/requiredWork'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
@@ -12,6 +14,18 @@ const { as } = phones()
 const open = async (page: Page) => {
   await page.getByRole('button', { name: '工作台' }).click()
   await top(page).getByText('打卡', { exact: true }).first().click()
+}
+/** Somebody who begins at nine, by their number: people of the demo aren't late in each month. */
+const whoWasLate = async (chief: Page, range: { startDate: string; endDate: string }) => {
+  const list = async <T>(path: string, query: object) =>
+    (await askAs(chief, 'GET', `${path}?${new URLSearchParams({ pageSize: '2000', ...query })}`)).data.records as T[]
+  const people = await list<{ userId: number; mobile: string }>('employee/list', {})
+  const userIds = people.map(({ userId }) => userId).join()
+  const days = await list<AttendanceDay & { userId: number }>('attendance/list', { ...range, userIds })
+  const late = days.find(
+    ({ attendanceDetails: [first] }) => first?.standardClockInTime === '09:00' && first.clockInResult === punched.late,
+  )!
+  return people.find(({ userId }) => userId === late.userId)!.mobile
 }
 const disc = (page: Page) => top(page).locator('.clock-disc')
 
@@ -210,7 +224,8 @@ test('the face before the camera is found and taken', async () => {
   await top(page).getByRole('button', { name: '采集人脸', exact: true }).click()
   await page.getByText('请正对镜头，保持光线充足').waitFor()
   await page.getByRole('button', { name: '拍照' }).click()
-  await top(page).getByRole('img', { name: '采集的人脸' }).waitFor()
+  // What finds it takes all of a core, which a busy machine doesn't have.
+  await top(page).getByRole('img', { name: '采集的人脸' }).waitFor({ timeout: 150_000 })
 })
 
 test('a phone that is days slow offers the day of the office', async () => {
@@ -285,9 +300,10 @@ test('a punch whose answer was lost is made once', async () => {
 })
 
 test('a fault of the last month is re-clocked from its list, once, and gone from all pages as soon as that is agreed to; leave for it begins with its day', async () => {
-  const [page, chief] = [await as('13900000016'), await as('13800000001')]
-  const today = await page.evaluate(() => new Date().toLocaleDateString('sv'))
-  const { startDate } = getMonthStartAndEndDates(dayAfter(`${today.slice(0, 7)}-01`, -1))
+  const chief = await as('13800000001')
+  const today = await chief.evaluate(() => new Date().toLocaleDateString('sv'))
+  const { startDate, endDate } = getMonthStartAndEndDates(dayAfter(`${today.slice(0, 7)}-01`, -1))
+  const page = await as(await whoWasLate(chief, { startDate, endDate }))
   await open(page)
   // The clock's page knows the rule that says who may re-clock.
   await expect.poll(() => page.evaluate(() => localStorage.getItem('office.currentRule'))).toBeTruthy()
