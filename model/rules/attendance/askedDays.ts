@@ -204,7 +204,9 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
         ? was.at(-1)!.until <= momentAt(date, then.duty.spans[0].in)
         : false
     }
-    const isNews = !isOther(since, end) && isOther(end, then) && !isInTime()
+    /** Who came while a slip stood works as always. */
+    const isMendedBack = !isOther(end, heldOn(date, momentAt(date, 0)))
+    const isNews = !isOther(since, end) && isOther(end, then) && !isMendedBack && !isInTime()
     const others = (then.isGiven ? [since] : readingsOf(date, then, began)).filter(
       (it, at, all) => isOther(it, then) && all.findIndex(other => !isOther(it, other)) === at,
     )

@@ -209,6 +209,11 @@ test('of what a rule said when the day began, and says of it since, the milder c
     ],
   ] as [string, string, Version[], string, string?][])
     expect(said([{ versions, presses }], date), about).toEqual([outcome])
+
+  const [paid, slip] = [hours('09:00', '18:00'), hours('10:00', '16:00')]
+  for (const it of [...paid.overtimes, ...slip.overtimes]) it.calculationType = byPunches
+  const versions = [always(paid), since('08:48', today, slip), since('09:10', today, paid)]
+  expect(said([{ versions, presses: '08:58,19:09' }]), 'no overtime by hours that were a slip').toEqual(['1/1 +39'])
 })
 
 test('whose rule they have', () => {
