@@ -421,6 +421,9 @@ export const openStaff = (store: Store) => {
     /** Still in the company for which they act, or at all where none is named; another one may employ them, too. */
     isThere: ({ userId, organizationId }: { userId: UserId; organizationId: OrganizationId | null }) =>
       isActive(userId) && !!(organizationId ? membership(userId, organizationId) : memberships.first({ userId })),
+    /** On no list, and perhaps back soon: who is locked out, or has left today by what may be a slip. Forms leave them where they are. */
+    isAway: (userId: UserId, organizationId: OrganizationId) =>
+      membership(userId, organizationId) ? !isActive(userId) : held(userId, organizationId).length > 0,
     /** Anybody can get an account; whoever works nowhere is a stranger. */
     worksHere: (userId: UserId) => !!memberships.first({ userId }),
     isActive,

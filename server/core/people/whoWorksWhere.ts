@@ -10,7 +10,7 @@ export interface Named {
   hasLeft: boolean
 }
 
-type Book = Pick<Staff, 'accounts' | 'people' | 'membership' | 'left' | 'placeNames'>
+type Book = Pick<Staff, 'accounts' | 'people' | 'membership' | 'isAway' | 'left' | 'placeNames'>
 
 /** Worked out once for the same people: the staff hands out the same list until one of them changes. */
 const known = new WeakMap<
@@ -44,10 +44,10 @@ export const peopleAt = (staff: Book, organizationId: OrganizationId) => {
   }
   return {
     here,
-    /** Whom a form means: who has left drops out, unless they were asked before; who is locked out can't be seen there, and stays. */
+    /** Whom a form means: who has left drops out, unless they were asked before; who is away can't be seen there, and stays. */
     meant(chosen: UserId[], before: UserId[]) {
       const [now, old] = [new Set(chosen), new Set(before)]
-      const hidden = before.filter(id => !now.has(id) && !here.has(id) && staff.membership(id, organizationId))
+      const hidden = before.filter(id => !now.has(id) && !here.has(id) && staff.isAway(id, organizationId))
       return [...chosen.filter(id => here.has(id) || old.has(id)), ...hidden]
     },
     named(userIds: Iterable<UserId>): Named[] {

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { attendanceApi } from '~/model/api'
+import { getFormattedDate } from '~/model/rules/dates'
 import { clockRule } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
+import { peopleAt } from '../../core/people/whoWorksWhere'
 import { openMembers } from './boundPeople'
 
 const boss = '13800000001'
@@ -112,7 +114,7 @@ test('who joins a department of a rule is covered, also after the rule was chang
   expect((await office.ask(boss, () => attendanceApi.delRule(made.id))).msg).toBe(`删除成功，${name}现在没有打卡规则`)
 })
 
-test('who needn’t clock still needn’t after their account was locked for a while', () => {
+test('who needn’t clock still needn’t after their account was locked for a while, or a departure was a slip', () => {
   const { staff } = office.office
   const { id: organizationId } = staff.organizations.first({ name: '海澜演艺有限公司' })!
   const members = openMembers(staff)
@@ -128,6 +130,10 @@ test('who needn’t clock still needn’t after their account was locked for a w
   expect(members.leftOf(known, organizationId)).toEqual([ann])
   expect(members.rebound(known, { came: [entry(other)] }, organizationId).leftOut).toEqual([ann])
   staff.accounts.change(ann, { state: 'active' })
+  staff.endPlace(staff.membership(ann, organizationId)!, { heldUntil: getFormattedDate() })
+  expect(members.leftOf(known, organizationId)).toEqual([ann])
+  expect(peopleAt(staff, organizationId).meant([], [ann]), 'nor does any form leave them out').toEqual([ann])
+  staff.reopen(staff.held(ann, organizationId)[0])
   staff.memberships.remove(staff.membership(ann, organizationId)!.id)
   expect(members.leftOf(known, organizationId), 'gone for good').toEqual([])
 })

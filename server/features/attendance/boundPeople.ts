@@ -83,10 +83,6 @@ export const openMembers = (staff: Office['staff']) => {
     return found
   }
 
-  /** Locked out, they are on no list, and will be back. */
-  const isAway = (id: UserId, organizationId: OrganizationId) =>
-    !staff.isActive(id) && !!staff.membership(id, organizationId)
-
   /** The list with everybody whom its departments mean. */
   const whole = (
     { ruleMembers, leftOut = [] }: Partial<Bound> & Pick<Bound, 'ruleMembers'>,
@@ -128,7 +124,7 @@ export const openMembers = (staff: Office['staff']) => {
     from,
     leftOf({ ruleMembers, leftOut = [] }: Pick<Bound, 'ruleMembers'> & Partial<Bound>, organizationId: OrganizationId) {
       const inside = leftOut.length ? below(ruleMembers, organizationId) : undefined
-      return leftOut.filter(id => inside?.has(id) || isAway(id, organizationId))
+      return leftOut.filter(id => inside?.has(id) || staff.isAway(id, organizationId))
     },
     whole,
     settled,
@@ -148,7 +144,7 @@ export const openMembers = (staff: Office['staff']) => {
       const bound = settled(changed(whole(known, organizationId), changes, organizationId), organizationId)
       return {
         ...bound,
-        leftOut: [...bound.leftOut, ...(known.leftOut ?? []).filter(id => isAway(id, organizationId))],
+        leftOut: [...bound.leftOut, ...(known.leftOut ?? []).filter(id => staff.isAway(id, organizationId))],
       }
     },
 

@@ -281,10 +281,7 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
       const task = own(asked, tasks.get(asked.params.id), '任务')
       const stands = { ...task, patrolman: task.patrolman.filter(userId => worksIn(userId, task.organizationId)) }
       const plan = planned({ ...stands, ...asked.changes(stands, () => taskRow(task)) }, task.organizationId)
-      // Forms don't show those whose account is locked: they come back.
-      const away = task.patrolman.filter(
-        userId => !staff.isActive(userId) && staff.membership(userId, task.organizationId),
-      )
+      const away = task.patrolman.filter(userId => staff.isAway(userId, task.organizationId))
       inform(book.changeTask(task.id, { ...plan, patrolman: [...plan.patrolman, ...away] }), task)
       return done('修改成功')
     },
