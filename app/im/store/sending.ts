@@ -92,8 +92,11 @@ export const createConversation = (ids: string[], success?: (conversation: Conve
 /** Whom a text calls, and what it answers, stays in its own chat. What looks like the office's own goes on as somebody's words. */
 const contentsOf = ({ messageContent: content }: Message) => {
   if (content instanceof ArticlesMessageContent) return content.toLinkMessageContent()
-  if (content instanceof RichNotificationMessageContent)
-    return [new TextMessageContent([content.title, content.desc].filter(Boolean).join('\n'))]
+  if (content instanceof RichNotificationMessageContent) {
+    const { title, desc, datas = [], exUrl } = content
+    const rows = datas.map(({ key, value }) => `${key}：${value}`)
+    return [new TextMessageContent([title, desc, ...rows, exUrl].filter(Boolean).join('\n'))]
+  }
   return [content instanceof TextMessageContent ? new TextMessageContent(content.content) : content!]
 }
 
