@@ -38,7 +38,7 @@ export const learnHolidays = (
     for (const date of new Set(learned.filter(date => date <= dayAfter(today))))
       for (const { id } of staff.organizations.find()) {
         days.askAnew(id, date)
-        days.touch(days.keptOn(id, date), { from: dayAfter(date, -1), to: dayAfter(date) })
+        days.touchAround(days.keptOn(id, date), { from: date })
         // By the calendar leave counts also where no clock tells.
         for (const { userId } of date <= today ? days.excusesIn(id, { from: date, to: date }) : []) {
           days.settle(userId)

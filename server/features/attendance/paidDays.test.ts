@@ -174,3 +174,27 @@ test('the end of a night is mended, and paid on the public holiday into which it
   await at('2027-01-02T10:05:00')
   expect(await sheet(guard, '2027-01-01')).toMatchObject([{ '加班（小时）': '6', 加班日期类型: '节假日' }])
 })
+
+test('what becomes known of a day of a paid month leaves the days beside it alone, unless a night joins them', async () => {
+  const [clerk, guard] = ['13900000019', '13900000020']
+  await at('2027-03-01T08:00:00')
+  await make('档案', [clerk])
+  const by = { clockType: 3, clockShifts: [shifts.night] }
+  const ruleId = (await ask(() => attendanceApi.addRule(clockRule('夜班', [member(guard)], by) as never))).data.id
+  const [{ id: shiftId }] = (await ask(() => attendanceApi.inquireTime({ ruleId }))).data.records
+  const [shiftDate, endDate] = ['2027-03-09', '2027-03-11']
+  const plan = { userId: id(guard), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] }
+  await ask(() =>
+    attendanceApi.saveShiftSchedule({ ruleId, startDate: shiftDate, endDate, userClockShiftSchedules: [plan] }),
+  )
+  for (const day of ['09', '10', '11', '12']) await at(`2027-03-${day}T23:00:00`)
+  await at('2027-04-02T10:00:00')
+  const { query } = office().office.store
+  query('UPDATE day SET lateMinutes = 7').run()
+  for (const who of [clerk, guard])
+    await apply(who, 11, { startDate: '2027-03-10 02:00:00', endDate: '2027-03-10 18:00:00', leaveType: '1' })
+  await at('2027-04-02T10:05:00')
+  const anew = (who: string) =>
+    query('SELECT date FROM day WHERE userId = ? AND lateMinutes <> 7 AND date < ?').pluck().all(id(who), '2027-04-01')
+  expect([clerk, guard].map(anew)).toEqual([['2027-03-10'], ['2027-03-09', '2027-03-10']])
+})

@@ -53,6 +53,13 @@ export interface KeptDay {
   isGiven?: boolean
 }
 
+export interface Touched {
+  from: string
+  to?: string
+  /** Something has become known of the day before or after. */
+  isBeside?: boolean
+}
+
 export interface Followed {
   from: string
   to: string
@@ -68,11 +75,13 @@ export const keysOf = ({ elsewhere }: Pick<Followed, 'elsewhere'>) => JSON.strin
 const nothingAsked = 3
 export const waiting = 4
 
+/** People were paid by all days before this one. */
+export const firstUnpaid = () => `${getFormattedDate().slice(0, 7)}-01`
 /** Steps that have days worked out anew ask for it here: months that were paid stay as they were. */
 const touchAnew = (sql: Store['sql'], days: string) =>
   sql
     .prepare(`INSERT OR IGNORE INTO touched SELECT userId, date, date FROM (${days}) WHERE date >= ?`)
-    .run(`${getFormattedDate().slice(0, 7)}-01`).changes
+    .run(firstUnpaid()).changes
 
 export const steps = [
   {
@@ -144,6 +153,7 @@ export const steps = [
   },
   // By date, in minutes: of the leave, and of the day; 1 where nobody had planned it.
   { name: 'what leave takes of its days', run: 'ALTER TABLE excuse ADD COLUMN taken TEXT' },
+  { name: 'days beside touched ones', run: 'ALTER TABLE touched ADD COLUMN isBeside INTEGER DEFAULT 0' },
 ]
 
 const termsText = new WeakMap<object, string>()
@@ -435,13 +445,12 @@ export const openDayBook = (store: Store) => {
         )
     },
 
-    /** These days have to be worked out: something has become known of them. */
-    touch: (userIds: Iterable<UserId>, { from, to = from }: { from: string; to?: string }) =>
-      void query('INSERT OR IGNORE INTO touched SELECT value, ?, ? FROM json_each(?)').run(
-        from,
-        to,
-        JSON.stringify([...userIds]),
-      ),
+    /** These days have to be worked out: something has become known of them, or of those beside them. */
+    touch: (userIds: Iterable<UserId>, { from, to = from, isBeside = false }: Touched) =>
+      void query(
+        `INSERT INTO touched SELECT value, ?, ?, ? FROM json_each(?) WHERE true
+         ON CONFLICT DO UPDATE SET isBeside = min(isBeside, excluded.isBeside)`,
+      ).run(from, to, Number(isBeside), JSON.stringify([...userIds])),
     /** Days since then show what a rule is called now, and ask what they asked. */
     reword: (organizationId: OrganizationId, from: string, { last, termsId }: { last: number; termsId: number }) =>
       void query('UPDATE day SET termsId = ? WHERE organizationId = ? AND date >= ? AND termsId = ?').run(
@@ -451,7 +460,9 @@ export const openDayBook = (store: Store) => {
         last,
       ),
     touchedOf: (userId: UserId) =>
-      query<{ from: string; to: string }>('SELECT since "from", until "to" FROM touched WHERE userId = ?').all(userId),
+      query<{ from: string; to: string; isBeside: number }>(
+        'SELECT since "from", until "to", isBeside FROM touched WHERE userId = ?',
+      ).all(userId),
     untouch: (userId: UserId) => void query('DELETE FROM touched WHERE userId = ?').run(userId),
     touched: () => query<UserId>('SELECT DISTINCT userId FROM touched').pluck().all() as UserId[],
 

@@ -754,7 +754,7 @@ test('an absence that no company has counted comes back with an update, but in n
       .prepare('INSERT INTO day (userId, date, organizationId, state, absent, dutyId) VALUES (7, ?, ?, ?, ?, 1)')
       .run(date, organizationId, state, absent)
   const logged = vi.spyOn(console, 'log').mockImplementation(() => {})
-  expect(openDayBook(store).touchedOf(7)).toEqual([{ from: '2026-11-04', to: '2026-11-04' }])
+  expect(openDayBook(store).touchedOf(7)).toMatchObject([{ from: '2026-11-04', to: '2026-11-04' }])
   expect(logged.mock.lastCall?.[0]).toContain('1 days of 1 people')
   logged.mockRestore()
 })

@@ -1,6 +1,6 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { away, leave, reclock } from '~/model/rules/applicationTypes'
+import { away, leave, overtime, reclock } from '~/model/rules/applicationTypes'
 import { dayStates } from '~/model/rules/attendance/attendanceCodes'
 import { byShifts, outOfOffice, publicHoliday, restDay } from '~/model/rules/attendance/clockTypes'
 import { type Day, judge } from '~/model/rules/attendance/lateAndAbsent'
@@ -18,12 +18,12 @@ import type { Facts } from '~/model/rules/attendance/facts'
 import { asksOtherwise, termsOn } from '~/model/rules/attendance/termsOfDay'
 import { type Worked, workOut } from '~/model/rules/attendance/workOut'
 import { formatDate } from '~/model/rules/dates'
-import { dayAfter, minuteIn, wholeDay } from '~/model/rules/dayMinutes'
+import { dayAfter, minuteIn, momentAt, wholeDay } from '~/model/rules/dayMinutes'
 import { nowWorkingFor } from '../../core/jobs/blockedThread'
 import { turn } from '../../core/jobs/inTurns'
 import type { Office } from '../../core/office'
 import { openLeaveHours } from './hoursOfLeave'
-import { type ExcuseRow, type KeptDay, openDayBook, type PunchRow } from './storedDays'
+import { type ExcuseRow, firstUnpaid, type KeptDay, openDayBook, type PunchRow, type Touched } from './storedDays'
 import type { KeptRule, Rules } from './storedRules'
 import { openFacts } from './whatHappened'
 import { openWhoseRule } from './whoseRule'
@@ -44,9 +44,14 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
   const { store, calendar, scheduledJobs } = office
   const book = openDayBook(store)
   /** What has become known of these days isn't worked out yet. */
-  const touch = (userIds: Iterable<UserId>, days: { from: string; to?: string }) => {
+  const touch = (userIds: Iterable<UserId>, days: Touched) => {
     book.touch(userIds, days)
     store.after(() => soon())
+  }
+  /** With the days before and after, to which a night may join them. */
+  const touchAround = (userIds: UserId[], { from, to = from }: Touched) => {
+    touch(userIds, { from, to })
+    for (const date of [dayAfter(from, -1), dayAfter(to)]) touch(userIds, { from: date, isBeside: true })
   }
   const todayAt = (now: number) => formatDate(new Date(now))
 
@@ -83,15 +88,43 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     if (terms) book.keepOvertime(userId, organizationId, date, overtime)
   }
 
+  /** Work reaches over the midnight between two days, or did until now: what changes one of them may change the other. */
+  const areJoined = (userId: UserId, first: string, { papers }: Facts, on: ReturnType<typeof workOut>) => {
+    const next = dayAfter(first)
+    const [midnight, noon] = [0, wholeDay / 2].map(minute => momentAt(next, minute))
+    const isNight = (organizationId: OrganizationId) => {
+      const of = (date: string) => {
+        const worked = on(date).get(organizationId)
+        const spans = [book.day(userId, organizationId, date), worked].flatMap(it => it?.duty?.spans ?? [])
+        return { spans, punches: [...book.punchesOf(userId, organizationId, date), ...(worked?.punches ?? [])] }
+      }
+      return (
+        of(first).spans.some(({ out }) => out > wholeDay) ||
+        of(first).punches.some(({ time }) => time >= midnight) ||
+        of(next).punches.some(({ time }) => time < midnight)
+      )
+    }
+    return (
+      [...on(first).keys()].some(isNight) ||
+      papers.some(({ type, from, to }) => type === overtime && from < noon && to > midnight)
+    )
+  }
   /** Works days out, and keeps what comes of them. */
-  const work = (userId: UserId, { from, to }: Range, now: number) => {
+  const work = (userId: UserId, { from, to, isNamed }: Range & { isNamed(date: string): boolean }, now: number) => {
     const facts = factsOf(userId, { from, to })
     const on = workOut(facts, { from, to }, now)
+    /** People were paid by them, and something has become known only of the day beside. */
+    const stay = new Set<string>()
+    for (let date = from; date <= to && date < firstUnpaid(); date = dayAfter(date)) {
+      const isNews = (first: string) => isNamed(first) || isNamed(dayAfter(first))
+      const isJoined = (first: string) => isNews(first) && areJoined(userId, first, facts, on)
+      if (!isNamed(date) && ![dayAfter(date, -1), date].some(isJoined)) stay.add(date)
+    }
     const counted = new Set<unknown>()
     const isOnLeave = facts.papers.some(({ type }) => type === leave)
     for (let date = dayAfter(from, -1); date <= dayAfter(to); date = dayAfter(date))
       for (const [organizationId, worked] of on(date)) {
-        const isAsked = from <= date && date <= to
+        const isAsked = from <= date && date <= to && !stay.has(date)
         for (const { id, side, spanId, scope } of worked.punches) {
           counted.add(id)
           const press = facts.presses.find(it => it.id === id) as PunchRow
@@ -104,25 +137,29 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
         if (isAsked && date <= todayAt(now) && isOnLeave) leaveHours.takeOn(userId, organizationId, { date, before })
       }
     // What neither ended one shift nor began another counts for no day.
-    for (const press of facts.presses as PunchRow[])
-      if (press.clockType !== outOfOffice && from <= press.date && press.date <= to && !counted.has(press.id))
+    for (const press of facts.presses as PunchRow[]) {
+      const isAsked = from <= press.date && press.date <= to && !stay.has(press.date)
+      if (press.clockType !== outOfOffice && isAsked && !counted.has(press.id))
         book.count(press, { ...press, date: '' })
+    }
   }
   /** Works out what has been touched; days that lie apart stay apart: nothing else is judged anew. */
   const settle = (userId: UserId, now = Date.now()) => {
     const touched = book.touchedOf(userId)
     if (!touched.length) return
+    const named = touched.filter(({ isBeside }) => !isBeside)
+    const isNamed = (date: string) => named.some(({ from, to }) => from <= date && date <= to)
     const ranges = touched
       .toSorted((one, other) => one.from.localeCompare(other.from))
       .reduce<Range[]>((all, it) => {
         const last = all.at(-1)
         if (last && it.from <= dayAfter(last.to)) last.to = [last.to, it.to].sort()[1]
-        else all.push({ ...it })
+        else all.push({ from: it.from, to: it.to })
         return all
       }, [])
     store.atomic(() => {
       book.untouch(userId)
-      for (const range of ranges) work(userId, range, now)
+      for (const range of ranges) work(userId, { ...range, isNamed }, now)
     })
   }
 
@@ -185,6 +222,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
   const it = {
     ...book,
     touch,
+    touchAround,
     add(punch: Omit<PunchRow, 'id'>) {
       const made = book.add(punch)
       // A night may have ended with it, or the next day begun.
@@ -327,15 +365,14 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       it.touchPaper(excuse)
     },
     touchPaper({ userId, type, from, to }: Omit<ExcuseRow, 'hours'>) {
-      const first = dayAfter(todayAt(from), -1)
-      // A night that ends on a public holiday is paid there, too.
-      const last = [type === reclock ? dayAfter(todayAt(from)) : todayAt(to), dayAfter(todayAt(Date.now()))].sort()[0]
-      if (first <= last) touch([userId], { from: first, to: last })
+      const [first, tomorrow] = [todayAt(from), dayAfter(todayAt(Date.now()))]
+      const last = [type === reclock ? first : todayAt(to), tomorrow].sort()[0]
+      if (first <= last) touchAround([userId], { from: first, to: last })
     },
     /** Somebody has planned their days, these of them after they had begun. */
     planned(userId: UserId, dates: string[]) {
       leaveHours.planned(userId)
-      for (const date of dates) touch([userId], { from: dayAfter(date, -1), to: dayAfter(date) })
+      for (const date of dates) touchAround([userId], { from: date })
     },
 
     /** Days gone by of which the last change of a rule says something else than what held for them. */
