@@ -68,7 +68,7 @@ export const wasShutFor = (set: number, isIn: boolean, { window, shut }: { windo
 }
 
 /** What leave and trips change of a day, in its minutes. */
-const absenceOn = (duty: Duty, applications: Excuse[]) => {
+const absenceOn = (duty: Duty, { applications, isGiven }: Pick<Clocked, 'applications' | 'isGiven'>) => {
   const { date, rest, spans, workDuration, elsewhere = [] } = duty
   const isFree = workDuration !== undefined
   // Free hours end in the night, but leave that begins after midnight is for the next day.
@@ -87,7 +87,7 @@ const absenceOn = (duty: Duty, applications: Excuse[]) => {
       common([[spans[0].in, spans[0].out + 1]], leave),
       applications.filter(countsByHours).map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)]),
     )
-    return takenOfFree(date, length, applications.filter(countsByHours)) + lengthOf(others)
+    return takenOfFree(date, length, applications.filter(countsByHours), { isGiven }) + lengthOf(others)
   }
   const freeLeave = isFree ? takenOf(Math.max(0, workDuration) || usualDay) : 0
   return {
@@ -117,7 +117,7 @@ export const expectedIn = (duty: Duty, span: Span, applications: Excuse[]) => {
   const { in: start, out: end, mustIn, mustOut } = span
   const isFree = duty.workDuration !== undefined
   if (isFree || (!applications.length && !duty.since)) return { isOff: false, in: start, out: end, mustIn, mustOut }
-  const { leave, isExcused } = absenceOn(duty, applications)
+  const { leave, isExcused } = absenceOn(duty, { applications })
   const left = minus([[start, end]], leave)
   return {
     isOff: !left.length,
@@ -275,7 +275,7 @@ export const unblamed = (day: Day): Day => {
 }
 export const judge = (duty: Duty, clocked: Clocked, now: number): Day => {
   const { spans, workDuration } = duty
-  const absence = absenceOn(duty, clocked.applications)
+  const absence = absenceOn(duty, clocked)
   const details = spans.map(span => judgeSpan(span, duty, absence, clocked, now))
   const isClosed = now >= closesAt(duty)
   const isFree = workDuration !== undefined

@@ -39,10 +39,12 @@ test('days of earlier versions keep the hours by which people were paid', () => 
     const [duty, it] = [office({ shift }).duty(monday), { from: moment(monday, from), to: moment(monday, to) }]
     const found = [
       leaveThen(monday, duty, { ...it, isWorkday: true, leaves: [it] }),
+      leaveOn(monday, duty, { ...it, isWorkday: true, isGiven: true }),
       leaveOn(monday, duty, { ...it, isWorkday: true }),
     ]
     return found.map(({ taken }) => taken / 60)
   }
-  expect(taken('A', '09:00', '18:00'), 'with the lunch break').toEqual([9, 8])
-  expect(taken('F', '00:00', '12:00'), 'it ended at noon').toEqual([8, 3])
+  expect(taken('A', '09:00', '18:00'), 'with the lunch break').toEqual([9, 8, 8])
+  expect(taken('F', '00:00', '12:00'), 'it ended at noon').toEqual([8, 3, 3])
+  expect(taken('F', '10:30', '19:30'), 'nine hours in a row').toEqual([8, 6.5, 8])
 })

@@ -34,19 +34,19 @@ export interface OfDay {
 const minutesOf = (date: string, set: Range[], { from, to }: Time) =>
   lengthOf(set, [minuteIn(date, from), minuteIn(date, to)])
 const [morning, noon] = [360, 720]
-const takenOfOwnHours = (date: string, { from, to }: Time) => {
+const takenOfOwnHours = (date: string, { from, to }: Time, isGiven: boolean) => {
   const [first, last] = [minuteIn(date, from), minuteIn(date, to)]
   const usual = lengthOf(usualHours, [first, last])
   const isWithin = first >= 0 && last <= wholeDay
   // Who begins earlier or later than others takes these hours off: nine of them, with the rest, are a day.
   const isWhole = isWithin ? morning <= first && first < noon && last - first >= usualDay + 60 : usual + 60 >= usualDay
-  if (isWhole) return usualDay
+  if (isWhole && !isGiven) return usualDay
   // An evening off is one for whoever works then, but not where a leave of days merely begins with it.
   return usual || (isWithin ? last - first : 0)
 }
-/** What all leave together takes of free hours. */
-export const takenOfFree = (date: string, length: number, all: Time[]) => {
-  const away = all.reduce((sum, it) => sum + takenOfOwnHours(date, it), 0)
+/** What all leave together takes of free hours; for an earlier version only the usual ones were a day. */
+export const takenOfFree = (date: string, length: number, all: Time[], { isGiven = false } = {}) => {
+  const away = all.reduce((sum, it) => sum + takenOfOwnHours(date, it, isGiven), 0)
   return away < usualDay ? Math.min(length, away) : length
 }
 /**
@@ -57,7 +57,7 @@ export const takenOfFree = (date: string, length: number, all: Time[]) => {
 export const leaveOn = (
   date: string,
   duty: Duty | undefined,
-  { isWorkday, before = [], ...leave }: Time & { isWorkday: boolean; before?: Time[] },
+  { isWorkday, before = [], isGiven, ...leave }: Time & { isWorkday: boolean; before?: Time[]; isGiven?: boolean },
 ): OfDay => {
   const told = duty?.isUntold ? undefined : duty
   if (told ? !isWork(told) : !isWorkday) return { taken: 0, length: usualDay }
@@ -67,7 +67,8 @@ export const leaveOn = (
     return { taken: minutesOf(date, set, leave), length: lengthOf(set) }
   }
   const length = Math.max(0, told.workDuration) || usualDay
-  return { taken: takenOfFree(date, length, [...before, leave]) - takenOfFree(date, length, before), length }
+  const takenBy = (all: Time[]) => takenOfFree(date, length, all, { isGiven })
+  return { taken: takenBy([...before, leave]) - takenBy(before), length }
 }
 
 /** As earlier versions counted it, with the breaks: people were paid by that. */

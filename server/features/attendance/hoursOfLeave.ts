@@ -9,7 +9,7 @@ import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Store } from '../../core/data/database'
 import type { Office } from '../../core/office'
-import type { DayBook, ExcuseRow, Taken } from './storedDays'
+import { type DayBook, type ExcuseRow, firstUnpaid, type Taken } from './storedDays'
 import type { Rules } from './storedRules'
 
 type Told = Pick<Worked, 'duty' | 'terms' | 'spared'> & { isGiven?: boolean }
@@ -62,7 +62,7 @@ export const openLeaveHours = (
       !rules.isDayOff(organizationId, date)
     const excuses = duty?.workDuration === undefined ? [] : days.excusesOf(userId, organizationId, date)
     const before = excuses.filter(it => it.type === leaveType && it.to <= from)
-    return leaveOn(date, duty && { ...duty, isUntold }, { from, to, before, isWorkday: isMeant })
+    return leaveOn(date, duty && { ...duty, isUntold }, { from, to, before, isWorkday: isMeant, isGiven })
   }
   /** Who is on leave is often left out of the plan: a day that it doesn't name stays as it was when the leave was agreed, by the calendar or free. */
   const countAgreed = (leave: Leave, date: string, told: Told, { [date]: agreed = { ...nothing, date } }: Taken) =>
@@ -169,7 +169,7 @@ export const openLeaveHours = (
     /** Once, after an update: days of earlier versions keep the hours by which people were paid. */
     takeAll(sql: Store['sql']) {
       const first = sql.prepare(`SELECT done FROM step WHERE name = 'days by what happened'`).pluck().get() as number
-      const since = formatDate(new Date(first))
+      const [since, unpaid] = [formatDate(new Date(first)), firstUnpaid()]
       const all = sql.prepare('SELECT *, since "from", until "to" FROM excuse WHERE type = ?').all(leaveType)
       for (const leave of all as ExcuseRow[]) {
         const { userId, organizationId } = leave
@@ -179,7 +179,9 @@ export const openLeaveHours = (
           const isMeant = works(date) && isWorkday(date, calendar(date))
           return leaveThen(date, days.day(userId, organizationId, date)?.duty, { ...leave, leaves, isWorkday: isMeant })
         }
-        const found = countAll(leave, date => (date < since ? asThen(date) : undefined))
+        const asLast = (date: string) =>
+          count(leave, date, { ...days.day(userId, organizationId, date), isGiven: true })
+        const found = countAll(leave, date => (date < since ? asThen(date) : date < unpaid ? asLast(date) : undefined))
         days.take(leave.applicationId, found)
       }
     },

@@ -3,6 +3,8 @@ import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import { clockRule, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
+import { openRules } from './storedRules'
+import { openDays } from './workedDays'
 
 const { office, boss, at, id, member, apply, sheet } = clockingOffice('2026-12-01T08:00:00')
 const [taker, ahead, through, early, late] = ['13800000003', '13800000004', '13900000011', '13900000013', '13900000012']
@@ -64,4 +66,10 @@ test('what a leave took stays taken, whatever is planned around it later', async
   expect(await told()).toEqual(before)
   await plan(taker, ['2026-12-31'], rest)
   expect(await told()).toEqual([['22:8 24:8 25:8 28:8 29:8 30:8', 48], ...before.slice(1)])
+
+  // The last version read each day by the plan around it: an update leaves the sheet of a paid month as it found it.
+  const { store, staff } = office().office
+  store.sql.exec(`DELETE FROM step WHERE name = 'agreed leave with its days'`)
+  openDays({ ...office().office, scheduledJobs: { at() {} } } as never, openRules({ store, staff }))
+  expect(await hours(taker)).toEqual(['22:8 24:8 25:8', 24])
 })
