@@ -751,8 +751,6 @@ export const honest: Life<Book> = {
           !isOff(worker, date) &&
           !worker.takes.has(date) &&
           !worker.forgets.has(date) &&
-          // Nobody has seen them on a day that seemed to be free.
-          !worker.refused.has(date) &&
           town.placeOf(worker.person, company) &&
           isOver(worker, date)
             ? worker.person.name + date

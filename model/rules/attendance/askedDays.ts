@@ -197,12 +197,15 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const since = saidOf.get(date)!
     const end = usual.get(date)!
     const isSameRule = end.bound?.ruleId === then.bound?.ruleId
-    /** Planned otherwise before it began: both hours may suit them, but these they were told. */
+    /** Moved, or planned otherwise, before it began: both hours may suit them, but these they were told. */
     const isInTime = () => {
       const { was } = company.planOf(Number(end.bound?.ruleId), date)
-      return isWork(then.duty) && end.shiftId !== then.shiftId && !!was.length
-        ? was.at(-1)!.until <= momentAt(date, then.duty.spans[0].in)
-        : false
+      const replanned = end.shiftId === then.shiftId ? undefined : was.at(-1)?.until
+      const [first] = then.duty?.spans ?? []
+      // Who has come by their old rule goes by it, too.
+      const hasBegun = first && press && press.time >= momentAt(date, first.inWindow[0])
+      const told = isSameRule ? replanned : hasBegun ? undefined : end.bound?.at
+      return isWork(then.duty) && !!told && told <= momentAt(date, first.in)
     }
     /** Who came while a slip stood works as always. */
     const isMendedBack = !isOther(end, heldOn(date, momentAt(date, 0)))

@@ -546,6 +546,10 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
   const rested = { versions, others, plan: plan(9, 1, '2026-11-18 09:00') }
   expect(said([{ ...rested, bound: [bound('2026-01-01 00:00'), moved] }])).toEqual([''])
 
+  // Moved at ten to the office, where they have come, they needn't wait for the night that was planned for them.
+  const inOffice = { versions, others, plan: plan(3), bound: [bound('2026-01-01 00:00'), bound(`${today} 10:00`, 2)] }
+  expect(said([{ ...inOffice, presses: '08:47' }], today, at('12:34'))).toEqual(['1/'])
+
   // From the office they couldn't clock on their first day by shifts, a Saturday: HR says afterwards that they worked.
   const saturday = '2026-11-14'
   const byShiftsSince = { ...bound('2026-11-16 10:00'), holdsFrom: saturday }
