@@ -227,7 +227,17 @@ export const openDayBook = (store: Store) => {
     termsId: number | null
     departmentId: DepartmentId | null
   }
-  type Result = { state: number; next: number | null; isGiven: number }
+  const faults = 'late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes'
+  type Faults = Record<'late' | 'early' | 'lack' | 'absent' | 'other' | `${'late' | 'early' | 'absent'}Minutes`, number>
+  type Result = Faults & { state: number; next: number | null; isGiven: number }
+  const faultsOf = ({ late, early, lack, absent, other, ...minutes }: Faults): Day['detail'] =>
+    [
+      { result: dayFaults.late, time: late, duration: minutes.lateMinutes },
+      { result: dayFaults.early, time: early, duration: minutes.earlyMinutes },
+      { result: dayFaults.absent, time: absent, duration: minutes.absentMinutes },
+      { result: dayFaults.missing, time: lack, duration: 0 },
+      { result: dayFaults.other, time: other, duration: 0 },
+    ].filter(({ time }) => time)
   const keptOf = ({ date, dutyId, termsId, departmentId }: StoredDay & { date: string }) => ({
     duty: { ...dutyOf(dutyId), date },
     terms: termsId === null ? undefined : termsOf(termsId),
@@ -294,7 +304,7 @@ export const openDayBook = (store: Store) => {
   /** Its sums are kept: what is shown of a day says the same. */
   const judged = (
     duty: Duty,
-    { state, next, isGiven }: Result,
+    { state, next, isGiven, ...sums }: Result,
     { punches, applications, now }: { punches: PunchRow[]; applications: ExcuseRow[]; now: number },
   ) => {
     const commuting = punches.filter(({ clockType }) => clockType !== outOfOffice) as Punch[]
@@ -307,8 +317,9 @@ export const openDayBook = (store: Store) => {
     const day = judge(duty, { ...known, isGiven: !!isGiven }, now)
     if (next !== null) return day
     if (state === dayStates.normal && day.isNormal === dayStates.wrong) return unblamed(day)
-    const isForgiven = state === dayStates.wrong && day.isNormal !== dayStates.wrong
-    return isForgiven ? judge(duty, { ...known, isGiven: true }, now) : day
+    if (state !== dayStates.wrong) return day
+    const isForgiven = day.isNormal !== dayStates.wrong
+    return { ...(isForgiven ? judge(duty, { ...known, isGiven: true }, now) : day), detail: faultsOf(sums) }
   }
 
   return {
@@ -365,7 +376,7 @@ export const openDayBook = (store: Store) => {
     /** A day as it has just been worked out; nothing where nobody had a rule. */
     told(userId: UserId, organizationId: OrganizationId, date: string): Day | undefined {
       const found = query<StoredDay & Result>(
-        'SELECT dutyId, termsId, departmentId, state, next, isGiven FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
+        `SELECT dutyId, termsId, departmentId, state, next, isGiven, ${faults} FROM day WHERE userId = ? AND date = ? AND organizationId = ?`,
       ).get(userId, date, organizationId)
       const { duty } = found ? keptOf({ ...found, date }) : {}
       if (!found || !duty?.spans.length) return
@@ -707,7 +718,7 @@ export const openDayBook = (store: Store) => {
         punches.set(punch.date, [...(punches.get(punch.date) ?? []), punch])
       const excuses = excusesOf(userId, organizationId, from, { to })
       const rows = query<StoredDay & Result & { date: string }>(
-        `SELECT date, dutyId, termsId, departmentId, state, next, isGiven FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND state < ${nothingAsked} ORDER BY date`,
+        `SELECT date, dutyId, termsId, departmentId, state, next, isGiven, ${faults} FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND state < ${nothingAsked} ORDER BY date`,
       )
       for (const row of rows.all(userId, from, to, organizationId)) {
         const { duty, ...then } = keptOf(row)

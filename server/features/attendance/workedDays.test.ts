@@ -721,8 +721,10 @@ test('days of earlier versions stay as they were, with what their rule says at t
     { terms: undefined },
     {},
   ])
+  // That version had left out what was leave on the first day.
+  store.sql.exec(`UPDATE day SET absentMinutes = 360 WHERE userId = 7 AND date = '2026-11-02'`)
   expect([...book.kept(7, 9, { from: '2026-11-01', to: '2026-11-03' })].map(({ day }) => day.detail)).toEqual([
-    [{ result: 5, time: 1, duration: 540 }],
+    [{ result: 5, time: 1, duration: 360 }],
     [{ result: 5, time: 1, duration: 540 }],
   ])
   expect(sumsOf(store, { organizationId: 9, from: '2026-11-01', to: '2026-11-03' }), 'as the lists').toMatchObject([
