@@ -16,6 +16,7 @@ import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind } from '../../core/data/records'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
 import { type Employee, openStaff } from '../../core/people/staff'
+import { wasHere } from './hoursOfLeave'
 import { dayKey, type ExcuseRow, type Followed, openDayBook } from './storedDays'
 import { openRules } from './storedRules'
 
@@ -82,7 +83,7 @@ export const attendanceSheet = largeRead(
       date: string,
       { spans, at }: { spans: Span[]; at: number },
     ) => {
-      if (!rules.worksOn(userId, organizationId)(date)) return 0
+      if (!wasHere(rules, days, { userId, organizationId })(date)) return 0
       const { taken = 0 } = days.takenOf(applicationId)?.[date] ?? {}
       const here = (all: Span[]) =>
         lengthOf(

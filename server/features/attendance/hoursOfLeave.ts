@@ -25,6 +25,16 @@ const hoursAsked = ({ duty }: Told) => {
 }
 const nothing: OfDay = { taken: 0, length: usualDay }
 
+/** That somebody had left by then may be agreed to later; days on which they still came have asked them all the same. */
+export const wasHere = (
+  rules: Rules,
+  days: Pick<DayBook, 'day'>,
+  { userId, organizationId }: Pick<Leave, 'userId' | 'organizationId'>,
+) => {
+  const works = rules.worksOn(userId, organizationId)
+  return (date: string) => works(date) || isWork(days.day(userId, organizationId, date)?.duty)
+}
+
 /** What leave takes of the days that it touches. */
 export const openLeaveHours = (
   { calendar }: Pick<Office, 'calendar'>,
@@ -190,7 +200,7 @@ export const openLeaveHours = (
     leaveDays(leave: Leave, range?: Range): (OfDay & { date: string })[] {
       const { userId, organizationId, applicationId } = leave
       const [dates, today] = [datesOf(leave, range), getFormattedDate()]
-      const works = rules.worksOn(userId, organizationId)
+      const isOwn = wasHere(rules, days, leave)
       days.settle(userId)
       const taken = applicationId ? days.takenOf(applicationId) : undefined
       const open = dates.filter(date => !taken || date >= today)
@@ -199,8 +209,7 @@ export const openLeaveHours = (
         : (): Told => ({})
       return dates.map(date => {
         if (!taken) return { date, ...count(leave, date, asked(date)) }
-        // That somebody had left by then may be agreed to later.
-        const over = (works(date) && taken[date]) || nothing
+        const over = (isOwn(date) && taken[date]) || nothing
         return { ...(date < today ? over : countAgreed(leave, date, asked(date), taken)), date }
       })
     },

@@ -198,3 +198,20 @@ test('what becomes known of a day of a paid month leaves the days beside it alon
     query('SELECT date FROM day WHERE userId = ? AND lateMinutes <> 7 AND date < ?').pluck().all(id(who), '2027-04-01')
   expect([clerk, guard].map(anew)).toEqual([['2027-03-10'], ['2027-03-09', '2027-03-10']])
 })
+
+test('leave of a day on which somebody still came stays, though they had left by then, as is agreed later', async () => {
+  const who = '13900000021'
+  await at('2027-05-03T08:00:00')
+  await make('后勤', [who])
+  const leave = { startDate: '2027-05-06 13:00:00', endDate: '2027-05-07 18:00:00', leaveType: '1' }
+  expect(await apply(who, 11, leave)).toBe('审批通过')
+  await work([who], '2027-05-06', '08:55', '12:05')
+  await at('2027-05-10T10:00:00')
+  const hours = async () => (await sheet(who, '2027-05-06', '2027-05-07')).map(line => line['请假（小时）'])
+  expect(await hours()).toEqual(['5', '9'])
+  const gone = { department: [{ name: '-' }], leaveOfficeDate: '2027-05-04', leaveOfficeReason: '1' }
+  expect(await apply(who, 44, gone)).toBe('审批通过')
+  await at('2027-05-11T00:01:00')
+  await at('2027-05-11T10:00:00')
+  expect(await hours()).toEqual(['5'])
+})
