@@ -238,6 +238,8 @@ const hostile: [name: string, make: () => Buffer][] = [
 const taken = async (page: Page, work: () => Promise<unknown>) => {
   // What the papers before it left behind isn't its own.
   await page.goto('about:blank')
+  await page.goto('/')
+  await page.getByRole('button', { name: '工作台' }).waitFor()
   await (await page.context().newCDPSession(page)).send('HeapProfiler.collectGarbage')
   const browser = await page.context().browser()!.newBrowserCDPSession()
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
