@@ -32,10 +32,11 @@ test('what comes is drawn, with its own styles, while those of other pages are s
   await iphone.logIn(line.address, tech)
   await iphone.tap('工作台')
   await iphone.sees('审批')
+  const isLate = `[...document.querySelectorAll('link[rel=stylesheet]')].some(link => !link.sheet)`
+  await iphone.until('all styles of this page', `!${isLate}`)
   line.slow(30_000)
   // No phone fetches this page ahead.
   await iphone.tap('审批')
-  const isLate = `[...document.querySelectorAll('link[rel=stylesheet]')].some(link => !link.sheet)`
   await iphone.until('styles that are late', isLate)
   // Long lists leave out for good what has no height.
   const height = await iphone.js(`
