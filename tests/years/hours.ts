@@ -118,11 +118,12 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
   const hasCome = came !== undefined || went !== undefined
   if (!shift || (shift.isFree && hasCome)) return ''
   if (shift.isFree) {
-    // Leave that begins after midnight is for the next day.
-    const own = clocker.agreed
-      .filter(({ type, hours }) => type !== overtime && hours[0] < hourOf(date, 24))
+    // What leave takes is no absence, and the rest is. A trip that begins after midnight is for the next day.
+    const trips = clocker.agreed
+      .filter(({ type, hours }) => [trip, outing].includes(type) && hours[0] < hourOf(date, 24))
       .flatMap(({ hours }) => hours)
-    const left = 8 - both(between(hourOf(date, shift.from), hourOf(date, shift.to)), own).length
+    const left =
+      8 - leaveOf(clocker, date, day) - both(between(hourOf(date, shift.from), hourOf(date, shift.to)), trips).length
     return left > 0 ? `absent ${60 * left}` : ''
   }
   const own = ownHours(clocker, date, day)
@@ -153,12 +154,15 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
     .join(', ')
 }
 
-/** Who works free hours takes those of nine to six off, or others of one day, up to eight. */
+/** Who works free hours takes those of nine to six off, or others of one day, up to eight; nine in a row from the morning on are a whole day. */
 export const freeLeaveOn = (date: string, leaves: number[][]) => {
   const usual = between(hourOf(date, 9), hourOf(date, 18)).filter(hour => !isNoon(hour))
-  const taken = leaves.map(
-    hours => both(usual, hours).length || (hours.every(hour => dateOf(hour) === date) ? hours.length : 0),
-  )
+  const morning = between(hourOf(date, 6), hourOf(date, 12))
+  const taken = leaves.map(hours => {
+    const own = both(usual, hours).length
+    if (!hours.every(hour => dateOf(hour) === date)) return own < 7 ? own : 8
+    return hours.length >= 9 && morning.includes(hours[0]) ? 8 : own || hours.length
+  })
   return Math.min(
     8,
     taken.reduce((sum, it) => sum + it, 0),

@@ -207,6 +207,12 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       const told = isSameRule ? replanned : hasBegun ? undefined : end.bound?.at
       return isWork(then.duty) && !!told && told <= momentAt(date, first.in)
     }
+    /** Moved in time, they needn't wait for their old shift: that it blames nobody says nothing before it may be clocked. */
+    const isStillAhead = () => {
+      if (isSameRule || !isWork(then.duty) || !isWork(end.duty) || !isInTime()) return false
+      const [from, to] = then.duty.spans[0].inWindow.map(minute => momentAt(date, minute))
+      return now <= to && !usualPunches(date).some(({ time }) => time >= from)
+    }
     /** Who came while a slip stood works as always. */
     const isMendedBack = !isOther(end, heldOn(date, momentAt(date, 0)))
     const isNews = !isOther(since, end) && isOther(end, then) && !isMendedBack && !isInTime()
@@ -226,7 +232,10 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const isLess = !isWork(then.duty) || (isSameRule && workOf(end) < workOf(then))
     const isFirst = (it: Held) =>
       [since, then].some(({ bound }) => bound?.ruleId === it.bound?.ruleId) && !(isNews && (milder.length || !isLess))
-    const all = [...others.filter(isFirst), ...lived, ...others.filter(it => !isFirst(it))]
+    const isLeft = isStillAhead()
+    const all = [...others.filter(isFirst), ...lived, ...others.filter(it => !isFirst(it))].filter(
+      ({ bound }) => !isLeft || bound?.ruleId !== then.bound?.ruleId,
+    )
     // By shifts whoever comes finds the clock open on a day of rest, too; from all others it has kept that they were there.
     const wasRefused = !press && !then.duty && then.terms?.clockType !== byShifts && since.shiftId !== undefined
     const hadNone = then.bound?.isSpared || wasRefused

@@ -549,6 +549,11 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
   // Moved at ten to the office, where they have come, they needn't wait for the night that was planned for them.
   const inOffice = { versions, others, plan: plan(3), bound: [bound('2026-01-01 00:00'), bound(`${today} 10:00`, 2)] }
   expect(said([{ ...inOffice, presses: '08:47' }], today, at('12:34'))).toEqual(['1/'])
+  // Also where they clock at noon, and are a little late for that; whoever comes by night all the same works one.
+  const atNoon = { ...inOffice, others: { 2: [always(twice)] } }
+  expect(said([{ ...atNoon, presses: '08:47' }], today, at('12:34'))).toEqual(['1/6 / 缺卡1'])
+  expect(said([{ ...atNoon, presses: '08:47,12:34,12:48,18:10' }])).toEqual(['1/1 1/1'])
+  expect(said([{ ...atNoon, presses: '08:47,22:20' }], today, at('22:40'))).toEqual(['1/'])
 
   // From the office they couldn't clock on their first day by shifts, a Saturday: HR says afterwards that they worked.
   const saturday = '2026-11-14'
