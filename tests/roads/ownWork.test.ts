@@ -346,6 +346,42 @@ test('performances that were written are there when the phone has ended the app 
   await top(next).getByText('已填写1个明细').waitFor()
 })
 
+test('photos that wait for their album are there when the phone has ended the app behind another one', async () => {
+  const page = await as('13800000003')
+  const open = async (page: Page) => {
+    await page.goto('/')
+    await page.getByRole('button', { name: '工作台' }).click()
+    for (const text of ['微盘', '相册']) await top(page).getByText(text, { exact: true }).first().click()
+  }
+  await open(page)
+  await top(page).getByText('创建共享相册').click()
+  await top(page).getByLabel('相册名称').fill('首演之夜')
+  await press(page, '提交')
+  const add = async (page: Page) => {
+    await top(page).getByText('首演之夜', { exact: true }).click()
+    await press(page, '上传')
+  }
+  await add(page)
+  const photo = { name: '1.png', mimeType: 'image/png', buffer: await page.screenshot() }
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('button', { name: '添加图片' }).click(),
+  ])
+  await chooser.setFiles(photo)
+  await look(page, false)
+  await page.locator('.tile-remove').waitFor()
+  await expect.poll(() => page.getByText('%').count()).toBe(0)
+  const next = await endedAndNew(page)
+  await open(next)
+  await add(next)
+  await next.locator('.tile-remove').waitFor()
+  await next.getByRole('button', { name: '保存' }).click()
+  await top(next).getByText('上传了1张图片').waitFor()
+  await press(next, '上传')
+  await next.getByRole('button', { name: '保存' }).click()
+  await says(next, '请先上传文件')
+})
+
 test('an application whose answer was lost is filed once, also when it is opened anew in a second tab', async () => {
   const page = await as('13800000002')
   const item = { name: '物品维修', applicationType: 23, jobCategory: 2 }

@@ -302,6 +302,29 @@ test('what was typed outlives a form that is closed before its record has come a
   close()
 })
 
+test('what was typed before a reload stays when a colleague has changed it since, with what they wrote beside it', async () => {
+  const open = () => {
+    const scope = effectScope()
+    const form = scope.run(() => useForm([{ key: 'place', label: '', kind: 'text' }]))!
+    return { form, close: () => scope.stop() }
+  }
+  vi.useFakeTimers()
+  const { form } = open()
+  form.load({ place: '一楼' })
+  form.set({ key: 'place' }, '三楼')
+  await nextTick()
+  vi.advanceTimersByTime(1000)
+  vi.useRealTimers()
+  const reloaded = open()
+  reloaded.form.load({ place: '二楼' })
+  expect([reloaded.form.values.place, reloaded.form.refusalAt('place')]).toEqual([
+    '三楼',
+    '尚未提交，已保存的内容为“二楼”',
+  ])
+  reloaded.form.done()
+  reloaded.close()
+})
+
 test('what was left earlier and is rubbed out now doesn’t come back with what arrives late', () => {
   const open = () => {
     const scope = effectScope()

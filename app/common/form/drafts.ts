@@ -50,7 +50,7 @@ const byId = (key: string, value: { id?: unknown } | null) =>
   key === 'workOf' ? undefined : key && value?.id ? value.id : value
 
 /** A reload has broken off what was typed in this page. */
-export const isBrokenOff = (page: Page) => !!sessionStorage.getItem(prefix + page.id)
+export const isBrokenOff = (page: Page, part = '') => !!sessionStorage.getItem(prefix + page.id + part)
 
 /** Pages that are still open when all drafts go leave none behind. */
 let dropped = 0

@@ -6,7 +6,7 @@ import { appProjectId } from '~/app/common/buildSettings'
 import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { asTyped, changesOf, isShared, merge, startOf, type Typed } from './startValues'
-import { drafts } from './drafts'
+import { drafts, isBrokenOff } from './drafts'
 import { createFieldNotes } from './fieldNotes'
 import { justSaved } from './justSaved'
 import { type Changed, type LastPress, type Sending, useSend } from './sendForm'
@@ -68,6 +68,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   }
   const changes = () => only(values, isChanged)
 
+  /** Its page was never closed: whoever was typing there goes on, whatever a colleague has changed meanwhile. */
+  const isReloaded = isBrokenOff(page, part)
   const last: LastPress = {}
   const draft = isKept
     ? drafts<Typed>(
@@ -128,7 +130,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     for (const { key } of now) if (!(key in values)) values[key] = opened[key]
   })
   /** It has come, or come again: what is typed on this page by then isn't given up for it. */
-  const take = (now: () => Values, isRefused = isLoaded || last.isRefused) => {
+  const take = (now: () => Values, isRefused = isLoaded || isReloaded || last.isRefused) => {
     const { shown, ...merged } = merge(fields.value, { typed: changes(), then: opened, isRefused }, now)
     opened = merged.opened
     Object.assign(values, shown)
