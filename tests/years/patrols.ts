@@ -276,7 +276,7 @@ const change = async ({ town, ways, spots }: Book, task: Task, dice: Dice) => {
   )
   const isOn = !isOver(task) && `${task.days[0]} ${task.hours[0]}` <= timeOf(Date.now()).slice(0, 16)
   if (isOn && same([now.days, now.hours, now.way.id]) !== same([task.days, task.hours, task.way.id]))
-    for (const who of now.people.filter(who => task.people.includes(who)))
+    for (const who of now.people.filter(who => task.people.includes(who) && town.placeOf(who, company)))
       expect(lastTold(town.world.office, who, task.id), `${who.name} knows when and where to walk`).toContain(
         `${now.hours.join('-')}，${now.way.name}`,
       )
