@@ -1,6 +1,14 @@
 import { appendFileSync } from 'node:fs'
 import { relative } from 'node:path'
+import { stripVTControlCharacters } from 'node:util'
 import type { Reporter, TestCase, TestModule } from 'vitest/node'
+
+const firstFault = (it: TestCase) => {
+  const [{ message, diff } = { message: '' }] = it.result().errors ?? []
+  return `\n  ${stripVTControlCharacters(diff ?? message)
+    .slice(0, 1000)
+    .replaceAll('\n', '\n  ')}`
+}
 
 /** Which tests have failed, and which only passed when tried again: the last lines of `npm test` say it, for all that ran side by side. */
 export default class LastWords implements Reporter {
@@ -16,7 +24,10 @@ export default class LastWords implements Reporter {
         ...failed.map(it => `failed: ${named(it)}`),
         // Before or after its tests.
         ...(module.state() === 'failed' && !failed.length ? [`failed: ${place}`] : []),
-        ...tests.filter(it => it.diagnostic()?.flaky).map(it => `passed when tried again: ${named(it)}`),
+        // Nothing else tells what was wrong with them.
+        ...tests
+          .filter(it => it.diagnostic()?.flaky)
+          .map(it => `passed when tried again: ${named(it)}${firstFault(it)}`),
       ]
     })
     if (lines.length) appendFileSync(file, `${lines.join('\n')}\n`)
