@@ -210,8 +210,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     /** Moved in time, they needn't wait for their old shift: that it blames nobody says nothing before it may be clocked. */
     const isStillAhead = () => {
       if (isSameRule || !isWork(then.duty) || !isWork(end.duty) || !isInTime()) return false
-      const [from, to] = then.duty.spans[0].inWindow.map(minute => momentAt(date, minute))
-      return now <= to && !usualPunches(date).some(({ time }) => time >= from)
+      return now < momentAt(date, then.duty.spans[0].inWindow[0])
     }
     /** Who came while a slip stood works as always. */
     const isMendedBack = !isOther(end, heldOn(date, momentAt(date, 0)))
