@@ -51,7 +51,7 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
     await press(hr, '确实提交')
     await press(hr, '保存班次')
     // Left before its answer came, the form would ask whether to add another one.
-    await hr.getByText('添加成功').waitFor({ state: 'attached' })
+    await says(hr, '添加成功')
     await expect
       .poll(async () => JSON.stringify(await ask(hr, 'GET', `rule/clock/shift/list?ruleId=${ruleId}`)))
       .toContain(name)

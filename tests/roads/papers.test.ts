@@ -261,10 +261,10 @@ const taken = async (page: Page, work: () => Promise<unknown>) => {
   return most
 }
 
-test('whatever somebody sends, a phone opens it with the memory that it has', async () => {
+// One by one: on a small machine all of them together take longer than a test may.
+test.each(hostile)('a phone opens %s with the memory that it has', async (name, make) => {
   const page = await as(owner)
-  for (const [name, make] of hostile)
-    expect(await taken(page, () => open(page, name, make())), `${name}: MB`).toBeLessThan(1000)
+  expect(await taken(page, () => open(page, name, make())), 'MB').toBeLessThan(1000)
 })
 
 test('of many large pictures on one screen a phone unpacks one at a time, and shows all', async () => {
