@@ -727,9 +727,9 @@ export const honest: Life<Book> = {
       }
       const read = async (result: number) =>
         linesOf((await town.need(company.boss, () => sheets.team({ ...query, result }), company)) as Uint8Array)
-      const isOver = ({ person, unknown, waits, refused, until }: Worker, date: string) => {
-        // What one company refused the other one can't know.
-        if (refused.has(date) && town.companiesOf(person).length > 1) return false
+      const isOver = ({ person, unknown, waits, refused, stays, until }: Worker, date: string) => {
+        // What one company refused the other one can't know, nor anybody that they were there for hours after work.
+        if (refused.has(date) && (town.companiesOf(person).length > 1 || stays.has(date))) return false
         // A press may count for the day before or after the one that HR has still to hear of.
         const isTold = ![-1, 0, 1].some(days => unknown.has(dayAfter(date, days))) && !waits.has(date)
         return isTold && (date < dayAfter(today, -1) || until < Date.now())

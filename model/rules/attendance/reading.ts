@@ -123,6 +123,8 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
   /** A night without any press is one fault: who comes for the day after it never was there. */
   const isAbsent = (first: number) =>
     !hasCome && !isSameDay && next.kind === 'set' && Math.abs(first - next.in) < 4 * hour
+  /** Very late: their first press began the period, and hardly ended it. */
+  const isLate = !hasCome && isSameDay && one.mustIn && minuteIn(one.date, near[0]) <= one.span!.inWindow[1]
   const costOf = (at: number) => {
     const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
     // Only who has the next day off stays for a whole one: else they have come again.
@@ -143,7 +145,7 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
           ? // Who is on leave in the morning presses the clock when they come.
             missingIn(last, end, next, next.mustIn || !isSameDay)
           : Math.abs(first - next.in) / minute
-    return ends + begins
+    return ends + begins + (isLate && at === 1 ? 60 : 0)
   }
   const costs = [...near.keys(), near.length].map(costOf)
   return near[costs.indexOf(Math.min(...costs))] ?? near.at(-1)! + minute
