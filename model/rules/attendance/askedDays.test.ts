@@ -204,14 +204,25 @@ test('who forgot to clock out of a night begins the next one with their next pre
   expect(offered(known(company, pressed(at('00:05', dates[0])), now), now)).toMatchObject({ date: today, side: 1 })
 })
 
-test('who has worked nights keeps them when their next rule is to hold for days gone by, too', () => {
-  const bound = { at: 0, holdsFrom: '', ruleId: 1, isSpared: false, departmentId: null }
-  const company = {
-    versionsOf: (id: number) => [{ at: 0, holdsFrom: '', terms: termsOf([], { id }) }],
-    bound: [bound, { ...bound, at: at('10:00', '2026-11-23'), holdsFrom: '2026-11-01', ruleId: 2 }],
-    planOf: (ruleId: number) => ({ shiftId: idOf(ruleId === 1 ? 'night' : 'late'), was: [], isOutside: false }),
-  }
+test('who is moved keeps the days that they have worked when their next rule is to hold for those, too', () => {
+  const plan = (shift: Shift) => ({ shiftId: idOf(shift), was: [], isOutside: false })
   const nights = [dates[0], today].flatMap(date => [at('22:25', date), at('06:35', dayAfter(date))])
-  const on = known(company, pressed(...nights), at('12:00', '2026-11-23'))
-  expect([dates[0], today].map(date => on(date).day?.detail)).toEqual([[], []])
+  const days = [dates[0], today].flatMap(date => [at('08:55', date), at('18:05', date)])
+  const early = [at('06:11', dates[2]), at('14:38', dates[2])]
+  for (const [about, own, moved, presses] of [
+    ['nights', 'night', '2026-11-23', nights],
+    ['the office, and early on the day of the move', 'office', dates[2], [...days, ...early]],
+  ] as const) {
+    const bound = { at: 0, holdsFrom: '', ruleId: 1, isSpared: false, departmentId: null }
+    const company = {
+      versionsOf: (id: number) => [{ at: 0, holdsFrom: '', terms: termsOf([], { id }) }],
+      bound: [bound, { ...bound, at: at('10:00', moved), holdsFrom: '2026-11-01', ruleId: 2 }],
+      planOf: (ruleId: number, date: string) => plan(ruleId === 1 ? own : date === moved ? 'early' : 'late'),
+    }
+    const on = known(company, pressed(...presses), at('12:00', '2026-11-23'))
+    expect(
+      [dates[0], today].map(date => on(date).day?.detail),
+      about,
+    ).toEqual([[], []])
+  }
 })
