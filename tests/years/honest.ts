@@ -175,7 +175,7 @@ const bind = async ({ town, workers, ruleId, officeRules: [officeRule] }: Book, 
 
 const press = async (
   town: Town,
-  { person, there, refused }: Worker,
+  { person, there, refused, unsure }: Worker,
   company: Company,
   date: string,
   isKnown: boolean,
@@ -187,7 +187,10 @@ const press = async (
   )
   if (isKnown) expect(msg, `${person.name} presses the clock`).toBe('打卡成功')
   if (msg !== '打卡成功') refused.add(date)
-  there.get(date)!.presses.push(minuteIn(date, Date.now()))
+  const [{ presses }, minute] = [there.get(date)!, minuteIn(date, Date.now())]
+  // Without power from before lunch until after it, they can only say that they are back: when they went nobody knows.
+  if (presses.at(-1) === minute) unsure.add(date)
+  presses.push(minute)
 }
 interface Paper extends Pick<Absence, 'type' | 'after'> {
   values: Record<string, string>
