@@ -37,6 +37,7 @@ const shifts: Record<string, ClockShift | undefined> = {
   长: shift(7, ['08:00', '07:30']),
   卫: shift(8, ['07:00', '19:00']),
   零: shift(10, ['00:00', '08:00']),
+  免: shift(11, ['09:00', '12:00'], ['13:00', '18:00']),
   休: { id: 9, isWorkday: 0 },
   空: undefined,
 }
@@ -70,7 +71,9 @@ const worked = (plan: string, minutes: number[], away = '') => {
     .map((minute, id): Press => ({ id: id + 1, time: momentAt(first, minute), scope: inside }))
   const dutyOn = (date: string): Duty | undefined => {
     const name = plan[dates.indexOf(date)]
-    if (name) return dutyOf(date, rule, { calendar: () => undefined, schedule: shifts[name], isExtra: name === '休' })
+    if (!name) return
+    const duty = dutyOf(date, rule, { calendar: () => undefined, schedule: shifts[name], isExtra: name === '休' })
+    return duty && name === '免' ? { ...duty, isOff: true } : duty
   }
   const read = readPresses(
     [-2, -1, ...dates.keys()].map(step => dayAfter(first, step)),
@@ -122,6 +125,8 @@ test('each press counts for the work that it began or ended', () => {
     ],
     ['home after midnight', '中中', '0/14:20 1/00:20 1/14:21 1/22:31', '14:20-00:20 | 14:21-22:31'],
     ['the same before a day of rest', '中休', '0/14:20 1/00:20', '14:20-00:20 | -'],
+    ['before one that was called off', '两免', '0/08:55 0/12:01 0/12:55 1/00:20', '08:55-12:01 12:55-00:20 | - -'],
+    ['between two of them', '免免', '0/08:55 1/00:20', '08:55-00:20 - | - -'],
     ['before an early shift', '中早', '0/14:20 1/00:20 1/06:20 1/14:31', '14:20-00:20 | 06:20-14:31'],
     ['a cook who leaves late', '厨', '0/09:55 0/14:45 0/16:50 0/22:05', '09:55-14:45 16:50-22:05'],
     ['a late lunch', '两', '0/08:55 0/12:35 0/12:55 0/18:02', '08:55-12:35 12:55-18:02'],

@@ -61,7 +61,8 @@ export const hasSetTimes = (duty: Duty | undefined) =>
 
 const slotsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Slot[] =>
   duty?.spans.length
-    ? duty.spans.map(span => {
+    ? // Called off, a day is a single period, whatever it had asked.
+      duty.spans.slice(0, duty.isOff ? 1 : undefined).map(span => {
         const kind = kindOf(duty, span)
         const isLoose = kind === 'loose'
         const expected = expectedIn(duty, span, papers)
