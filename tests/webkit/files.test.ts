@@ -130,8 +130,12 @@ test('what was made after the phone had let go of its databases is there at the 
   await toTask()
   await iphone.until(
     'all that the walk needs',
-    `localStorage['office.colleagues'] &&
-      (await (await caches.open('app')).keys()).some(({ url }) => url.endsWith('.wasm'))`,
+    // What came before the worker is kept last.
+    `localStorage['office.colleagues'] && await caches.open('app').then(it => it.keys()).then(all => {
+      const kept = all.map(({ url }) => url)
+      const code = performance.getEntriesByType('resource').map(({ name }) => name).filter(name => /assets.*js$/.test(name))
+      return kept.some(url => url.endsWith('.wasm')) && code.every(url => kept.includes(url))
+    })`,
   )
   await chatWith(other, '周子昂')
   await say(other, '地下室怎么样？')
