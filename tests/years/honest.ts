@@ -245,15 +245,17 @@ const begin = (book: Book, worker: Worker, date: string, absence: Absence) => {
   const does = () => file(book, worker, dates, { type, values, after, isWrong })
   book.town.world.later.push({ at: from - 3_600_000, does })
 }
+/** A press may count for the day before or after the one that HR has still to hear of. */
+const isTold = ({ unknown }: Worker, date: string) => ![-1, 0, 1].some(days => unknown.has(dayAfter(date, days)))
 /** Reads some days later what is missing, and says when they came or went, one after the other. */
 const mend = (book: Book, worker: Worker, date: string) => {
   const { town } = book
-  const { person, waits, unknown } = worker
+  const { person, waits } = worker
   waits.add(date)
   const does = async (): Promise<void> => {
     const again = (minutes: number) => void town.world.later.push({ at: Date.now() + minutes * 60_000, does })
     // Nothing is missing yet of a day that HR has still to plan.
-    if (unknown.has(date)) return again(1440)
+    if (!isTold(worker, date)) return again(1440)
     const range = { startDate: `${date} 00:00:00`, endDate: `${date} 23:59:59` }
     for (const company of town.companiesOf(person)) {
       const rows = await town.need(person, () => attendanceApi.getStatisticStaff(range as never), company)
@@ -730,12 +732,11 @@ export const honest: Life<Book> = {
       }
       const read = async (result: number) =>
         linesOf((await town.need(company.boss, () => sheets.team({ ...query, result }), company)) as Uint8Array)
-      const isOver = ({ person, unknown, waits, refused, stays, until }: Worker, date: string) => {
+      const isOver = (worker: Worker, date: string) => {
+        const { person, waits, refused, stays, until } = worker
         // What one company refused the other one can't know, nor anybody that they were there for hours after work.
         if (refused.has(date) && (town.companiesOf(person).length > 1 || stays.has(date))) return false
-        // A press may count for the day before or after the one that HR has still to hear of.
-        const isTold = ![-1, 0, 1].some(days => unknown.has(dayAfter(date, days))) && !waits.has(date)
-        return isTold && (date < dayAfter(today, -1) || until < Date.now())
+        return isTold(worker, date) && !waits.has(date) && (date < dayAfter(today, -1) || until < Date.now())
       }
       const isOfOver = (line: Record<string, string>) =>
         isOver(
