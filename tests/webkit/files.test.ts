@@ -146,6 +146,8 @@ test('what was made after the phone had let go of its databases is there at the 
 
   line.away()
   iphone.endStorage()
+  // Its worker wakes up anew, which takes a busy machine seconds.
+  await iphone.until('the worker', `(await fetch(document.querySelector('script[src]').src)).ok`)
   await iphone.type('消息', '水泵正常')
   await iphone.tap('发送')
   await iphone.tap('更多')

@@ -14,18 +14,22 @@ const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 
 const line = badLine(office)
 
-test('from the home screen the app opens each time, however soon the office answers', async () => {
-  const iphone = await phone()
-  await iphone.go(line.address)
-  await iphone.sees('账号密码')
-  await iphone.until('the worker', `navigator.serviceWorker.controller && !!(await caches.match('/'))`)
-  for (let held = 0; held <= 300; held += 33) {
-    line.slow(held)
-    await iphone.restart(`${line.address}/pages/login/login`)
-    await iphone.until(`a page after ${held} ms`, `document.body.innerText.length > 10`)
-    expect(await iphone.text(), `held back by ${held} ms`).toContain('账号密码')
-  }
-})
+// Not all at once: a busy machine starts a phone in half a minute.
+test.each([0, 100, 200])(
+  'from the home screen the app opens each time, when the office answers after %i ms',
+  async from => {
+    const iphone = await phone()
+    await iphone.go(line.address)
+    await iphone.sees('账号密码')
+    await iphone.until('the worker', `navigator.serviceWorker.controller && !!(await caches.match('/'))`)
+    for (let held = from; held <= from + 100; held += 33) {
+      line.slow(held)
+      await iphone.restart(`${line.address}/pages/login/login`)
+      await iphone.until(`a page after ${held} ms`, `document.body.innerText.length > 10`)
+      expect(await iphone.text(), `held back by ${held} ms`).toContain('账号密码')
+    }
+  },
+)
 
 test('what comes is drawn, with its own styles, while those of other pages are still on their way', async () => {
   const iphone = await phone()
