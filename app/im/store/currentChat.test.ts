@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { Conversation } from '~/model/im'
+import { ConnectionStatus, Conversation, EventType } from '~/model/im'
+import { relaunch } from '~/app/frame/pages'
+import { storage } from '~/app/frame/storage'
 import { breakAll, messages, network, send, single, words } from '~/tests/devices'
 import { devices, mine, mobile, openPhone, phone } from '~/tests/storePhone'
 import qln from '../client'
@@ -102,4 +104,15 @@ test('the first row says when it was written, and so does each one after a pause
   expect(timed()).toEqual(['0', '3'])
   qln.deleteMessage(chats.currentConversationMessageList[3].messageId)
   expect(timed()).toEqual(['0', '4'])
+})
+
+test('a session that ended elsewhere leads to the login once: nobody loses the form that they are filling in', () => {
+  const out = () => {
+    qln.eventEmitter.emit(EventType.ConnectionStatusChanged, ConnectionStatus.ConnectionStatusKickedOff)
+    return vi.mocked(relaunch).mock.calls.length
+  }
+  storage.remove('token')
+  expect(out()).toBe(0)
+  storage.set('token', 'of before')
+  expect(out()).toBe(1)
 })

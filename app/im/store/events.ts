@@ -131,6 +131,8 @@ const loadDefaults = () => {
 
 /** The session is over on this device: nothing of it stays on the screen. */
 const forceOut = (status: number) => {
+  // Told before by an answer of the office: they may be filling in the login form by now.
+  if (!storage.get('token')) return
   if (status !== Status.ConnectionStatusLogout)
     toast(status === Status.ConnectionStatusKickedOff ? '账号已在其他设备登录' : '登录过期，请重新登录')
   storage.clear()
