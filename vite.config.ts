@@ -271,7 +271,7 @@ export default defineConfig({
           env: { TZ: morning() },
           environment: 'node',
           testTimeout: 240_000,
-          expect: { poll: { timeout: 60_000 } },
+          expect: { poll: { timeout: 90_000 } },
           hookTimeout: 240_000,
           retry,
           // The files that a worker takes share its browser.

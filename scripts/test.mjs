@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { availableParallelism, tmpdir } from 'node:os'
+import { availableParallelism, loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { noBrowser, wantBrowser, wantFfmpeg, wantShell, wantWebkit } from './testBrowsers.mjs'
 import { build, install } from './installAndStart.mjs'
@@ -47,8 +47,9 @@ if (given.length) {
   build()
   checks.push(tests('apart', 'app'))
   await logic
-  // On few cores phones would wait for all the rest, and nobody waits for minutes on a phone.
-  const calm = () => availableParallelism() < 6 && Promise.all(checks)
+  const cores = availableParallelism()
+  // On few cores, or beside other work, phones would wait for all the rest, and nobody waits for minutes on a phone.
+  const calm = () => (cores < 6 || loadavg()[0] > 2 * cores) && Promise.all(checks)
   await calm()
   if (browser && wantWebkit()) checks.push(tests('webkit'))
   await calm()

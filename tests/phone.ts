@@ -272,7 +272,7 @@ export const phones = ({
     })
     contexts.push(context)
     // So long the app itself goes on with what a bad line holds up; on a busy machine it takes that long.
-    context.setDefaultTimeout(45_000)
+    context.setDefaultTimeout(90_000)
     await context.addInitScript(rememberAlerts)
     await context.addInitScript(deadLines)
     await context.addInitScript(freezeWork)

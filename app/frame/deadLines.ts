@@ -6,6 +6,8 @@ import { fetchPicturesAnew } from './pictures'
  * and goes out again over a new one.
  */
 
+const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
+
 /** After so long without a word somebody asks whether the line is still there. */
 const quiet = 2000
 const longestPatience = 8000
@@ -89,6 +91,16 @@ export const insist = async <T>(load: () => Promise<T>): Promise<T> => {
   return outlive(load).finally(() => codes.delete(code))
 }
 
+/** The code of a page, or of a part of it. After a phone was locked its worker has it, and wakes up only now. */
+export const insistOnCode = <T>(load: () => Promise<T>) =>
+  insist(() =>
+    load().catch(async error => {
+      if (!navigator.serviceWorker?.controller) throw error
+      await pause(1000)
+      return load()
+    }),
+  )
+
 // ——— What is ended, to begin anew
 
 /** An office that is busy for everybody would never recover from phones that ask again and again: each time they wait twice as long. */
@@ -129,7 +141,6 @@ const doubt = () =>
     if (!line.check(patience)) void look(patience)
   }, quiet)
 
-const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 const isAnswered = async (patience: number) => {
   const asked = Date.now()
   return fetch('/', { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(patience) }).then(

@@ -4,7 +4,7 @@ import { isOutdated, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './lineToOpener'
 import { failureText } from './appFaults'
 import { dropWork, type ForPage } from './pageWork'
-import { insist } from './deadLines'
+import { insistOnCode } from './deadLines'
 import * as browser from './history'
 import { toast } from './dialogs'
 
@@ -168,7 +168,8 @@ const ask = (path: string) =>
     throw error
   })
 /** Its code, and from then on the page opens without a wait. */
-export const fetchPage = async (path: string) => (known[path] ??= markRaw((await insist(() => ask(path))).default))
+export const fetchPage = async (path: string) =>
+  (known[path] ??= markRaw((await insistOnCode(() => ask(path))).default))
 
 export const load = async (page: Page): Promise<boolean> => {
   const { path } = page.route

@@ -77,7 +77,7 @@ const equip = () => {
   }
   const backTo = async (at: number) => {
     for (let tries = 0; veils().length || history.state.at > at; tries++) {
-      if (tries === 2000) throw new Error(`nobody gets away from ${history.state.path}`)
+      if (tries === 6000) throw new Error(`nobody gets away from ${history.state.path}`)
       if (veils().length) dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
       else history.back()
       await sleep(5)

@@ -243,7 +243,7 @@ test(
         /** A busy phone takes longer to draw. */
         const keeps = async () => {
           let isThere = has(await window.open(opening))
-          for (let looks = 0; looks < 5 && !isThere; looks++) isThere = has(await setTimeout(1000).then(window.read))
+          for (let looks = 0; looks < 20 && !isThere; looks++) isThere = has(await setTimeout(1000).then(window.read))
           return isThere
         }
         const say = (what: string) =>
