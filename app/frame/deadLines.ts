@@ -95,7 +95,7 @@ export const insist = async <T>(load: () => Promise<T>): Promise<T> => {
 export const insistOnCode = <T>(load: () => Promise<T>) =>
   insist(() =>
     load().catch(async error => {
-      if (!navigator.serviceWorker?.controller) throw error
+      if (!globalThis.navigator?.serviceWorker?.controller) throw error
       await pause(1000)
       return load()
     }),

@@ -141,6 +141,10 @@ test('what is tapped beside a call never covers it: one that rings comes first, 
     )
   const chat = `/pages/conversation/ConversationPage?type=0&line=0&target=${(await stored(third, 'imLoginResponse')).userId}`
   const back = other.getByRole('button', { name: '返回通话' })
+  // Its code comes at the first use, on a busy machine later than the answer below.
+  await tapNotice('/subpkg2/pages/notify/notifyList?typeCode=NOTICE&name=通知')
+  await opened('通知')
+  await other.goBack()
   await chatWith(one, '冯海燕')
   await press(one, '语音通话')
   await other.getByText('邀请你语音聊天').waitFor()
