@@ -86,11 +86,14 @@ export const equip = () => {
     !!document.querySelector('[class*="-leave-"]') ||
     !!top().querySelector('.page-waits, .awaits:empty')
   const rest = async () => {
-    const end = performance.now() + 10_000
+    const end = performance.now() + 30_000
     for (let [still, last] = [0, -1]; still < 2 && performance.now() < end;) {
+      const begun = performance.now()
       await sleep(25)
+      // Whoever has had no turn themselves can't say that nothing more is drawn.
+      const isBusy = performance.now() - begun > 50
       const now = document.querySelectorAll('*').length
-      still = isComing() || now !== last ? 0 : still + 1
+      still = isBusy || isComing() || now !== last ? 0 : still + 1
       last = now
     }
   }
