@@ -225,7 +225,9 @@ test('who stands in the company where nobody asks them to clock is led to the ot
   await top(me).getByText('您的打卡规则在海澜文旅有限公司').waitFor()
   await press(me, '切换组织机构')
   await says(me, '切换成功')
-  await top(me).locator('.clock-range').getByText('海澜文旅有限公司').waitFor()
+  // On a public holiday there is nothing to clock.
+  const isFree = top(me).getByText('今天好好休息无需打卡哟~')
+  await top(me).locator('.clock-range').getByText('海澜文旅有限公司').or(isFree).waitFor()
 })
 
 test('a picker keeps its own ticks: a second one, above it or in another window, changes nobody else’s', async () => {
