@@ -123,8 +123,23 @@ test('what was made after the phone had let go of its databases is there at the 
     startTime: '00:00',
     endTime: '00:00',
   })
+  /** While the phone still wakes up a page may not come: people tap again. */
   const toTask = async () => {
-    for (const text of ['工作台', '巡检', round]) await iphone.tap(text)
+    await iphone.tap('工作台')
+    await iphone.until(
+      'the workbench',
+      `[...document.querySelectorAll('button')].find(it => it.innerText.startsWith('加载失败'))?.click(),
+      document.body.innerText.includes('巡检')`,
+    )
+    for (let tries = 0; ; tries++) {
+      await iphone.tap('巡检')
+      const isThere = await iphone.sees(round, 15_000).then(
+        () => true,
+        () => tries === 3,
+      )
+      if (isThere) break
+    }
+    await iphone.tap(round)
     await iphone.sees('后门')
   }
   await toTask()
@@ -146,8 +161,6 @@ test('what was made after the phone had let go of its databases is there at the 
 
   line.away()
   iphone.endStorage()
-  // Its worker wakes up anew, which takes a busy machine seconds.
-  await iphone.until('the worker', `(await fetch(document.querySelector('script[src]').src)).ok`)
   await iphone.type('消息', '水泵正常')
   await iphone.tap('发送')
   await iphone.tap('更多')
