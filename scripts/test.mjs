@@ -49,7 +49,7 @@ if (given.length) {
   await logic
   const cores = availableParallelism()
   // On few cores, or beside other work, phones would wait for all the rest, and nobody waits for minutes on a phone.
-  const calm = () => (cores < 6 || loadavg()[0] > 2 * cores) && Promise.all(checks)
+  const calm = () => (cores < 6 || loadavg()[0] > 4 * cores) && Promise.all(checks)
   await calm()
   if (browser && wantWebkit()) checks.push(tests('webkit'))
   await calm()
