@@ -1,6 +1,6 @@
 import { reload } from './history'
 import { reportFault } from './appFaults'
-import { insist, insistOnCode } from './deadLines'
+import { fromWorker, insist } from './deadLines'
 
 const script = /<script[^>]+src="([^"]+)"/
 
@@ -40,7 +40,7 @@ const mayReload = () => {
  */
 export const fetchCode = async <T>(load: () => Promise<T>): Promise<T> => {
   try {
-    return await insistOnCode(load)
+    return await insist(() => fromWorker(load))
   } catch (error) {
     const name = String(load)
     if (missed.has(name) && (await servedBuild()) && mayReload()) reload()

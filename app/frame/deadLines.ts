@@ -92,14 +92,12 @@ export const insist = async <T>(load: () => Promise<T>): Promise<T> => {
 }
 
 /** The code of a page, or of a part of it. After a phone was locked its worker has it, and wakes up only now. */
-export const insistOnCode = <T>(load: () => Promise<T>) =>
-  insist(() =>
-    load().catch(async error => {
-      if (!globalThis.navigator?.serviceWorker?.controller) throw error
-      await pause(1000)
-      return load()
-    }),
-  )
+export const fromWorker = <T>(load: () => Promise<T>) =>
+  load().catch(async error => {
+    if (!globalThis.navigator?.serviceWorker?.controller) throw error
+    await pause(1000)
+    return load()
+  })
 
 // ——— What is ended, to begin anew
 

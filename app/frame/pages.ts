@@ -4,7 +4,7 @@ import { isOutdated, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './lineToOpener'
 import { failureText } from './appFaults'
 import { dropWork, type ForPage } from './pageWork'
-import { insistOnCode } from './deadLines'
+import { fromWorker, insist } from './deadLines'
 import * as browser from './history'
 import { toast } from './dialogs'
 
@@ -163,13 +163,12 @@ const known: Record<string, Component> = {}
 /** How often the code of a page didn't come: the browser may cling to the first failure, as after a line that died. */
 const misses: Record<string, number> = {}
 const ask = (path: string) =>
-  contents[path]().catch(error => {
+  fromWorker(contents[path]).catch(error => {
     misses[path] = (misses[path] ?? 0) + 1
     throw error
   })
 /** Its code, and from then on the page opens without a wait. */
-export const fetchPage = async (path: string) =>
-  (known[path] ??= markRaw((await insistOnCode(() => ask(path))).default))
+export const fetchPage = async (path: string) => (known[path] ??= markRaw((await insist(() => ask(path))).default))
 
 export const load = async (page: Page): Promise<boolean> => {
   const { path } = page.route
