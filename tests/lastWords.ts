@@ -4,8 +4,9 @@ import { stripVTControlCharacters } from 'node:util'
 import type { Reporter, TestCase, TestModule } from 'vitest/node'
 
 const firstFault = (it: TestCase) => {
-  const [{ message, diff } = { message: '' }] = it.result().errors ?? []
-  return `\n  ${stripVTControlCharacters(diff ?? message)
+  const [{ message, diff, stacks = [] } = { message: '' }] = it.result().errors ?? []
+  const at = stacks.find(({ file }) => file === it.module.moduleId)
+  return `${at ? `, line ${at.line}` : ''}\n  ${stripVTControlCharacters(diff ?? message)
     .slice(0, 1000)
     .replaceAll('\n', '\n  ')}`
 }

@@ -1,6 +1,7 @@
 import { reload } from './history'
 import { reportFault } from './appFaults'
 import { fromWorker, insist } from './deadLines'
+import { isPastWorker } from './keepApp'
 
 const script = /<script[^>]+src="([^"]+)"/
 
@@ -26,7 +27,6 @@ export const isOutdated = async () => {
 export const fetchEarly = (...loads: (() => Promise<unknown>)[]) =>
   Promise.all(loads.map(load => load().catch(reportFault)))
 
-const missed = new Set<string>()
 /** What can't be had after a reload either must not lead to the next one: the page would never stand. */
 const mayReload = () => {
   const before = Number(sessionStorage.getItem('reloaded'))
@@ -34,6 +34,10 @@ const mayReload = () => {
   if (may) sessionStorage.setItem('reloaded', String(Date.now()))
   return may
 }
+/** No network, and what this phone has doesn't reach the page either: that comes after a reload. */
+export const needsNewStart = async () => (await isPastWorker(ownBuild())) && mayReload()
+
+const missed = new Set<string>()
 /**
  * Code that comes when somebody needs it. The second time that it doesn't, though the office is there, a release has taken
  * it away, or the browser clings to the first failure: the app goes on here after a reload.
@@ -43,7 +47,8 @@ export const fetchCode = async <T>(load: () => Promise<T>): Promise<T> => {
     return await insist(() => fromWorker(load))
   } catch (error) {
     const name = String(load)
-    if (missed.has(name) && (await servedBuild()) && mayReload()) reload()
+    const isGone = missed.has(name) && (await servedBuild()) && mayReload()
+    if (isGone || (await needsNewStart())) reload()
     missed.add(name)
     throw error
   }

@@ -16,14 +16,35 @@ const loaded = () =>
     .map(({ name }) => name)
     .filter(name => /\/(assets|static|emoji)\//.test(name))
 
+/** Answers whether the phone holds all of them. */
+const keep = (registration: ServiceWorkerRegistration | undefined, addresses: string[]) =>
+  new Promise<unknown>(resolve => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = ({ data }) => resolve(data)
+    registration?.active?.postMessage(addresses, [port2])
+  })
+
 /** The phone holds the page and all that it has loaded so far: from then on they open without a network. */
 export const keepApp = async () => {
-  if (!workers || !(await register())) return
-  const { active } = await workers.ready
-  const { port1, port2 } = new MessageChannel()
-  const done = new Promise(resolve => (port1.onmessage = resolve))
-  active?.postMessage(['/', ...loaded()], [port2])
-  await done
+  if (workers && (await register())) await keep(await workers.ready, ['/', ...loaded()])
+}
+
+/**
+ * After a locked iPhone has let go of its databases, WebKit may lead nothing that the page asks for to the worker any
+ * more. A reload does, and the worker has all that it takes.
+ */
+export const isPastWorker = async (script: string | undefined) => {
+  if (!workers?.controller || !script) return false
+  const signal = AbortSignal.timeout(3000)
+  const comes = await fetch(script, { cache: 'no-store', signal }).then(
+    ({ ok }) => ok,
+    () => false,
+  )
+  if (comes) return false
+  const tooLate = new Promise(resolve => setTimeout(resolve, 3000))
+  // The one that was `ready` at the start may have gone with the databases.
+  const hasAll = keep(await workers.getRegistration(), ['/', script])
+  return (await Promise.race([hasAll, tooLate])) === true
 }
 
 /** On a first visit people may still load the page anew, and WebKit never ends an installation that its page has left. */

@@ -1,6 +1,6 @@
 import { type Component, inject, type InjectionKey, markRaw, reactive, shallowReactive } from 'vue'
 import { notesPages, passScreen, pressBackKey } from './backKey'
-import { isOutdated, ownBuild, servedBuild } from './appVersion'
+import { isOutdated, needsNewStart, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './lineToOpener'
 import { failureText } from './appFaults'
 import { dropWork, type ForPage } from './pageWork'
@@ -183,9 +183,10 @@ export const load = async (page: Page): Promise<boolean> => {
   } catch (error) {
     const why = failureText(error)
     const build = await servedBuild()
-    const isTop = topPage() === page
     // A release has taken its code away, or another try is no help: the app goes on here after a reload.
-    if (isTop && build && (misses[path] > 1 || build !== ownBuild())) browser.reload()
+    const isGone = build ? misses[path] > 1 || build !== ownBuild() : await needsNewStart()
+    const isTop = topPage() === page
+    if (isTop && isGone) browser.reload()
     else page.failed = true
     if (isTop && page.failed && stack.length > 1) {
       toast(why, 2000)

@@ -13,6 +13,7 @@ self.addEventListener('activate', event =>
 /** Beside the answer: a full phone keeps nothing, and opens the app all the same. */
 const keep = async (request, reply) => {
   if (reply.ok) await (await caches.open(store)).put(request, reply)
+  return reply.ok
 }
 
 /** What is under way on a line that has died would hold the browser's few connections for minutes: the page says when to begin anew. */
@@ -144,11 +145,14 @@ self.addEventListener('message', event => {
   event.waitUntil(
     caches.open(store).then(async cache => {
       const kept = new Set((await cache.keys()).map(({ url }) => url))
+      let hasAll = true
       for (const address of event.data) {
         const request = new Request(address, { mode: 'no-cors' })
-        if (!kept.has(request.url)) await ask(request).then(reply => keep(request, reply)).catch(() => {})
+        if (kept.has(request.url)) continue
+        const isKept = await ask(request).then(reply => keep(request, reply)).catch(() => false)
+        hasAll &&= isKept
       }
-      event.ports[0]?.postMessage('kept')
+      event.ports[0]?.postMessage(hasAll)
     }),
   )
 })

@@ -122,14 +122,16 @@ test('a part of a page whose code is gone comes after a reload, pictures with th
   await page.context().setOffline(false)
   await expect.poll(broken).toBe(0)
 
-  const gone = '**/assets/StatisticsTab-*.js'
-  await page.route(gone, route => route.fulfill({ status: 404 }))
+  let isReloaded = false
+  page.on('request', request => (isReloaded ||= request.isNavigationRequest()))
+  await page.route('**/assets/StatisticsTab-*.js', route =>
+    isReloaded ? route.continue() : route.fulfill({ status: 404 }),
+  )
   const open = () => top(page).getByRole('tab', { name: '统计' }).click()
   await open()
   const again = top(page).getByText('加载失败，点击重试')
   await again.waitFor()
   await Promise.all([page.waitForEvent('load'), again.click()])
-  await page.unroute(gone)
   await open()
   await top(page).getByText('我的月报').waitFor()
 })

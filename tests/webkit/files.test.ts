@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { toFile as writeQrCode } from 'qrcode'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -123,23 +124,8 @@ test('what was made after the phone had let go of its databases is there at the 
     startTime: '00:00',
     endTime: '00:00',
   })
-  /** While the phone still wakes up a page may not come: people tap again. */
   const toTask = async () => {
-    await iphone.tap('工作台')
-    await iphone.until(
-      'the workbench',
-      `[...document.querySelectorAll('button')].find(it => it.innerText.startsWith('加载失败'))?.click(),
-      document.body.innerText.includes('巡检')`,
-    )
-    for (let tries = 0; ; tries++) {
-      await iphone.tap('巡检')
-      const isThere = await iphone.sees(round, 15_000).then(
-        () => true,
-        () => tries === 3,
-      )
-      if (isThere) break
-    }
-    await iphone.tap(round)
+    for (const text of ['工作台', '巡检', round]) await iphone.tap(text)
     await iphone.sees('后门')
   }
   await toTask()
@@ -198,4 +184,36 @@ test('what was made after the phone had let go of its databases is there at the 
   await iphone.tap('退出登录')
   await iphone.sees('账号密码')
   expect(await iphone.js(everything)).not.toMatch(/水泵|周子昂|地下|13800000003/)
+})
+
+test('a page opens without a network, though WebKit has lost the way to what the phone keeps', async () => {
+  const iphone = await phone()
+  await iphone.logIn(line.address, tech)
+  const toSettings = async () => {
+    await iphone.tap('个人中心')
+    await iphone.tap('设置')
+    await iphone.sees('退出登录')
+  }
+  await toSettings()
+  await iphone.until(
+    'the kept app',
+    `await caches.open('app').then(it => it.keys()).then(kept => {
+      const code = performance.getEntriesByType('resource').map(({ name }) => name).filter(name => /assets.*js$/.test(name))
+      return code.every(url => kept.some(it => it.url === url))
+    })`,
+  )
+  await iphone.end()
+  // The browser's own copies are gone after a while.
+  rmSync(join(iphone.store, 'cache/WebKitCache'), { recursive: true })
+  await iphone.restart(line.address)
+  await iphone.sees('工作台')
+  line.away()
+  const comes = `return fetch(document.scripts[0].src, { cache: 'no-store' }).then(({ ok }) => ok, () => false)`
+  // Some of these deaths it survives.
+  for (let deaths = 0; deaths < 50 && (await iphone.js(comes)); deaths++) {
+    iphone.endStorage()
+    await iphone.js(comes)
+    await pause(700)
+  }
+  await toSettings()
 })

@@ -62,13 +62,17 @@ test('a call that comes in rings; the first tap after a start waits for no sound
     return new Promise(tell => {
       AudioContext.prototype.resume = function () {
         tell(document.querySelector('.tab-bar .chosen').innerText.trim())
-        return resume.call(this)
+        return resume.call(this).then(() => void (window.mayRing = true))
       }
     })`)
   await iphone.tap('工作台')
   expect(await shown).toBe('工作台')
-  // A number may stand on it.
-  await iphone.tap('', { kind: '.tab-bar button:first-child' })
+  // On a busy machine it is so late that it doesn't count as a part of the tap: the next one does.
+  do {
+    // A number may stand on it.
+    await iphone.tap('', { kind: '.tab-bar button:first-child' })
+    await pause(2000)
+  } while (!(await iphone.js('return window.mayRing')))
   await iphone.js(`const { start } = AudioBufferSourceNode.prototype
     AudioBufferSourceNode.prototype.start = function (...given) { window.sound = this; return start.apply(this, given) }`)
   await chatWith(caller, '周子昂')

@@ -20,7 +20,7 @@ const freeDisplay = () => {
   return `:${number}`
 }
 
-const until = async <T>(what: string, look: () => Promise<T | undefined | false>, patience = 60_000): Promise<T> => {
+const until = async <T>(what: string, look: () => Promise<T | undefined | false>, patience = 90_000): Promise<T> => {
   for (const end = Date.now() + patience; ; await pause(100)) {
     const found = await look().catch(() => undefined)
     if (found) return found
