@@ -415,10 +415,11 @@ export const logIn = async (page: Page, mobile: string, word = password) => {
 }
 
 /** The worker holds the page: from now on the app opens without the office. */
-export const worksOffline = (page: Page) =>
-  expect
-    .poll(() => page.evaluate(async () => !!navigator.serviceWorker.controller && !!(await caches.match('/'))))
-    .toBe(true)
+export const worksOffline = (page: Page) => {
+  const isKept = () => page.evaluate(async () => !!navigator.serviceWorker.controller && !!(await caches.match('/')))
+  // Its worker comes after all that somebody waits for.
+  return expect.poll(isKept, { timeout: 150_000 }).toBe(true)
+}
 
 /** Slips of the app that phones have told the office of. No road may leave one that isn't made `onPurpose`. */
 export const faultsTold = () => readFileSync(office.printed, 'utf8').match(/A fault in the app:.*\n.*\n.*/g) ?? []

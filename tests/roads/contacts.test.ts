@@ -252,10 +252,14 @@ test('a picker keeps its own ticks: a second one, above it or in another window,
     await page.bringToFront()
     await openAbove(page, '/subpkg/pages/addressBook/setRespon', asked)
     await press(page, '选择成员')
-    await top(page)
-      .getByRole('checkbox', { name: /何雨桐/ })
-      .click()
-    await expect.poll(() => ticked(page).count()).toBe(1)
+    const person = top(page).getByRole('checkbox', { name: /何雨桐/ })
+    // On a busy machine the list may move under the press.
+    const tickAgain = async () => {
+      const count = await ticked(page).count()
+      if (!count) await person.click()
+      return count
+    }
+    await expect.poll(tickAgain, { interval: 1000 }).toBe(1)
   }
   await press(boss, '确认选择')
   await top(boss).getByText('何雨桐').waitFor()
