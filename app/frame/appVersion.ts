@@ -35,7 +35,7 @@ const mayReload = () => {
   return may
 }
 /** No network, and what this phone has doesn't reach the page either: that comes after a reload. */
-export const needsNewStart = async () => (await isPastWorker(ownBuild())) && mayReload()
+export const needsNewStart = async () => (await isPastWorker(ownBuild)) && mayReload()
 
 const missed = new Set<string>()
 /**

@@ -33,8 +33,9 @@ export const keepApp = async () => {
  * After a locked iPhone has let go of its databases, WebKit may lead nothing that the page asks for to the worker any
  * more. A reload does, and the worker has all that it takes.
  */
-export const isPastWorker = async (script: string | undefined) => {
-  if (!workers?.controller || !script) return false
+export const isPastWorker = async (scriptOf: () => string | undefined) => {
+  const script = workers?.controller && scriptOf()
+  if (!script) return false
   const signal = AbortSignal.timeout(3000)
   const comes = await fetch(script, { cache: 'no-store', signal }).then(
     ({ ok }) => ok,
@@ -43,7 +44,7 @@ export const isPastWorker = async (script: string | undefined) => {
   if (comes) return false
   const tooLate = new Promise(resolve => setTimeout(resolve, 3000))
   // The one that was `ready` at the start may have gone with the databases.
-  const hasAll = keep(await workers.getRegistration(), ['/', script])
+  const hasAll = keep(await workers!.getRegistration(), ['/', script])
   return (await Promise.race([hasAll, tooLate])) === true
 }
 
