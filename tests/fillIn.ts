@@ -87,11 +87,13 @@ export const equip = () => {
     !!top().querySelector('.page-waits, .awaits:empty')
   const rest = async () => {
     const end = performance.now() + 30_000
-    for (let [still, last] = [0, -1]; still < 2 && performance.now() < end;) {
+    let looks = 2
+    for (let [still, last] = [0, -1]; still < looks && performance.now() < end;) {
       const begun = performance.now()
       await sleep(25)
-      // Whoever has had no turn themselves can't say that nothing more is drawn.
+      // Whoever has had no turn themselves can't say that nothing more is drawn, and code comes late, too.
       const isBusy = performance.now() - begun > 50
+      if (isBusy) looks = 12
       const now = document.querySelectorAll('*').length
       still = isBusy || isComing() || now !== last ? 0 : still + 1
       last = now
@@ -183,7 +185,10 @@ export const equip = () => {
     const { at } = history.state
     const isBack = () => history.state.at <= at
     said().splice(0)
-    await press(row)
+    row.click()
+    // Its code may still be on the way.
+    await until(() => !!veil() || !isBack() || said().length > 0, 200)
+    await rest()
     if (veil()) {
       await press(veil()!.querySelector<HTMLElement>('[role=radio], [role=checkbox], [role=option]'))
       await press(confirm())

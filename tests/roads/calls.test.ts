@@ -436,11 +436,15 @@ test('a call rings on a phone where the app is closed', async () => {
       PushManager.prototype.subscribe = () => Promise.resolve(JSON.parse(subscription))
     }, subscription)
     // On the first day people allow notices once the app is there.
-    await other.context().clearPermissions()
-    await other.reload()
-    await other.getByRole('button', { name: '工作台' }).waitFor()
-    await other.waitForTimeout(1500)
-    expect(await other.evaluate(() => Notification.permission)).toBe('default')
+    const beginAnew = async () => {
+      await other.context().clearPermissions()
+      await other.reload()
+      await other.getByRole('button', { name: '工作台' }).waitFor()
+      await other.waitForTimeout(1500)
+      return other.evaluate(() => Notification.permission)
+    }
+    // A busy browser may deny at first what it has just forgotten.
+    await expect.poll(beginAnew).toBe('default')
     await other.context().grantPermissions(['notifications', 'microphone', 'camera'])
     const { id } = office.account(feng)
     await expect.poll(() => office.office.push.reaches(id)).toBe(true)
