@@ -10,3 +10,33 @@ test('where the browser lets no worker in, as without a trusted certificate, who
   await keepApp()
   expect(register).toHaveBeenCalledOnce()
 })
+
+/** A phone without a network: what the worker says of itself, and what comes through it. */
+const phone = async ({ registration, comes = false }: { registration: () => Promise<unknown>; comes?: boolean }) => {
+  vi.resetModules()
+  vi.stubEnv('PROD', true)
+  vi.stubGlobal('navigator', { serviceWorker: { controller: {}, getRegistration: registration } })
+  vi.stubGlobal('fetch', () => (comes ? Promise.resolve({ ok: true }) : Promise.reject(new TypeError('Load failed'))))
+  const { isPastWorker } = await import('./keepApp')
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const found = isPastWorker(() => '/assets/index.js')
+  // Its answer travels.
+  for (let turns = 0; turns < 10; turns++) await new Promise(setImmediate)
+  await vi.advanceTimersByTimeAsync(4000)
+  return found
+}
+const says = (answer: unknown) => () =>
+  Promise.resolve({
+    active: { postMessage: (_: string[], [port]: MessagePort[]) => port.postMessage(answer) },
+  })
+
+test.each([
+  ['has all, and nothing of it reaches the page', { registration: says(true) }, true],
+  ['is awake by now', { registration: says(true), comes: true }, false],
+  ['lacks what a start needs', { registration: says(false) }, false],
+  ['is one of before', { registration: says('kept') }, false],
+  ['never answers', { registration: () => new Promise(() => {}) }, false],
+  ['can’t be asked', { registration: () => Promise.reject(new Error('InvalidStateError')) }, false],
+])('a worker that %s', async (_, worker, isPast) => {
+  expect(await phone(worker)).toBe(isPast)
+})

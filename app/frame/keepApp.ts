@@ -36,16 +36,15 @@ export const keepApp = async () => {
 export const isPastWorker = async (scriptOf: () => string | undefined) => {
   const script = workers?.controller && scriptOf()
   if (!script) return false
-  const signal = AbortSignal.timeout(3000)
-  const comes = await fetch(script, { cache: 'no-store', signal }).then(
-    ({ ok }) => ok,
-    () => false,
-  )
-  if (comes) return false
   const tooLate = new Promise(resolve => setTimeout(resolve, 3000))
   // The one that was `ready` at the start may have gone with the databases.
-  const hasAll = keep(await workers!.getRegistration(), ['/', script])
-  return (await Promise.race([hasAll, tooLate])) === true
+  const hasAll = workers!.getRegistration().then(it => keep(it, ['/', script]))
+  if ((await Promise.race([hasAll, tooLate]).catch(() => false)) !== true) return false
+  // Only now it is awake for sure.
+  return fetch(script, { cache: 'no-store', signal: AbortSignal.timeout(3000) }).then(
+    ({ ok }) => !ok,
+    () => true,
+  )
 }
 
 /** On a first visit people may still load the page anew, and WebKit never ends an installation that its page has left. */

@@ -184,7 +184,7 @@ export const load = async (page: Page): Promise<boolean> => {
     const why = failureText(error)
     const build = await servedBuild()
     // A release has taken its code away, or another try is no help: the app goes on here after a reload.
-    const isGone = build ? misses[path] > 1 || build !== ownBuild() : await needsNewStart()
+    const isGone = build ? misses[path] > 1 || build !== ownBuild() : topPage() === page && (await needsNewStart())
     const isTop = topPage() === page
     if (isTop && isGone) browser.reload()
     else page.failed = true
