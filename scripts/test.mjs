@@ -1,7 +1,9 @@
 import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { availableParallelism, loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { noBrowser, wantBrowser, wantFfmpeg, wantShell, wantWebkit } from './testBrowsers.mjs'
 import { build, install } from './installAndStart.mjs'
 
@@ -32,6 +34,18 @@ const given = process.argv.slice(2)
 const tests = (...projects) =>
   step(`tests: ${projects.join(', ')}`, 'vitest', 'run', ...projects.flatMap(name => ['--project', name]))
 
+/** Taken until it is closed or this process ends; undefined while another run has it. */
+const take = name => {
+  const Database = createRequire(import.meta.url)('better-sqlite3')
+  const lock = new Database(join(tmpdir(), `${name}-${process.getuid?.() ?? ''}.lock`), { timeout: 0 })
+  try {
+    return lock.exec('BEGIN EXCLUSIVE')
+  } catch (error) {
+    lock.close()
+    if (error.code !== 'SQLITE_BUSY') throw error
+  }
+}
+
 const checks = [
   run('types', 'node', 'scripts/types.mjs'),
   step('lint', 'eslint', '--cache', '--cache-location', '.cache/lint', '.'),
@@ -41,6 +55,14 @@ if (given.length) {
   build()
   await step('tests', 'vitest', 'run', ...given)
 } else {
+  // Two runs beside each other take turns with their phones: one that gets no turn itself looks like a broken one.
+  let turn = take('phones')
+  const next = turn ? undefined : take('next-phones')
+  const isAlone = () => {
+    const free = turn && take('next-phones')
+    free?.close()
+    return !!free
+  }
   const logic = tests('logic')
   // They need no build, and keep two cores busy.
   checks.push(tests('years'))
@@ -49,11 +71,16 @@ if (given.length) {
   await logic
   const cores = availableParallelism()
   // On few cores, or beside other work, phones would wait for all the rest, and nobody waits for minutes on a phone.
-  const calm = () => (cores < 6 || loadavg()[0] > 4 * cores) && Promise.all(checks)
+  const calm = () => (cores < 6 || !isAlone() || loadavg()[0] > 4 * cores) && Promise.all(checks)
   await calm()
-  if (browser && wantWebkit()) checks.push(tests('webkit'))
+  while (!(turn ??= take('phones'))) await pause(1000)
+  next?.close()
+  const webkit = browser && wantWebkit() && tests('webkit')
+  if (webkit) checks.push(webkit)
   await calm()
   if (browser) await tests('roads')
+  await webkit
+  turn.close()
 }
 await Promise.all(checks)
 if (existsSync(lastWords)) console.error(`\nTests that…\n${readFileSync(lastWords, 'utf8')}`)

@@ -1,3 +1,4 @@
+import { wakeWorker } from './keepApp'
 import { fetchPicturesAnew } from './pictures'
 
 /*
@@ -94,8 +95,7 @@ export const insist = async <T>(load: () => Promise<T>): Promise<T> => {
 /** The code of a page, or of a part of it. After a phone was locked its worker has it, and wakes up only now. */
 export const fromWorker = <T>(load: () => Promise<T>) =>
   load().catch(async error => {
-    if (!globalThis.navigator?.serviceWorker?.controller) throw error
-    await pause(1000)
+    if (!(await wakeWorker())) throw error
     return load()
   })
 

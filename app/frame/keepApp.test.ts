@@ -22,7 +22,7 @@ const phone = async ({ registration, comes = false }: { registration: () => Prom
   const found = isPastWorker(() => '/assets/index.js')
   // Its answer travels.
   for (let turns = 0; turns < 10; turns++) await new Promise(setImmediate)
-  await vi.advanceTimersByTimeAsync(4000)
+  await vi.advanceTimersByTimeAsync(11_000)
   return found
 }
 const says = (answer: unknown) => () =>

@@ -29,19 +29,23 @@ export const keepApp = async () => {
   if (workers && (await register())) await keep(await workers.ready, ['/', ...loaded()])
 }
 
+/** Asks the worker of now: the one that was `ready` at the start may have gone with the phone's databases. */
+const askWorker = (addresses: string[]) => {
+  const tooLate = new Promise(resolve => setTimeout(resolve, 10_000))
+  const answer = workers!.getRegistration().then(it => keep(it, addresses))
+  return Promise.race([answer, tooLate]).catch(() => undefined)
+}
+/** After a phone was locked it wakes up only when somebody wants something; false where there is none. */
+export const wakeWorker = async () => !!workers?.controller && (await askWorker([])) !== undefined
+
 /**
  * After a locked iPhone has let go of its databases, WebKit may lead nothing that the page asks for to the worker any
  * more. A reload does, and the worker has all that it takes.
  */
 export const isPastWorker = async (scriptOf: () => string | undefined) => {
   const script = workers?.controller && scriptOf()
-  if (!script) return false
-  const tooLate = new Promise(resolve => setTimeout(resolve, 3000))
-  // The one that was `ready` at the start may have gone with the databases.
-  const hasAll = workers!.getRegistration().then(it => keep(it, ['/', script]))
-  if ((await Promise.race([hasAll, tooLate]).catch(() => false)) !== true) return false
-  // Only now it is awake for sure.
-  return fetch(script, { cache: 'no-store', signal: AbortSignal.timeout(3000) }).then(
+  if (!script || (await askWorker(['/', script])) !== true) return false
+  return fetch(script, { cache: 'no-store', signal: AbortSignal.timeout(10_000) }).then(
     ({ ok }) => !ok,
     () => true,
   )
