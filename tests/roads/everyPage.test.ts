@@ -357,10 +357,11 @@ const equippedPhone = async (state: State, zone?: string) => {
   await page.addInitScript(onlyRead)
   await page.addInitScript(watchLooks)
   await page.addInitScript(equip, [gone, everybody])
-  const start = async () => {
+  const start = async (): Promise<void> => {
     await page.goto(home)
     await page.getByText('个人中心').first().waitFor()
-    if (zone) await page.evaluate(axe)
+    // A page whose code was lost may only begin anew now.
+    if (zone) await page.evaluate(axe).catch(() => start())
   }
   await start()
   const user = {
