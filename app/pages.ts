@@ -1,9 +1,11 @@
 import type { Component } from 'vue'
+import type { barButtons } from './barButtons'
 import type { Route } from './frame/pages'
 
 /** What a page wants of its window; `look` is that of its bar, where it isn't the usual one of its address. */
-interface Window extends Partial<Route> {
+interface Window extends Partial<Omit<Route, 'button'>> {
   look?: 'gold' | 'white' | 'themed'
+  button?: keyof typeof barButtons
 }
 /** The title in its bar, and its code, which loads when it is opened. */
 type Page = [title: string, code: () => Promise<{ default: Component }>, window?: Window]

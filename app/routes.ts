@@ -6,6 +6,7 @@ import address from 'drawn:tabber/address.png'
 import checkedAddress from 'drawn:tabber/checkedAddress.png'
 import my from 'drawn:tabber/my.png'
 import checkedMy from 'drawn:tabber/checkedMy.png'
+import { barButtons } from './barButtons'
 import { themeStyle } from './common/theme'
 import { login } from './features/login'
 import type { Route } from './frame/pages'
@@ -21,9 +22,19 @@ const looks = {
 const isWhite = /^\/(pages|subpkgProject2?)\//
 
 export const routes: Record<string, Route> = Object.fromEntries(
-  Object.entries(pages).map(([path, [title, , { look, ...window } = {}]]) => {
+  Object.entries(pages).map(([path, [title, , { look, button, ...window } = {}]]) => {
     const style = path.startsWith('/subpkgProject') ? themeStyle : undefined
-    return [path, { path, title, ...looks[look ?? (isWhite.test(path) ? 'white' : 'gold')], style, ...window }]
+    return [
+      path,
+      {
+        path,
+        title,
+        ...looks[look ?? (isWhite.test(path) ? 'white' : 'gold')],
+        style,
+        button: button && barButtons[button],
+        ...window,
+      },
+    ]
   }),
 )
 routes[login.path] = login

@@ -1,7 +1,7 @@
 import { reload } from '~/app/frame/history'
 import { relaunch } from '~/app/frame/pages'
 import { lasting, storage } from '~/app/frame/storage'
-import { dropDrafts } from './form/drafts'
+import { dropDrafts } from './form/dropDrafts'
 import { lastUser } from './session'
 
 /** Whose session it is, and for which company. */

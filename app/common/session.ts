@@ -1,11 +1,10 @@
 import { ask, type Question } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
 import { fetchCode } from '~/app/frame/appVersion'
-import { dropUnnamed } from '~/app/frame/files'
 import { lasting, ownId, storage, type StorageKeys, tabStorage } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
 import { dropAlarms } from './alarms'
-import { dropDrafts } from './form/drafts'
+import { dropDrafts } from './form/dropDrafts'
 import { forgetNotices } from './unreadNotices'
 import type { Id } from '~/model/api/service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
@@ -68,7 +67,9 @@ const forgetUser = (kept: (keyof StorageKeys)[]) => {
   dropAlarms()
   forgetNotices()
   tabStorage.clear()
-  dropUnnamed().catch(reportFault)
+  fetchCode(() => import('~/app/frame/files'))
+    .then(it => it.dropUnnamed())
+    .catch(reportFault)
 }
 
 /** They have left this phone for good, or to somebody else: nothing waits for them any more. */

@@ -19,7 +19,7 @@ export interface Route {
   isTabBar?: boolean
   /** `own`: the page draws its header itself; `none`: it covers the screen. */
   bar?: 'own' | 'none'
-  button?: { glyph: string; size?: string; color?: string }
+  button?: { icon: string; label: string; color?: string }
   /** Colours that all of the page takes. */
   style?: () => string
   /** The page itself doesn't scroll. */

@@ -2,6 +2,7 @@ import { onScopeDispose, toRaw } from 'vue'
 import type { Page } from '~/app/frame/pages'
 import { isOpenWindow, ownWindow } from '~/app/frame/openWindows'
 import { storage } from '~/app/frame/storage'
+import { dropped, inStorage, prefix } from './dropDrafts'
 
 /**
  * What somebody has typed survives a reload: it lies in the tab's own storage, under the page's id. When the page is
@@ -9,7 +10,7 @@ import { storage } from '~/app/frame/storage'
  * the next page that does the same, until it is sent or emptied. It belongs to one page at a time: that one alone changes
  * or removes it.
  */
-const prefix = 'draft.'
+
 const most = 30
 
 /** Files that were sent are shown from the office from then on; those on their way go on with the next page. */
@@ -30,7 +31,6 @@ const put = (
     // Full: the form goes on without.
   }
 }
-const inStorage = (storage: Storage) => Object.keys(storage).filter(key => key.startsWith(prefix))
 
 /** Beside what waits on the phone: since when, and in which window its page is still open. */
 interface Waiting {
@@ -51,9 +51,6 @@ const byId = (key: string, value: { id?: unknown } | null) =>
 
 /** A reload has broken off what was typed in this page. */
 export const isBrokenOff = (page: Page, part = '') => !!sessionStorage.getItem(prefix + page.id + part)
-
-/** Pages that are still open when all drafts go leave none behind. */
-let dropped = 0
 
 interface How<Typed> {
   /** For which pages it is: lists that are only handed on may change. */
@@ -182,10 +179,4 @@ export const drafts = <Typed extends object>(
       localStorage.removeItem(own)
     },
   }
-}
-
-/** Somebody else may use this phone next. */
-export const dropDrafts = () => {
-  dropped++
-  for (const storage of [sessionStorage, localStorage]) for (const key of inStorage(storage)) storage.removeItem(key)
 }

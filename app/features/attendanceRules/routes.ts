@@ -80,7 +80,7 @@ export default {
   '/subpkg2/pages/clock/shift/shiftArrangement': [
     '排班',
     () => import('./shifts/SchedulePage.vue'),
-    { button: { glyph: 'confirm' } },
+    { button: 'confirm' },
   ],
   '/subpkg2/pages/clock/working': ['排班设置', () => import('./samples/ShiftSettingsSamplePage.vue')],
   '/subpkg2/pages/clock/workingPeriod': ['新建排班周期', () => import('./samples/CycleSamplePage.vue')],

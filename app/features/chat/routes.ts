@@ -42,16 +42,8 @@ declare module '~/app/frame/storage' {
 }
 
 export default {
-  '/pages/index/index': [
-    '消息',
-    () => import('./MessagesPage.vue'),
-    { isQuit: true, isTabBar: true, button: { glyph: 'add', size: '28px' } },
-  ],
-  '/pages/conversation/ConversationPage': [
-    '',
-    () => import('./ChatPage.vue'),
-    { still: true, button: { glyph: 'more', size: '28px' } },
-  ],
+  '/pages/index/index': ['消息', () => import('./MessagesPage.vue'), { isQuit: true, isTabBar: true, button: 'add' }],
+  '/pages/conversation/ConversationPage': ['', () => import('./ChatPage.vue'), { still: true, button: 'more' }],
   '/pages/conversation/message/CompositeMessagePage': ['组合消息预览', () => import('./ChatRecordPage.vue')],
   '/pages/conversation/SingleConversationInfoPage': ['单人会话信息', () => import('./info/SingleInfoPage.vue')],
   '/pages/conversation/GroupConversationInfoPage': ['群会话信息', () => import('./info/GroupInfoPage.vue')],

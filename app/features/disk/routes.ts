@@ -44,27 +44,27 @@ export default {
   '/subpkg1/pages/microdisk/imgaeLibrary': [
     '相册',
     () => import('./album/AlbumPage.vue'),
-    { still: true, button: { glyph: 'more', size: '28px' } },
+    { still: true, button: 'more' },
   ],
   '/subpkg1/pages/Partybuilding/fileStorage/index': [
     '文件存储',
     () => import('./SharedSpacePage.vue'),
-    { button: { glyph: 'upload' } },
+    { button: 'upload' },
   ],
   '/subpkg1/pages/Partybuilding/fileStorage/mySpace': [
     '我的空间',
     () => import('./OwnSpacePage.vue'),
-    { button: { glyph: 'upload' } },
+    { button: 'upload' },
   ],
   '/subpkg1/pages/Partybuilding/fileStorage/partyBuildingFile': [
     '文件存储',
     () => import('./PartyFilesPage.vue'),
-    { button: { glyph: 'upload' } },
+    { button: 'upload' },
   ],
   '/subpkg1/pages/Partybuilding/fileStorage/childFile': [
     '文件存储',
     () => import('./FolderSamplePage.vue'),
-    { button: { glyph: 'upload' } },
+    { button: 'upload' },
   ],
   '/subpkg1/pages/Partybuilding/fileStorage/uploadFile': ['文件上传', () => import('./UploadOrRenamePage.vue')],
   '/subpkg1/pages/Partybuilding/fileStorage/permissionManagement': ['权限管理', () => import('./RightsPage.vue')],

@@ -44,7 +44,7 @@ export default {
   '/subpkg1/pages/inspection/malfunctionrRepair/malfunctionDetail': [
     '故障详情',
     () => import('./faults/FaultPage.vue'),
-    { button: { glyph: 'settings' } },
+    { button: 'settings' },
   ],
   '/subpkg1/pages/inspection/malfunctionrRepair/maintenanceDetail': [
     '维修详情',

@@ -24,20 +24,16 @@ export default {
   '/subpkgApprove/pages/writeOff/administratorIndex': [
     '物资票证',
     () => import('./WarehousePage.vue'),
-    { button: { glyph: 'records' } },
+    { button: 'records' },
   ],
   '/subpkgApprove/pages/writeOff/administratorDetail': ['物品核销详情', () => import('./ConfirmCollectionPage.vue')],
   '/subpkgApprove/pages/writeOff/addMaterials': ['添加物品', () => import('./MaterialForm.vue')],
   '/subpkgApprove/pages/writeOff/putMaterials': ['修改物品', () => import('./MaterialForm.vue')],
-  '/subpkgApprove/pages/writeOff/distribution': [
-    '分发',
-    () => import('./DistributePage.vue'),
-    { button: { glyph: 'records' } },
-  ],
+  '/subpkgApprove/pages/writeOff/distribution': ['分发', () => import('./DistributePage.vue'), { button: 'records' }],
   '/subpkgApprove/pages/writeOff/recordList': ['记录', () => import('./StockRecordsPage.vue')],
   '/subpkgApprove/pages/writeOff/InboundAndOutbound': [
     '入库',
     () => import('./StockInPage.vue'),
-    { button: { glyph: 'records' } },
+    { button: 'records' },
   ],
 } satisfies PagesOf<Queries>

@@ -164,7 +164,7 @@ export default {
   '/subpkgProject2/pages/LogManagement/performanceList': [
     '日志演出明细列表',
     () => import('./dailyLogs/PerformancesPage.vue'),
-    { button: { glyph: 'records', size: '20px', color: '#C49D62' } },
+    { button: 'goldenRecords' },
   ],
   '/subpkgProject2/pages/LogManagement/performanceDetail': [
     '演出明细详情',

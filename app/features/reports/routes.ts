@@ -35,7 +35,7 @@ export default {
   '/subpkgApprove/pages/report/statisticsList': [
     '',
     () => import('./statistics/PeriodsPage.vue'),
-    { button: { glyph: 'export' } },
+    { button: 'export' },
   ],
   '/subpkgApprove/pages/report/statisticsDetail': ['汇报提交详情', () => import('./statistics/WhoWrotePage.vue')],
   '/subpkgApprove/pages/report/repetition': ['', () => import('./statistics/WroteTwicePage.vue')],

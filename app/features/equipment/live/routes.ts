@@ -12,7 +12,7 @@ export default {
   '/pages/EquipmentIntegration/index': [
     '设备综合',
     () => import('./EquipmentPage.vue'),
-    { look: 'gold', button: { glyph: 'layout' } },
+    { look: 'gold', button: 'layout' },
   ],
   '/pages/EquipmentIntegration/sameTypeList': ['设备列表', () => import('./DeviceListPage.vue'), { look: 'gold' }],
 } satisfies PagesOf<Queries>

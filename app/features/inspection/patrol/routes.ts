@@ -32,14 +32,10 @@ export default {
   '/subpkg1/pages/inspection/ordinary/pointList': [
     '点位列表',
     () => import('./TaskPointsPage.vue'),
-    { button: { glyph: 'scan' } },
+    { button: 'scan' },
   ],
   '/subpkg1/pages/inspection/ordinary/setting': ['巡更任务', () => import('./PointPage.vue')],
-  '/subpkg1/pages/inspection/ordinary/patrol': [
-    '巡更打卡',
-    () => import('./CheckInForm.vue'),
-    { button: { glyph: 'records' } },
-  ],
+  '/subpkg1/pages/inspection/ordinary/patrol': ['巡更打卡', () => import('./CheckInForm.vue'), { button: 'records' }],
   '/subpkg1/pages/inspection/ordinary/patrolRecord': ['巡更打卡记录', () => import('./CheckInsPage.vue')],
   '/subpkg1/pages/inspection/ordinary/patrolDetail': ['巡更打卡详情', () => import('./CheckInPage.vue')],
   '/subpkg1/pages/inspection/ordinary/malfunction': ['故障报修', () => import('./ReportFaultForm.vue')],

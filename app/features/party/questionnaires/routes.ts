@@ -39,7 +39,7 @@ export default {
   '/subpkg1/pages/Partybuilding/partyCommittee/FillinForm': [
     '表单填写',
     () => import('./FillPage.vue'),
-    { button: { glyph: 'records' } },
+    { button: 'records' },
   ],
   '/subpkg1/pages/Partybuilding/partyCommittee/statisticsDetail': ['表单统计', () => import('./WhoFilledInPage.vue')],
   '/subpkg1/pages/Partybuilding/partyCommittee/formRecordList': [
