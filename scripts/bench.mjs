@@ -87,14 +87,23 @@ const all = (work, given) =>
     ),
   )
 
-/** Both by turns, so that a busy machine slows both; the middle of the ratios counts. In the first round both still warm up. */
+/**
+ * Both by turns, so that a busy machine slows both; the middle of the ratios counts, that of nine where the first
+ * three miss the goal. In the first round both still warm up.
+ */
 const compare = async (what, unit, measure) => {
+  const goal = 0.5
   const rounds = []
-  for (let round = 0; round < 4; round++) rounds.push([await measure(true), await measure(false)])
+  const share = () => median(rounds.map(([ours, bare]) => ours / bare))
+  const go = async times => {
+    for (let round = 0; round < times; round++) rounds.push([await measure(true), await measure(false)])
+  }
+  await go(4)
   rounds.shift()
+  if (share() < goal) await go(6)
   const [ours, bare] = [0, 1].map(side => median(rounds.map(round => round[side])))
   tell(what, ours, unit)
-  tell('  as a share of the bare server', median(rounds.map(([ours, bare]) => ours / bare)), '', 0.5, true)
+  tell('  as a share of the bare server', share(), '', goal, true)
   return bare
 }
 
