@@ -19,6 +19,8 @@ import { watchKeyboard } from './frame/keyboard'
 import { watchWheel } from './frame/mouseWheel'
 import { describePages, isOfAddress, notesWhose, startPages, tell, topPage } from './frame/pages'
 import { afterPaint } from './frame/afterPaint'
+// It learns late which windows are open, and the first form must know.
+import './frame/openWindows'
 import Screen from './frame/Screen.vue'
 import { wakeSound } from './frame/sound'
 import { storage, tabStorage } from './frame/storage'

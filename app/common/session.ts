@@ -1,6 +1,7 @@
 import { ask, type Question } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
 import { fetchCode } from '~/app/frame/appVersion'
+import { dropUnnamed } from '~/app/frame/files'
 import { lasting, ownId, storage, type StorageKeys, tabStorage } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
 import { dropAlarms } from './alarms'
@@ -67,9 +68,7 @@ const forgetUser = (kept: (keyof StorageKeys)[]) => {
   dropAlarms()
   forgetNotices()
   tabStorage.clear()
-  fetchCode(() => import('~/app/frame/files'))
-    .then(it => it.dropUnnamed())
-    .catch(reportFault)
+  dropUnnamed().catch(reportFault)
 }
 
 /** They have left this phone for good, or to somebody else: nothing waits for them any more. */

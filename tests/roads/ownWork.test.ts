@@ -415,3 +415,18 @@ test('an application whose answer was lost is filed once, also when it is opened
   const ours = (data.records as object[]).filter(it => JSON.stringify(it).includes('三号音箱'))
   expect(ours.length).toBe(1)
 })
+
+test('the first form of a second window leaves alone what another one still holds', async () => {
+  const page = await as('13800000001')
+  const form = '/pages/EquipmentIntegration/LayOut'
+  const name = (page: Page) => top(page).getByLabel('设备名称', { exact: true })
+  await page.goto(form)
+  await name(page).fill('冷库温度')
+  await look(page, false)
+  const second = await page.context().newPage()
+  await second.goto(home)
+  await second.getByText('个人中心').first().waitFor()
+  await openAbove(second, form, {})
+  await name(second).waitFor()
+  await expect.poll(() => name(second).inputValue()).toBe('')
+})
