@@ -427,24 +427,23 @@ test('a call rings on a phone where the app is closed', async () => {
   const office = await openTestOffice({ push: service.settings(generateVAPIDKeys()) })
   try {
     const { address } = office
-    const [one, other] = await Promise.all([as(yuan, { address }), as(feng, { address, worker: true })])
+    const [one, before] = await Promise.all([as(yuan, { address }), as(feng, { address })])
     await chatWith(one, '冯海燕')
+    const state = await before.context().storageState()
+    await before.context().close()
 
-    // Test browsers have no push service of their own.
+    // Test browsers have no push service of their own: asked for it, they deny notices for good.
     const subscription = service.subscribe('phone')
+    const other = await open({ address, worker: true, state })
     await other.addInitScript(subscription => {
       PushManager.prototype.subscribe = () => Promise.resolve(JSON.parse(subscription))
     }, subscription)
     // On the first day people allow notices once the app is there.
-    const beginAnew = async () => {
-      await other.context().clearPermissions()
-      await other.reload()
-      await other.getByRole('button', { name: '工作台' }).waitFor()
-      await other.waitForTimeout(1500)
-      return other.evaluate(() => Notification.permission)
-    }
-    // A busy browser may deny at first what it has just forgotten.
-    await expect.poll(beginAnew).toBe('default')
+    await other.context().clearPermissions()
+    await other.goto('/')
+    await other.getByRole('button', { name: '工作台' }).waitFor()
+    await other.waitForTimeout(1500)
+    await expect.poll(() => other.evaluate(() => Notification.permission)).toBe('default')
     await other.context().grantPermissions(['notifications', 'microphone', 'camera'])
     const { id } = office.account(feng)
     await expect.poll(() => office.office.push.reaches(id)).toBe(true)
