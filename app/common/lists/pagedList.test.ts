@@ -86,6 +86,19 @@ test('retry repeats what failed, also a reload of a list that was complete', asy
   expect(asked).toEqual(['1×10', '2×10', '2×10', '1×20', '1×20'])
 })
 
+test('who wants all rows gets them, though the list is read anew meanwhile, or somebody else wants them, too', async () => {
+  const { ask, asked } = office(45)
+  const list = usePagedList(ask)
+  await list.restart()
+  const all = list.readAll().then(() => list.whole.value?.length)
+  void list.reload()
+  expect(await all).toBe(45)
+  await list.restart()
+  await Promise.all([list.readAll(), list.readAll(), list.reload()])
+  expect(list.whole.value?.length).toBe(45)
+  expect(asked.length).toBeLessThan(12)
+})
+
 test('a late reply to an older question is dropped, and an office that leaves rows out has an end', async () => {
   const replies: ((ids: number[]) => void)[] = []
   const list = usePagedList(

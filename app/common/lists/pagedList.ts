@@ -39,31 +39,34 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
   const question = ref(0)
   let pages = 0
   let turn = 0
-  let retry = () => Promise.resolve()
+  let retry: () => Promise<unknown> = () => Promise.resolve()
+  /** The last one that has begun. */
+  let reading: Promise<unknown> | undefined
 
   const once = (rows: T[]) => [...new Map(rows.map(row => [id(row), row])).values()]
 
-  /** Answers false when it was overtaken or failed. */
-  const read = async (page: number, rows: number, take: (reply: Page<T>) => unknown) => {
+  /** Answers false when it was overtaken. */
+  const read = async (page: number, rows: number, take: (reply: Page<T>) => unknown): Promise<boolean> => {
     const mine = ++turn
     state.value = 'loading'
     const reply = await ask({ [pageKey]: page, pageSize: rows }).catch(whyOf)
-    if (mine !== turn) return
+    if (mine !== turn) return false
     if (typeof reply !== 'object' || showRefusal(reply)) {
       state.value = 'failed'
       why.value = typeof reply === 'object' ? refusalOf(reply) : reply
-      return
+      return true
     }
-    await take(reply.data)
+    const isDone = (await take(reply.data)) !== false
     if (mine === turn) state.value = 'idle'
+    return isDone
   }
 
   /** Pages 1 to `count` in one replacement; when there was more to come, something new must be among them. */
-  const whole = (count: number, goesOn = false): Promise<void> => {
+  const whole = (count: number, goesOn = false): Promise<boolean> => {
     retry = () => whole(count, goesOn)
     // Whoever has scrolled further than one request reaches needs several.
     const reach = Math.min(count, Math.floor(mostOfPage / size))
-    const part = (at: number, before: T[]): Promise<void> =>
+    const part = (at: number, before: T[]): Promise<boolean> =>
       read(at, reach * size, ({ records, total: all }) => {
         const rows = [...before, ...records]
         if (!grows && at * reach < count && records.length && rows.length < all) return part(at + 1, rows)
@@ -74,10 +77,12 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
         pages = at * reach
         ended.value = isEnd || !records.length || rows.length >= all
       })
-    return part(1, [])
+    const mine = part(1, [])
+    reading = mine
+    return mine
   }
 
-  const next = (): Promise<void> => {
+  const next = (): Promise<boolean> => {
     if (grows) return whole(pages + 1, true)
     retry = next
     return read(pages + 1, size, ({ records, total: all }) => {
@@ -126,7 +131,10 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
     },
     /** Reads all that there is at once, or the first `most`. */
     async readAll(most = Infinity) {
-      if (!ended.value) await whole(Math.max(1, Math.ceil(most / size)))
+      const asked = question.value
+      // Whatever has come so far may be read anew meanwhile, and overtakes it.
+      while (!ended.value && question.value === asked && !(await whole(Math.max(1, Math.ceil(most / size)))))
+        await reading
     },
     async more() {
       if (state.value === 'idle' && !ended.value) await next()
