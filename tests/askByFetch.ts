@@ -53,7 +53,9 @@ export const onlyRead = () => {
     try {
       const told = await ask(to, how)
       if (!office.changed || !told.headers.get('content-type')?.includes('json')) return told
-      const changed = (_: string, value: unknown) => (typeof value === 'string' ? office.changed!(value) : value)
+      // Where a plan has another shift by now, that one stands.
+      const changed = (key: string, value: unknown) =>
+        typeof value === 'string' && key !== 'shiftDate' ? office.changed!(value) : value
       return Response.json(JSON.parse(await told.text(), changed))
     } finally {
       office.waiting--
