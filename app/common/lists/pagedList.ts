@@ -41,7 +41,7 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
   let turn = 0
   let retry: () => Promise<unknown> = () => Promise.resolve()
   /** The last one that has begun. */
-  let reading: Promise<unknown> | undefined
+  let reading: Promise<boolean> | undefined
 
   const once = (rows: T[]) => [...new Map(rows.map(row => [id(row), row])).values()]
 
@@ -77,9 +77,7 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
         pages = at * reach
         ended.value = isEnd || !records.length || rows.length >= all
       })
-    const mine = part(1, [])
-    reading = mine
-    return mine
+    return (reading = part(1, []))
   }
 
   const next = (): Promise<boolean> => {
