@@ -42,6 +42,8 @@ interface Replies {
       clockShiftSchedules: ScheduledDay[]
       isOpenToday?: boolean
       openDays?: string[]
+      /** With agreed leave. */
+      leaveDays?: string[]
     }[]
     coming?: { userId: Id; name: string }[]
   }

@@ -84,6 +84,9 @@ interface Worker {
   comes: number
   goes: number
   lunch: number
+  /** So many minutes later they press once more at the gate; and some when work ends, though they stay. */
+  gate: number
+  isCareful: boolean
   /** What they work by shifts, whatever HR knows of it; on all other days the hours of the office. */
   works: Map<string, Shift>
   /** In two companies: where they spend the morning and the afternoon. */
@@ -126,6 +129,7 @@ interface Book {
   sentHome: Map<string, number>
   /** That of the office is about to be deleted and made anew. */
   isRuleAnew?: boolean
+  newcomers: { person: Person; date: string }[]
 }
 
 const sheets = service()({ team: get('attendance/export', 'query') })
@@ -191,6 +195,15 @@ const press = async (
   // Without power from before lunch until after it, they can only say that they are back: when they went nobody knows.
   if (presses.at(-1) === minute) unsure.add(date)
   presses.push(minute)
+}
+/** Whoever presses once more has been there until then. */
+const pressAgain = async (town: Town, { person, there }: Worker, company: Company, date: string, isGoing: boolean) => {
+  // Without power until now, they press once.
+  if (there.get(date)!.presses.at(-1) === minuteIn(date, Date.now())) return
+  const clock = () => attendanceApi.clockIn({ ...inside, organizationId: company.id } as never)
+  const { msg } = await town.ask(person, clock, company)
+  const { presses } = there.get(date)!
+  if (isGoing && msg === '打卡成功') presses.splice(-1, 1, minuteIn(date, Date.now()))
 }
 interface Paper extends Pick<Absence, 'type' | 'after'> {
   values: Record<string, string>
@@ -348,11 +361,23 @@ const liveThrough = (book: Book, date: string) => {
       town.world.later.push({ at: worker.until, does })
     }
     if (forgets.get(date)?.some(index => index < presses.length)) mend(book, worker, date)
+    if (!presses.length || forgets.has(date)) continue
+    const [{ at, minute: goesAt }, ends] = [presses.at(-1)!, spans.at(-1)![1]]
+    const more = [
+      // After midnight, as when the power is gone until then, the clock is shut to who seems to have gone home.
+      ...(worker.isCareful && ends + 1 < goesAt && goesAt < 1260 ? [ends + 1] : []),
+      ...(worker.gate ? [goesAt + worker.gate] : []),
+    ]
+    for (const minute of more) {
+      const does = () => pressAgain(town, worker, town.companies[halves[at]], date, minute > goesAt)
+      town.world.later.push({ at: momentAt(date, minute), does })
+    }
   }
 }
 
 interface Said extends Pick<Book, 'town' | 'pay' | 'isRestPaid'> {}
-const addRule = async ({ town, pay, isRestPaid }: Said, company: Company, workers: Worker[], more: object) => {
+type Members = Pick<Worker, 'person'>[]
+const addRule = async ({ town, pay, isRestPaid }: Said, company: Company, workers: Members, more: object) => {
   const members = workers.map(({ person }) => ({ objectType: 4, objectId: person.id }))
   const rule = clockRule('打卡', members, more, {
     FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1',
@@ -364,7 +389,7 @@ const addRule = async ({ town, pay, isRestPaid }: Said, company: Company, worker
   }))
   return (await town.need(company.boss, () => attendanceApi.addRule({ ...rule, overtimes } as never), company)).id
 }
-const addOfficeRule = (book: Said & Pick<Book, 'office'>, company: Company, workers: Worker[]) =>
+const addOfficeRule = (book: Said & Pick<Book, 'office'>, company: Company, workers: Members) =>
   addRule(book, company, workers, {
     clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: intervalsOf(book.office) }],
   })
@@ -391,6 +416,8 @@ export const honest: Life<Book> = {
         comes: 0,
         goes: 0,
         lunch: 0,
+        gate: 0,
+        isCareful: false,
         unknown: new Set(),
         standsIn: new Set(),
         takes: new Map(),
@@ -418,7 +445,7 @@ export const honest: Life<Book> = {
     const ruleId = await addRule(said, company, workers.slice(0, 4), { clockType: 3, clockShifts })
     const { records } = await town.need(company.boss, () => attendanceApi.inquireTime({ ruleId }), company)
     const shiftIds = new Map(records.map(({ name, id }) => [name!, id]))
-    const book: Book = { ...said, ruleId, shiftIds, officeRules, workers, sentHome: new Map() }
+    const book: Book = { ...said, ruleId, shiftIds, officeRules, workers, sentHome: new Map(), newcomers: [] }
     for (const [at, worker] of workers.slice(0, 4).entries()) {
       const days = Array.from({ length: 200 }, (_, day): [string, Shift] => [
         dayAfter(today, day + 1),
@@ -437,11 +464,13 @@ export const honest: Life<Book> = {
       does(who, book, dice) {
         const worker = one(book, who)
         worker.comes = dice.below(26)
-        worker.goes = dice.chance(70) ? dice.below(20) : dice.below(111)
+        worker.goes = dice.chance(50) ? dice.below(20) : dice.below(111)
         worker.lunch = dice.below(41)
+        worker.gate = dice.pick([0, 2, 7, 14])
+        worker.isCareful = dice.chance(60)
         if (book.town.companiesOf(who).length > 1) worker.halves = [dice.below(2), dice.below(2)]
-        const { comes, goes, lunch, halves } = worker
-        book.town.world.write(`  ${JSON.stringify({ comes, goes, lunch, halves })}`)
+        const { comes, goes, lunch, gate, isCareful, halves } = worker
+        book.town.world.write(`  ${JSON.stringify({ comes, goes, lunch, gate, isCareful, halves })}`)
         return Promise.resolve()
       },
     },
@@ -649,6 +678,29 @@ export const honest: Life<Book> = {
         })
       },
     },
+    'lets somebody in while the day runs, who presses the clock at once': {
+      often: 1,
+      by: boss,
+      async does(_, book, dice) {
+        const { town, newcomers } = book
+        const [company] = town.companies
+        const [mobile, name, date] = [
+          String(13_800_100_000 + newcomers.length),
+          `新人${newcomers.length}`,
+          town.today(),
+        ]
+        await fileEntry({ town, company }, mobile, name, { id: -1, name: '无' }, date)
+        const person = { id: town.world.office.staff.accounts.first({ mobile })!.id, mobile, name }
+        newcomers.push({ person, date })
+        await addOfficeRule(book, company, [{ person }])
+        const left = momentAt(date, 1440) - Date.now()
+        for (const part of [0, dice.below(100), dice.below(100)])
+          town.world.later.push({
+            at: Date.now() + (left * part) / 100,
+            does: () => town.ask(person, () => attendanceApi.clockIn(inside as never), company),
+          })
+      },
+    },
     'leaves, and is let in again the next week': {
       by: ofOne,
       async does(who, book, dice) {
@@ -719,8 +771,14 @@ export const honest: Life<Book> = {
   },
 
   async holds(book) {
-    const { town, workers } = book
+    const { town, workers, newcomers } = book
     const today = town.today()
+    for (const { person, date } of newcomers.filter(it => it.date === dayAfter(today, -1))) {
+      const range = { startDate: `${date} 00:00:00`, endDate: `${date} 23:59:59`, userId: person.id }
+      const ask = () => attendanceApi.getStatisticStaff(range as never)
+      const faults = (await town.need(town.companies[0].boss, ask, town.companies[0])).flatMap(({ detail }) => detail)
+      expect(faults, 'on their first day who presses is as well off as who doesn’t').toEqual([])
+    }
     const ids = (company: Company) =>
       workers.flatMap(({ person }) => (town.placeOf(person, company) ? person.id : [])).join()
     for (const company of town.companies) {

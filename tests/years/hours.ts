@@ -154,14 +154,14 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
     .join(', ')
 }
 
-/** Who works free hours takes those of nine to six off, or others of one day, up to eight; nine in a row from the morning on are a whole day. */
+/** Who works free hours takes those of nine to six off, or others of one day, up to eight; eight in a row from the morning on are a whole day. */
 export const freeLeaveOn = (date: string, leaves: number[][]) => {
   const usual = between(hourOf(date, 9), hourOf(date, 18)).filter(hour => !isNoon(hour))
   const morning = between(hourOf(date, 6), hourOf(date, 12))
   const taken = leaves.map(hours => {
     const own = both(usual, hours).length
     if (!hours.every(hour => dateOf(hour) === date)) return own < 7 ? own : 8
-    return hours.length >= 9 && morning.includes(hours[0]) ? 8 : own || hours.length
+    return hours.length >= 8 && morning.includes(hours[0]) ? 8 : own || hours.length
   })
   return Math.min(
     8,

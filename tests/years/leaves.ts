@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import type { Id } from '~/model/api/service'
-import { clockRule, shifts } from '~/tests/clocking'
+import { clockRule, interval, shifts } from '~/tests/clocking'
 import { linesOf } from '~/tests/sheet'
 import { openHolidays } from './holidays'
 import { between, dateOf, dayAfter, freeLeaveOn, hourOf, leave } from './hours'
@@ -19,16 +19,22 @@ interface Worker {
   isSpared: boolean
   /** What each day was like from its beginning to its end; one that changed on the way nobody promises. */
   days: Map<string, Pick<Worker, 'kind' | 'isSpared'> | undefined>
-  /** By shifts: what somebody has planned. */
-  planned: Map<string, 'early' | 'rest'>
+  /** By shifts: what they always work, and what somebody has planned. */
+  habit: Habit
+  planned: Map<string, 'work' | 'rest'>
+  /** Until then they had to clock on some days, and not on others. */
+  isMixed?: string
   leaves: Taken[]
+}
+interface Habit {
+  name: string
+  weekdays: number[]
+  from: number
+  to: number
 }
 interface Taken {
   application?: Application
   hours: number[]
-  /** Days that no plan named when it was agreed: between planned ones, and outside. */
-  free: Set<string>
-  open: string[]
   isEnded?: boolean
 }
 /** What somebody reads of a month in its last hours. */
@@ -43,7 +49,9 @@ interface Photo {
 interface Book {
   town: Town
   company: Company
+  begins: string
   workdays: (date: string) => boolean
+  isHoliday: (date: string) => boolean
   rules: Record<Exclude<Kind, 'none'>, Id>
   workers: Worker[]
   photos: Photo[]
@@ -75,29 +83,43 @@ const leaveNow = ({ leaves }: Worker) =>
     const [from, to] = [hours[0], hours.at(-1)! + 1].map(hour => hour * 3_600_000)
     return application!.state === 'agreed' && !isEnded && from < Date.now() && Date.now() < to
   })
-/** Between planned days one without a shift is free. */
-const isBetween = ({ planned }: Worker, date: string) =>
-  [...planned.keys()].some(day => day < date) && [...planned.keys()].some(day => day > date)
-const usualHours = (date: string, away: number[]) =>
-  [...between(hourOf(date, 9), hourOf(date, 12)), ...between(hourOf(date, 13), hourOf(date, 18))].filter(hour =>
-    away.includes(hour),
-  ).length
+const full: Habit = { name: '早班', weekdays: [1, 2, 3, 4, 5], from: 8, to: 16 }
+const evenings: Habit = { name: '晚班', weekdays: [2, 4], from: 18, to: 22 }
+const weekOf = (date: string) => {
+  const monday = dayAfter(date, -((new Date(date).getUTCDay() + 6) % 7))
+  return between(0, 7).map(day => dayAfter(monday, day))
+}
+const worksOn = ({ isHoliday }: Book, { habit }: Worker, date: string) =>
+  habit.weekdays.includes(new Date(date).getUTCDay()) && !isHoliday(date)
+const agreedOn = ({ leaves }: Worker, date: string) =>
+  leaves.find(({ application, hours }) => application?.state === 'agreed' && hours.some(hour => dateOf(hour) === date))
+/** Leave takes what they always work, whatever the plan leaves out for it, if it leaves out nothing else and they have lived a whole week. */
+const isAsAlways = (book: Book, worker: Worker, date: string) => {
+  const leave = agreedOn(worker, date)
+  if (worker.kind !== 'shifts' || !leave || worker.planned.has(date)) return true
+  const isWhole = (week: string[], isAway: (date: string) => boolean) =>
+    week.every(day => !worksOn(book, worker, day) || worker.planned.get(day) === 'work' || isAway(day))
+  const isSaid = (day: string) => book.isHoliday(day) || book.workdays(day) !== new Date(day).getUTCDay() % 6 > 0
+  const lived = between(1, 9)
+    .map(weeks => weekOf(dayAfter(dateOf(leave.hours[0]), -7 * weeks)))
+    .filter(week => week[0] > book.begins && !week.some(day => isSaid(day) || agreedOn(worker, day)))
+    .filter(week => week.some(day => worker.planned.get(day) === 'work'))
+  const isKnown = worker.isSpared || (lived.length > 0 && lived.every(week => isWhole(week, () => false)))
+  return isKnown && date > (worker.isMixed ?? '') && isWhole(weekOf(date), day => !!agreedOn(worker, day))
+}
 
 /** Hours that a leave takes of a day, as everybody is told them. */
-const hoursOn = ({ workdays }: Book, worker: Worker, date: string) => {
-  const { days, planned, leaves, place } = worker
+const hoursOn = (book: Book, worker: Worker, date: string) => {
+  const { days, planned, leaves, place, habit } = worker
   const { kind, isSpared } = days.get(date)!
   if (place.lastDay && date > place.lastDay) return 0
-  const passed = leaves.filter(({ application }) => application?.state === 'agreed')
-  const agreed = passed.map(({ hours }) => hours)
-  const shift = kind === 'shifts' ? planned.get(date) : undefined
-  const isFree = ({ free }: Taken) => kind === 'shifts' && !shift && free.has(date)
-  const away = passed.flatMap(it => (isFree(it) ? [] : it.hours))
+  const agreed = leaves.flatMap(({ application, hours }) => (application?.state === 'agreed' ? [hours] : []))
+  const away = agreed.flat()
   const within = (from: number, to: number) =>
     between(hourOf(date, from), hourOf(date, to)).filter(hour => away.includes(hour)).length
-  if (shift === 'rest') return 0
-  if (shift && !isSpared) return within(8, 16)
-  if (!workdays(date)) return 0
+  if (kind === 'shifts' && planned.get(date) === 'rest') return 0
+  if (kind === 'shifts' && !isSpared) return worksOn(book, worker, date) ? within(habit.from, habit.to) : 0
+  if (!book.workdays(date)) return 0
   if (kind === 'free' && !isSpared) return freeLeaveOn(date, agreed)
   // Without set hours a day has the usual ones.
   return kind === 'office' && !isSpared ? within(9, 18) : within(9, 12) + within(13, 18)
@@ -108,10 +130,10 @@ const sheetOf = async ({ town, company }: Book, range: object) => {
   return linesOf((await town.need(company.boss, () => sheets.team(query), company)) as Uint8Array)
 }
 /** In minutes, as nobody clocks here: a workday is leave or missed, and both make it up together. */
-const workOn = ({ workdays }: Book, { planned, days }: Worker, date: string) => {
+const workOn = ({ workdays }: Book, { planned, days, habit }: Worker, date: string) => {
   const { kind, isSpared } = days.get(date)!
   if (isSpared || kind === 'none') return undefined
-  if (kind === 'shifts') return planned.get(date) === 'early' ? 480 : undefined
+  if (kind === 'shifts') return planned.get(date) === 'work' ? 60 * (habit.to - habit.from) : undefined
   return workdays(date) ? (kind === 'free' ? 480 : 540) : undefined
 }
 
@@ -158,7 +180,7 @@ export const leaves: Life<Book> = {
   async begins(town) {
     const company = town.companies.find(({ name }) => name === '海澜演艺有限公司')!
     const { said } = openHolidays(town.world)
-    const kinds: Kind[] = ['office', 'free', 'shifts', 'none', 'office', 'shifts']
+    const kinds: Kind[] = ['office', 'free', 'shifts', 'none', 'shifts', 'shifts']
     const workers = town
       .staff()
       .filter(place => place.company === company && town.companiesOf(place.person).length === 1)
@@ -169,6 +191,7 @@ export const leaves: Life<Book> = {
         kind: kinds[at % kinds.length],
         isSpared: at % 4 === 0,
         days: new Map(),
+        habit: at % 6 === 5 ? evenings : full,
         planned: new Map(),
         leaves: [],
       }))
@@ -178,10 +201,16 @@ export const leaves: Life<Book> = {
       const rule = clockRule(kind, members(own), { ruleWhiteList: members(own.filter(it => it.isSpared)), ...more })
       return (await town.need(company.boss, () => attendanceApi.addRule(rule as never), company)).id
     }
+    const evening = {
+      name: evenings.name,
+      clockShiftTimeIntervals: [interval('18:00', '22:00', ['16:00', '20:00'], ['20:01', '23:59'])],
+    }
     const free = { week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '05:00' }
     const book: Book = {
       town,
       company,
+      begins: town.today(),
+      isHoliday: date => said(date) === 'free',
       workdays: date => {
         const told = said(date)
         return told ? told === 'worked' : new Date(date).getUTCDay() % 6 > 0
@@ -189,7 +218,7 @@ export const leaves: Life<Book> = {
       rules: {
         office: await add('office', {}),
         free: await add('free', { clockType: 4, clockShifts: [free] }),
-        shifts: await add('shifts', { clockType: 3, clockShifts: [shifts.day] }),
+        shifts: await add('shifts', { clockType: 3, clockShifts: [shifts.day, evening] }),
       },
       workers,
       photos: [],
@@ -208,7 +237,6 @@ export const leaves: Life<Book> = {
       [
         'wants to leave',
         'moves to another department',
-        'decides what waits',
         'takes back what they have filed',
         'makes a department',
         'deletes a department',
@@ -230,16 +258,12 @@ export const leaves: Life<Book> = {
           leaveType: '1',
           reason: '-',
         }
-        const own: Taken = { hours, free: new Set(), open: [] }
+        const own: Taken = { hours }
         const filed = await town.apply(who, company, leave, values, () => {
-          const { kind, planned, days } = worker
+          // What had been planned when such a day began may have been another answer.
           for (const date of new Set(hours.map(dateOf)))
-            if (kind === 'shifts' && !planned.has(date)) {
-              if (isBetween(worker, date)) own.free.add(date)
-              else if (book.workdays(date) && usualHours(date, hours)) own.open.push(date)
-              // What had been planned when it began may have been another answer.
-              if (date <= town.today()) days.set(date, undefined)
-            }
+            if (worker.kind === 'shifts' && !worker.planned.has(date) && date <= town.today())
+              worker.days.set(date, undefined)
           // Agreed to when the month was over.
           book.photos = book.photos.filter(({ last }) => last < dateOf(start))
         })
@@ -251,12 +275,14 @@ export const leaves: Life<Book> = {
       often: 4,
       by: book => book.workers.flatMap(it => (leaveNow(it) && isThere(book, it) ? [it.place.person] : [])),
       async does(who, { town, company, workers }, dice) {
-        const taken = leaveNow(workers.find(it => it.place.person === who && it.place.company === company)!)!
+        const worker = workers.find(it => it.place.person === who && it.place.company === company)!
+        const taken = leaveNow(worker)!
         const by = dice.chance(50) ? who : company.boss
         await town.need(by, () => applicationApi.applicationRevoke(taken.application!.id, {}), company)
-        // Nobody comes today any more.
+        // Nobody comes today any more; who needn't clock has ended it at this minute.
         taken.hours = taken.hours.filter(hour => dateOf(hour) <= town.today())
         taken.isEnded = true
+        if (worker.isSpared || worker.kind !== 'office') worker.days.set(town.today(), undefined)
       },
     },
     'comes under another rule, or need not clock': {
@@ -270,18 +296,31 @@ export const leaves: Life<Book> = {
         if (worker.kind === 'shifts' || isLast || dice.chance(50)) worker.isSpared = !worker.isSpared
         else worker.kind = dice.pick(['office', 'free', 'none'])
         if (worker.kind === 'none') worker.isSpared = false
+        worker.isMixed = dayAfter(book.town.today(), 70)
         worker.days.set(book.town.today(), undefined)
         book.town.world.write(`  ${worker.place.person.name}: ${worker.kind}${worker.isSpared ? ', spared' : ''}`)
         await bind(book, before)
         if (worker.kind !== before) await bind(book, worker.kind)
       },
     },
-    'plans some shifts': { often: 4, by: boss, does: (who, book, dice) => plan(book, who, dice) },
+    // Most hear of it before they are away.
+    'decides what waits': { ...lent('decides what waits'), often: 12 },
+    'plans some shifts': { often: 8, by: boss, does: (_, book, dice) => planSome(book, dice) },
     'updates the office': { often: 1, by: boss, does: (_, { town }) => town.world.restart() },
   },
 
-  notes({ town, workers }) {
-    for (const { days, kind, isSpared } of workers) days.set(town.today(), { kind, isSpared })
+  async notes(book) {
+    const today = book.town.today()
+    // Each Thursday the next week is planned, as far as it isn't yet.
+    const next = weekOf(dayAfter(today, 7))
+    if (new Date(today).getUTCDay() === 4)
+      for (const worker of teamOf(book))
+        if (!next.some(date => worker.planned.has(date)))
+          await plan(book, worker, next, { leavesOut: true, namesRests: false })
+    for (const worker of book.workers) {
+      const { days, kind, isSpared } = worker
+      days.set(today, isAsAlways(book, worker, today) ? { kind, isSpared } : undefined)
+    }
   },
   async holds(book) {
     const { town, company, workers } = book
@@ -367,19 +406,36 @@ export const leaves: Life<Book> = {
   },
 }
 
-async function plan(book: Book, who: Person, dice: Dice) {
-  const { town, company, rules, workers } = book
-  const team = workers.filter(({ kind, place }) => kind === 'shifts' && town.placeOf(place.person, company) === place)
-  if (!team.length) return
-  const worker = dice.pick(team)
-  const { planned, place } = worker
-  const { records } = await town.need(who, () => attendanceApi.inquireTime({ ruleId: rules.shifts }), company)
-  const start = 1 + dice.below(9)
-  const dates = between(start, start + 1 + dice.below(6)).map(days => dayAfter(town.today(), days))
-  const clockShiftSchedules = dates.map(shiftDate => {
-    const shift = dice.chance(70) ? 'early' : 'rest'
-    planned.set(shiftDate, shift)
-    return { shiftDate, shiftId: records.find(({ name }) => name === (shift === 'rest' ? '休息' : '早班'))!.id }
+const teamOf = (book: Book) => book.workers.filter(it => it.kind === 'shifts' && isThere(book, it))
+/** Also while leave waits: often its days are left out. */
+async function planSome(book: Book, dice: Dice) {
+  const team = teamOf(book)
+  const [first] = weekOf(dayAfter(book.town.today(), 7))
+  const dates = between(0, 7 * (1 + dice.below(5))).map(days => dayAfter(first, days))
+  const how = { leavesOut: dice.chance(60), namesRests: dice.chance(30) }
+  if (team.length) await plan(book, dice.pick(team), dates, how)
+}
+async function plan(
+  book: Book,
+  worker: Worker,
+  dates: string[],
+  { leavesOut, namesRests }: { leavesOut: boolean; namesRests: boolean },
+) {
+  const { town, company, rules } = book
+  const { planned, place, habit, leaves } = worker
+  const { records } = await town.need(company.boss, () => attendanceApi.inquireTime({ ruleId: rules.shifts }), company)
+  const isAway = (date: string) =>
+    leaves.some(
+      ({ application, hours }) =>
+        ['waits', 'agreed'].includes(application!.state) && hours.some(hour => dateOf(hour) === date),
+    )
+  const clockShiftSchedules = dates.flatMap(shiftDate => {
+    planned.delete(shiftDate)
+    const isWorked = worksOn(book, worker, shiftDate)
+    if (isWorked ? leavesOut && isAway(shiftDate) : !namesRests) return []
+    planned.set(shiftDate, isWorked ? 'work' : 'rest')
+    const name = isWorked ? habit.name : '休息'
+    return [{ shiftDate, shiftId: records.find(it => it.name === name)!.id }]
   })
   const body = {
     ruleId: rules.shifts,
@@ -387,11 +443,6 @@ async function plan(book: Book, who: Person, dice: Dice) {
     endDate: `${dayAfter(town.today(), 60)} 23:59:59`,
     userClockShiftSchedules: [{ userId: place.person.id, days: dates, clockShiftSchedules }],
   }
-  await town.need(who, () => attendanceApi.saveShiftSchedule(body as never), company)
-  // Who plans most of a leave has planned it whole.
-  for (const { application, free, open } of worker.leaves) {
-    const blank = open.filter(date => !planned.has(date))
-    if (application?.state === 'agreed' && 2 * blank.length < open.length)
-      for (const date of blank) if (date > town.today() && isBetween(worker, date)) free.add(date)
-  }
+  await town.need(company.boss, () => attendanceApi.saveShiftSchedule(body as never), company)
+  if (agreedOn(worker, town.today())) worker.days.set(town.today(), undefined)
 }

@@ -223,7 +223,9 @@ const judgeSpan = (
   const side = (punch: Punch | undefined, set: number, isIn: boolean): Side => {
     const window = isIn ? span.inWindow : span.outWindow
     const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut) && !isImpossible(set, window)
-    const minutes = punch && isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0
+    // Nothing is missing of who doesn't press at all on their first day: it goes no worse for who does.
+    const isSpared = duty.isFirst && !isGiven
+    const minutes = punch && isNeeded && !isFree && !isSpared ? (isIn ? lateBy : earlyBy)(punch) : 0
     const isLacking = isNeeded && !isGiven && (minutes || (!punch && !isExcused(span, set, isIn)))
     const road = isLacking ? onTheRoad(set, isIn) : undefined
     if (road && (!punch || road.time < punch.time === isIn))

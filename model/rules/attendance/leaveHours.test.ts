@@ -29,6 +29,9 @@ test('of free hours a leave takes as many as it lasts, until the day has no more
   expect(taken(240, ['14:00', '18:00'])).toEqual([4])
   expect(taken(420, ['09:00', '12:00'], ['13:00', '18:00'])).toEqual([3, 4])
   expect(taken(600, ['09:00', '12:00'], ['13:00', '18:00'])).toEqual([3, 7])
+  for (const day of ['09:00 17:00', '08:00 16:00', '11:00 19:00', '09:00 18:00'].map(it => it.split(' ')))
+    expect(taken(480, day as [string, string]), `eight hours from ${day[0]} on are a day`).toEqual([8])
+  expect(taken(480, ['09:30', '17:00'])).toEqual([6.5])
   const midnight = dayAfter(monday) + ' 00:00'
   expect(taken(480, ['09:00', '12:00'], ['18:00', midnight]), 'an evening off').toEqual([3, 5])
   expect(taken(480, ['18:00', dayAfter(monday) + ' 18:00']), 'it begins the evening before').toEqual([0])

@@ -38,8 +38,8 @@ const takenOfOwnHours = (date: string, { from, to }: Time, isGiven: boolean) => 
   const [first, last] = [minuteIn(date, from), minuteIn(date, to)]
   const usual = lengthOf(usualHours, [first, last])
   const isWithin = first >= 0 && last <= wholeDay
-  // Who begins earlier or later than others takes these hours off: nine of them, with the rest, are a day.
-  const isWhole = isWithin ? morning <= first && first < noon && last - first >= usualDay + 60 : usual + 60 >= usualDay
+  // Who begins earlier or later than others takes these hours off: eight of them are a day, with a rest or without.
+  const isWhole = isWithin ? morning <= first && first < noon && last - first >= usualDay : usual + 60 >= usualDay
   if (isWhole && !isGiven) return usualDay
   // An evening off is one for whoever works then, but not where a leave of days merely begins with it.
   return usual || (isWithin ? last - first : 0)

@@ -5,7 +5,7 @@ import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
 import { isExtraSpan } from './requiredWork'
 import type { Day } from './lateAndAbsent'
-import { freeNight, latestOut, longest } from './reading'
+import { freeNight, latestOut, longest, mayEnd } from './reading'
 
 /** Which punch comes next. */
 
@@ -54,7 +54,7 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
             const goesNext = begun && !done
             // Nobody begins free hours in the night: they end those of yesterday.
             const isNight = duty.date < today && minuteIn(today, now) < freeNight(span) && !isExtraSpan(span.id)
-            if (isNight && begun && now - pressed.at(-1)! < longest) return [{ rank: -1, place: place(0) }]
+            if (isNight && begun && mayEnd(now, pressed)) return [{ rank: -1, place: place(0) }]
             // A day off gives way to every set window.
             return isIn(goesNext ? span.outWindow : span.inWindow)
               ? [{ rank: isExtraSpan(span.id) ? 4 : 0, place: place(begun ? 0 : 1) }]

@@ -67,10 +67,13 @@ const workedOn = (
     const presence = common(moved(staysOf(it)), [within])
     // On a public holiday the shift itself is paid as such.
     const ends = isFree ? Infinity : Math.max(-Infinity, ...(isPublic ? [] : set.map(([, end]) => end + pause)))
-    return { set, presence, after: minus(presence, [[-Infinity, ends]]) }
+    // The shift's own pause is as little worked on a public holiday as on any other day.
+    const rests = isPublic && !isFree ? moved(it.day?.duty.rest ?? []) : []
+    return { set, rests, presence, after: minus(presence, [[-Infinity, ends]]) }
   })
   return {
     set: parts.flatMap(({ set }) => set),
+    rests: parts.flatMap(({ rests }) => rests),
     presence: parts.flatMap(({ presence }) => presence),
     after: parts.flatMap(({ after }) => after),
   }
@@ -105,14 +108,18 @@ export const overtimeOf = (date: string, dateType: DateType, overtimes: Overtime
   const isPublic = dateType === publicHoliday
   // Only workdays have the setting.
   const pause = dateType === workday ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
-  const { set, presence, after } = workedOn(date, known, { isPublic, pause })
+  const { set, rests, presence, after } = workedOn(date, known, { isPublic, pause })
   const agreed = () => common(way === byApproval ? [reachOf(around)] : presence, approved)
-  const counted = way === byPunches ? after : minus(agreed(), [...(isPublic ? [] : set), ...rangesOf(leave), ...others])
+  const all = way === byPunches ? after : minus(agreed(), [...(isPublic ? [] : set), ...rangesOf(leave), ...others])
+  const counted = minus(all, rests)
 
+  // Where a shift has a pause of its own, those of the rule are meant for what goes beyond it.
+  const within = rests.length ? common(counted, set) : []
+  const beyond = minus(counted, within)
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
-  const paid = rule.isDeductRestTime && byPeriods ? withoutRests(counted, rule) : counted
+  const paid = [...within, ...(rule.isDeductRestTime && byPeriods ? withoutRests(beyond, rule) : beyond)]
   let minutes = lengthOf(paid)
-  if (rule.isDeductRestTime && !byPeriods) minutes -= restIn(minutes, rule)
+  if (rule.isDeductRestTime && !byPeriods) minutes -= restIn(lengthOf(beyond), rule)
   if (way === byPunches) {
     if (minutes < Number(paramOf(rule, 'MIN_OVERTIME_DURATION', '0'))) return
     // Emptied, it sets no limit; nor does it for what was planned.

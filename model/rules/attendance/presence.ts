@@ -11,13 +11,15 @@ export interface Presence {
   punches: Punch[]
 }
 
-/** Pressed again so soon, in minutes, it is the same press. */
-const twice = 5
-/** Nobody has been home so soon: they ate, or clocked out before all was done. */
-const shortest = 60
+/** Pressed again so soon, in minutes, it is the same press: many do so once more at the gate. */
+const twice = 15
+/** Times in minutes, each press once. */
+export const pressedOnce = (times: number[]) => times.filter((time, at) => !at || time - times[at - 1] > twice)
+/** Whoever is back sooner hasn't been home: they ate, or clocked out before all was done. */
+const shortest = 120
 /** Whether they were at work until then the day itself has judged: some press twice when they come, or at noon. */
 const mayGoHome = (day: Day | undefined) =>
-  day && day.duty.workDuration === undefined ? day.details.at(-1)!.end - shortest : -Infinity
+  day && day.duty.workDuration === undefined ? day.details.at(-1)!.end - 60 : -Infinity
 
 const isMended = ({ time, id }: Side) => time !== undefined && id === undefined
 
@@ -38,7 +40,7 @@ export const staysOf = ({ date, day, punches }: Presence): Range[] => {
   const [first, ...more] = all
   if (!more.length) return []
 
-  const times = all.filter((time, at) => !at || time - all[at - 1] > twice)
+  const times = pressedOnce(all)
   const gone = times.flatMap((time, at): Range[] => (at % 2 && at + 1 < times.length ? [[time, times[at + 1]]] : []))
   const breaks = details.slice(1).flatMap(({ span, in: next }, at): Range[] => {
     const [out, back] = [minute(details[at].out), minute(next)]
@@ -51,7 +53,7 @@ export const staysOf = ({ date, day, punches }: Presence): Range[] => {
     // With a press too many or too few nobody knows when they weren't.
     [
       ...breaks,
-      ...(times.length % 2 ? [] : gone.filter(([from, to]) => from >= mayGoHome(day) && to - from > shortest)),
+      ...(times.length % 2 ? [] : gone.filter(([from, to]) => from >= mayGoHome(day) && to - from >= shortest)),
     ],
   )
 }

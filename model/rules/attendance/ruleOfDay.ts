@@ -7,7 +7,7 @@ import type { Bound, Company, Facts } from './facts'
 import { wasShutFor } from './lateAndAbsent'
 import { minus, type Range } from './minuteRanges'
 import { closesAt, dutyOf, freeDayType, isWork } from './requiredWork'
-import { lastOn, termsOn } from './termsOfDay'
+import { lastOn, termsOn, type Version } from './termsOfDay'
 
 /** Which rule, hours and plan hold for a day: those by which it began, and those that have been said of it since. */
 
@@ -28,16 +28,23 @@ export interface Asked extends Held {
   /** Called off for them alone: its hours are no overtime. */
   isOffAlone?: boolean
 }
+const shiftIn = ({ clockShifts }: RuleTerms, shiftId: number) => clockShifts.find(({ id }) => Number(id) === shiftId)
+/** Planned for a day before it was made, a shift is what it was on the day on which it was made. */
+const madeSince = (versions: Version[], shiftId: number) => {
+  const made = versions.find(({ terms }) => shiftIn(terms, shiftId))
+  return made && shiftIn(termsOn(versions, made.holdsFrom), shiftId)
+}
 /** What a rule asks of a day. */
 export const dutyBy = (
   { calendar, papers }: Facts,
-  { id }: Company,
+  { id, versionsOf }: Company,
   date: string,
   { bound, terms, shiftId, isOutside, since }: Asked,
   at: number,
 ): Duty | undefined => {
   if (!terms || bound?.isSpared) return
-  const schedule = terms.clockShifts.find(shift => Number(shift.id) === shiftId)
+  const schedule =
+    shiftId === undefined ? undefined : (shiftIn(terms, shiftId) ?? madeSince(versionsOf(Number(terms.id)), shiftId))
   const around = { calendar, schedule, since }
   const duty = dutyOf(date, terms, around)
   if (duty?.isOpen && isOutside) return { ...duty, isUntold: true }

@@ -1,4 +1,4 @@
-import type { CalendarDay, OvertimeRule, RuleTerms } from '~/model/records/attendance'
+import type { CalendarDay, ClockShift, OvertimeRule, RuleTerms } from '~/model/records/attendance'
 import { dayOf } from '../dates'
 import { byShifts } from './clockTypes'
 import { dutyOf, freeDayType } from './requiredWork'
@@ -78,21 +78,21 @@ const aboutDays = ({ name: _, selfChooseShift: __, ruleCommutingParams, ...more 
 export const changesDays = (before: RuleTerms, after: RuleTerms) =>
   before !== after && !isSame(aboutDays(before), aboutDays(after))
 
-/** Whether a day would be another one, whatever shift it has; where people may clock counts if they have to come. */
+/** Whether a day would be another one, whatever shift it has; nobody had one that is new. */
 export const asksOtherwise = (
   date: string,
   one: RuleTerms,
   other: RuleTerms,
   calendar: (date: string) => CalendarDay | undefined,
 ) => {
+  const isInBoth = ({ id }: ClockShift) => [one, other].every(({ clockShifts }) => clockShifts.some(it => it.id === id))
   const said = (terms: RuleTerms) => {
-    const duties = [undefined, ...terms.clockShifts].flatMap(
-      schedule => dutyOf(date, terms, { calendar, schedule }) ?? [],
-    )
+    const shifts = terms.clockShifts.filter(isInBoth)
+    const duties = [undefined, ...shifts].flatMap(schedule => dutyOf(date, terms, { calendar, schedule }) ?? [])
     const isFree = !duties.length || terms.clockType === byShifts
     const types = [...duties.map(({ dateType }) => dateType), ...(isFree ? [freeDayType(calendar(date))] : [])]
     const overtimes = terms.overtimes.filter(({ dateType }) => types.includes(dateType))
-    return [duties, overtimes, duties.length && terms.clockPositions]
+    return [duties, overtimes]
   }
   return !isSame(said(one), said(other))
 }

@@ -3,7 +3,7 @@ import type { ClockRule, ClockShift, RuleTerms } from '~/model/records/attendanc
 import { dayAfter, minutesOf, momentAt } from '../dayMinutes'
 import { leave, overtime, reclock, trip } from '../applicationTypes'
 import { withUsualWindows } from './clockWindows'
-import { byPunches, byShifts, fixedHours, freeHours, outOfOffice } from './clockTypes'
+import { byApprovedPunches, byPunches, byShifts, fixedHours, freeHours, outOfOffice } from './clockTypes'
 import { dutyOf } from './requiredWork'
 import { ruleTemplate, listOfParams } from './clockRuleSettings'
 import type { Bound, ClockPress, Company, Facts, Paper, Planned } from './facts'
@@ -221,7 +221,7 @@ test('whose rule they have', () => {
   const others = { 2: [always(terms([shift(2, [['14:00', '22:00']])], { id: 2 }))] }
   const first = bound('2026-01-01 00:00')
   for (const [about, told, outcome, date] of [
-    ['came at ten', { bound: [bound(`${today} 10:00`)], presses: '10:30,18:01' }, '3/1 迟到30'],
+    ['came at ten', { bound: [bound(`${today} 10:00`)], presses: '10:30,18:01' }, '1/1'],
     ['and never clocked', { bound: [bound(`${today} 10:00`)] }, '7/7'],
     [
       'nor is missed once their rule is mended',
@@ -844,6 +844,27 @@ test('overtime is paid once, and on a public holiday with the shift itself', () 
   ])
 })
 
+test('the pause of a shift is as little paid on a public holiday as on another day', () => {
+  const holiday = '2026-10-01'
+  const pause = { enableRestTime: 1, restLimitStart: '14:00', restLimitEnd: '17:00' }
+  const byPeriods = { isDeductRestTime: 1, deductRestTimeIntervals: [{ startTime: '12:00', endTime: '13:00' }] }
+  const byLength = {
+    isDeductRestTime: 1,
+    deductRestTimeDurations: [{ overtimeDuration: 240, deductDuration: 30 }],
+    overtimeParams: [{ code: 'DEDUCT_REST_TIME_TYPE', value: '2' }],
+  }
+  for (const [about, presses, rest] of [
+    ['worked through', '10:25,21:35', byPeriods],
+    ['clocked, too', '10:25,14:02,16:55,21:35', byPeriods],
+    ['nor taken off twice', '10:25,21:35', byLength],
+  ] as const) {
+    const overtimes = terms([]).overtimes.map(it => ({ ...it, ...rest, calculationType: byPunches }) as typeof it)
+    const rule = terms([shift(1, [['10:30', '21:30']], pause)], { clockType: byShifts, overtimes })
+    const plan = { [holiday]: { shiftId: 1, was: [], isOutside: false } }
+    expect(said([{ versions: [always(rule)], plan, presses }], holiday), about).toEqual(['1/1 +490'])
+  }
+})
+
 test('who works on the road clocks there, and misses nothing in the office', () => {
   const [office, halves] = [hours('09:00', '18:00'), terms([shift(1, [['09:00', '12:00'], ['13:00', '18:00']])])] // prettier-ignore
   const nights = terms([night])
@@ -861,10 +882,17 @@ test('who works on the road clocks there, and misses nothing in the office', () 
     expect(said([{ versions: [always(terms)], presses }]), about).toEqual([outcome])
 })
 
-test('who begins free hours at four, when their rule begins the day, has come on each of them', () => {
-  const bakers = terms([shift(1, [], { workDuration: 480, startNewDayClockTime: '04:00' })], { clockType: freeHours })
-  const presses = `2026-11-16 04:10,${today} 04:10`
-  expect(['2026-11-16', today].flatMap(date => said([{ versions: [always(bakers)], presses }], date))).toEqual(['1/7', '1/7']) // prettier-ignore
+test('who begins free hours before five has come on each of them', () => {
+  for (const [begins, presses, outcome] of [
+    ['04:00', `2026-11-16 04:10,${today} 04:10`, ['1/7', '1/7']],
+    // As most rules have it, the day begins at midnight.
+    ['00:00', `2026-11-16 04:40,2026-11-16 13:10,${today} 04:40,${today} 13:10`, ['1/1', '1/1']],
+    ['00:00', `2026-11-16 04:40,2026-11-16 13:10,2026-11-16 13:14,${today} 04:40,${today} 13:10`, ['1/1', '1/1']],
+  ] as const) {
+    const rule = terms([shift(1, [], { workDuration: 480, startNewDayClockTime: begins })], { clockType: freeHours })
+    const days = ['2026-11-16', today].flatMap(date => said([{ versions: [always(rule)], presses }], date))
+    expect(days, begins).toEqual(outcome)
+  }
 })
 
 test('overtime is what they were there for: each stay from coming to going, public holidays from midnight to midnight', () => {
@@ -900,6 +928,54 @@ test('overtime is what they were there for: each stay from coming to going, publ
     const papers: Told['papers'] = mended ? [[reclock, `${date} ${mended}`, `${date} ${mended}`]] : []
     expect(said([{ versions: [always(terms)], plan, presses, papers }], date), about).toEqual([outcome])
   }
+})
+
+test('an evening is paid while they are there, however often they press the clock', () => {
+  const saturday = '2026-11-21'
+  const paid = (presses: string, agreed: string, date = today) => {
+    const calculationType = agreed ? byApprovedPunches : byPunches
+    const usual = hours('09:00', '18:00')
+    const overtimes = usual.overtimes.map(it => ({ ...it, calculationType }))
+    const [from, to] = agreed.split('-')
+    const papers: Told['papers'] = agreed ? [[overtime, from, to]] : []
+    const [told] = said([{ versions: [always({ ...usual, overtimes })], presses, papers }], date)
+    return Number(told.split('+')[1] ?? 0)
+  }
+  for (const [about, presses, agreed, minutes, date] of [
+    ['stays', '08:55,21:10', '', 160],
+    ['presses when work ends, and stays', '08:55,18:05,21:10', '', 160],
+    ['and once more at the gate', '08:55,18:05,21:10,21:17', '', 167],
+    ['the same, agreed before', '08:55,18:05,21:10,21:17', '18:00-21:00', 180],
+    ['goes to eat, and works on', '08:55,18:05,19:40,21:10', '', 160],
+    ['goes home, and is called back', '08:55,18:05,20:05,22:30', '', 145],
+    ['the same, agreed before', '08:55,18:05,20:05,22:30', '18:00-22:00', 120],
+    ['and presses twice whenever they leave', '08:55,18:05,18:12,21:00,22:30,22:36', '', 96],
+    ['is called back twice', '08:55,18:05,20:10,21:00,23:05,23:50', '', 95],
+    ['forgets the clock before they are called back: nobody knows since when', '08:55,21:00,22:30', '', 240],
+    ['works on a Saturday, and presses twice', '09:00,09:08,12:30,12:38', '', 218, saturday],
+    ['is called twice on a Saturday', '10:00,11:30,15:00,17:00', '', 210, saturday],
+  ] as [string, string, string, number, string?][])
+    expect(paid(presses, agreed, date), about).toBe(minutes)
+})
+
+test('a shift that is made afterwards holds for the night for which it is planned', () => {
+  const rest: ClockShift = { id: 9, isWorkday: 0 }
+  const late = shift(1, [['14:00', '22:00']])
+  const byPlan = {
+    clockType: byShifts,
+    overtimes: terms([]).overtimes.map(it => ({ ...it, calculationType: byPunches })),
+  }
+  const made = (from: string) => terms([late, rest, shift(2, [[from, '23:30']])], byPlan)
+  const versions = [
+    always(terms([late, rest], byPlan)),
+    since('2026-11-18 10:00', '2026-11-18', made('16:00')),
+    since('2026-11-18 10:05', '2026-11-18', made('16:30')),
+    since('2026-12-20 10:00', '2026-12-20', made('12:00')),
+  ]
+  const on = (shiftId: number, was: Planned['was'] = []) =>
+    said([{ versions, presses: '16:25,2026-11-18 00:30', plan: { [today]: { shiftId, was, isOutside: false } } }])
+  expect(on(1)).toEqual(['3/1 迟到145 +120'])
+  expect(on(2, [{ shiftId: 1, until: at('2026-11-18 10:10') }])).toEqual(['1/1 +30'])
 })
 
 test('a day of an earlier version stays as it was kept, until its rule is mended for the past', () => {

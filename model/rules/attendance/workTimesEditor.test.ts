@@ -74,7 +74,7 @@ test('windows that can’t be give way to some that can, whatever times were pic
     return withMidnight(withTime(one, 0, 'clockOutTime', clockOutTime))[0]
   }
   const proposed = (...times: [string, string]) => brief(withPossibleWindows(picked(...times)))
-  expect(proposed('06:30', '14:30')).toBe('06:30-14:30 04:30-10:29 10:30-23:59')
+  expect(proposed('06:30', '14:30')).toBe('06:30-14:30 04:00-10:29 10:30-23:59')
   expect(proposed('22:00', '06:00')).toBe('22:00-06:00 20:00-01:59 02:00-10:00')
   expect(proposed('00:00', '08:00')).toBe('00:00-08:00 22:00-03:59 04:00-21:59')
   const set = shift('09:00', '17:00', '08:00-10:00', '16:00-23:59')

@@ -166,14 +166,14 @@ export const windowsRefusal = (it: Interval) => {
     .join('；')
 }
 
-/** Windows that can't be give way to some that can: from two hours before work on, and from its middle on. */
+/** Windows that can't be give way to some that can: by day from four in the morning on, as people swap shifts, at night from two hours before work on; and from its middle on. */
 export const withPossibleWindows = (it: Interval): Interval => {
   if (!windowsRefusal(it)) return it
   const start = minutesOf(it.clockInTime)
   const overMidnight = it.clockOutTime <= it.clockInTime
   const end = minutesOf(it.clockOutTime) + (overMidnight ? wholeDay : 0)
   const middle = Math.floor((start + end) / 2)
-  const opens = start - 120
+  const opens = overMidnight || isAtNight(it.clockInTime) ? start - 120 : 240
   // The next day may begin as this one did.
   const latest = overMidnight ? Math.min(end + 240, 2 * wholeDay - 1) : wholeDay - 1
   const closes = Math.max(end, Math.min(latest, opens + wholeDay - 1))

@@ -55,6 +55,8 @@ interface Line {
   leave?: number
   absent?: number
   overtime?: { minutes: number; dateType: number; checkComputation: number }
+  /** Of overtime, and of shifts that somebody worked on a public holiday. */
+  dateType?: number
 }
 
 /** A line for each interval of each day, for thousands of people. */
@@ -156,6 +158,10 @@ export const attendanceSheet = largeRead(
               date,
               detail,
               ...said(excuses, date, { spans: day.duty.spans, at, workOn }),
+              dateType:
+                day.duty.dateType === publicHoliday && (detail.in.time ?? detail.out.time)
+                  ? publicHoliday
+                  : (at ? undefined : once.overtime)?.dateType,
               ...(at ? {} : once),
             })
         }
@@ -183,6 +189,7 @@ export const attendanceSheet = largeRead(
               rule: terms?.name ?? names.get(Number(duty?.ruleId)),
               date,
               overtime,
+              dateType: overtime?.dateType,
               ...more,
             })
         }
@@ -229,7 +236,7 @@ export const attendanceSheet = largeRead(
         value: ({ overtime }) => overtime && Math.round((overtime.minutes / 60) * 100) / 100,
       },
       // Holidays are paid higher than weekends.
-      { header: '加班日期类型', width: 14, value: ({ overtime }) => overtime && dateTypes[overtime.dateType - 1] },
+      { header: '加班日期类型', width: 14, value: line => line.dateType && dateTypes[line.dateType - 1] },
       {
         header: '加班核算方式',
         width: 14,

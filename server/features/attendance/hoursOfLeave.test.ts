@@ -76,7 +76,7 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
         return paramOf({ params }, 'duration')
       }),
     )
-  const written = ['36.0', '36.0', '0.0', '8.0', '144.0', '32.0']
+  const written = ['36.0', '36.0', '32.0', '32.0', '144.0', '32.0']
   await same()
   expect(await papers()).toEqual(written)
   for (const date of ['2026-11-05', '2026-11-09', '2026-11-11', '2026-12-01']) await at(`${date}T12:00:00`)

@@ -1,15 +1,23 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { leave as leaveType } from '~/model/rules/applicationTypes'
-import { byShifts } from '~/model/rules/attendance/clockTypes'
-import { isWorkday, leaveBetween, leaveOn, leaveThen, type OfDay, usualDay } from '~/model/rules/attendance/leaveHours'
+import { byShifts, workday } from '~/model/rules/attendance/clockTypes'
+import {
+  isWorkday,
+  leaveBetween,
+  leaveOn,
+  leaveThen,
+  type OfDay,
+  usualDay,
+  usualHours,
+} from '~/model/rules/attendance/leaveHours'
 import { dutyOf, isWork } from '~/model/rules/attendance/requiredWork'
 import type { Worked } from '~/model/rules/attendance/workOut'
-import { formatDate, getFormattedDate } from '~/model/rules/dates'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import type { Store } from '../../core/data/database'
 import type { Office } from '../../core/office'
-import { type DayBook, type ExcuseRow, firstUnpaid, type Taken } from './storedDays'
+import { type DayBook, type ExcuseRow, hasPartIn, type Taken } from './storedDays'
 import type { Rules } from './storedRules'
 
 type Told = Pick<Worked, 'duty' | 'terms' | 'spared'> & { isGiven?: boolean }
@@ -24,6 +32,25 @@ const hoursAsked = ({ duty }: Told) => {
   return duty && JSON.stringify(asked)
 }
 const nothing: OfDay = { taken: 0, length: usualDay }
+/** Of who has no shifts yet. */
+const officeDay: Duty = {
+  date: '',
+  ruleId: 0,
+  clockType: byShifts,
+  dateType: workday,
+  spans: usualHours.map((hours, id) => {
+    const windows = { inWindow: hours, outWindow: hours, mustIn: true, mustOut: true }
+    return { id, shiftId: id, in: hours[0], out: hours[1], ...windows }
+  }),
+  rest: [],
+  isOpen: true,
+  outside: 3,
+}
+/** From Monday on. */
+const weekOf = (date: string, before = 0) => {
+  const monday = dayAfter(date, -((readMoment(date).getDay() + 6) % 7) - 7 * before)
+  return Array.from({ length: 7 }, (_, at) => dayAfter(monday, at))
+}
 
 /** That somebody had left by then may be agreed to later; days on which they still came have asked them all the same. */
 export const wasHere = (
@@ -39,7 +66,7 @@ export const wasHere = (
 export const openLeaveHours = (
   { calendar }: Pick<Office, 'calendar'>,
   rules: Rules,
-  days: Pick<DayBook, 'day' | 'excusesOf' | 'papersOf' | 'takenOf' | 'take'> & {
+  days: Pick<DayBook, 'day' | 'excusesOf' | 'papersOf' | 'takenOf' | 'take' | 'touch'> & {
     settle(userId: UserId): void
     asked(userId: UserId, organizationId: OrganizationId, range: Range): (date: string) => Told
   },
@@ -74,9 +101,59 @@ export const openLeaveHours = (
     const before = excuses.filter(it => it.type === leaveType && it.to <= from)
     return leaveOn(date, duty && { ...duty, isUntold }, { from, to, before, isWorkday: isMeant, isGiven })
   }
-  /** Who is on leave is often left out of the plan: a day that it doesn't name stays as it was when the leave was agreed, by the calendar or free. */
-  const countAgreed = (leave: Leave, date: string, told: Told, { [date]: agreed = { ...nothing, date } }: Taken) =>
-    isBlank(leave.userId, date, told) ? (agreed.isOpen ? count(leave, date, {}) : agreed) : count(leave, date, told)
+  const isOnLeave = (userId: UserId, organizationId: OrganizationId, from: string, to = from) =>
+    days.excusesOf(userId, organizationId, from, { to }).some(it => it.type === leaveType && hasPartIn(it, from, to))
+  /** Of the last eight, from Monday on; as some weeks of a rota have a shift more, the last with as many as the middle one. */
+  const usualWeek = ({ userId, organizationId, from }: Leave) => {
+    const first = [formatDate(new Date(from)), getFormattedDate()].sort()[0]
+    const weeks = Array.from({ length: 8 }, (_, at) => weekOf(first, at + 1))
+      .filter(dates => !dates.some(date => calendar(date)) && !isOnLeave(userId, organizationId, dates[0], dates[6]))
+      // Their first week may have begun without a plan.
+      .filter(([monday]) => days.day(userId, organizationId, dayAfter(monday, -1)))
+      .map(dates => dates.map(date => days.day(userId, organizationId, date)?.duty))
+      .filter(duties => duties.every(duty => duty?.clockType === byShifts) && duties.some(isWork))
+    const shiftsIn = (duties: (Duty | undefined)[]) => duties.filter(isWork).length
+    const middle = weeks.map(shiftsIn).sort()[(weeks.length - 1) >> 1]
+    return weeks.find(duties => shiftsIn(duties) === middle)
+  }
+  /** A week asks of somebody what their usual one asked: what no plan names of it their leave has taken. */
+  const withUsual = (leave: Leave, asked: (date: string) => Told) => {
+    const { userId, organizationId } = leave
+    let known: ReturnType<typeof usualWeek> | null
+    const missingIn = (week: string[]) => {
+      if (known === undefined) known = usualWeek(leave) ?? null
+      const told = days.asked(userId, organizationId, { from: week[0], to: week[6] })
+      const all = week.flatMap((date, at) => {
+        const { duty, terms, spared = duty } = told(date)
+        if (!terms || calendar(date)?.isHoliday || rules.isDayOff(organizationId, date)) return []
+        const usual = known ? known[at] : isWorkday(date, calendar(date)) ? officeDay : undefined
+        const isUsual = isWork(usual)
+        // An office asks for no weekend instead of another day.
+        const mayBeAsked = isUsual || !!known
+        const isAway = hasPartIn(leave, date) || isOnLeave(userId, organizationId, date)
+        const isLeft = mayBeAsked && isAway && isBlank(userId, date, told(date))
+        // Where the plan hasn't come so far yet they will work as usual.
+        const isWorked = spared?.isUntold ? isUsual && !isLeft : isWork(spared)
+        return { date, usual, isUsual, isLeft, isWorked, isPlanned: isAway && isWork(duty) && !duty.isUntold }
+      })
+      // Of somebody new nothing is known but this plan: made for days of the leave, it is whole.
+      if (!known && all.some(it => it.isPlanned)) return new Map<string, Duty>()
+      const missing = all.filter(it => it.isUsual).length - all.filter(it => it.isWorked).length
+      const both = all.filter(it => it.isUsual && it.isLeft)
+      const left = [...both, ...all.filter(it => it.isLeft && !it.isUsual)].slice(0, Math.max(0, missing))
+      const hours = [...both, ...all.filter(it => it.isUsual && !it.isLeft)]
+      return new Map(left.map(({ date }, at): [string, Duty] => [date, { ...hours[at].usual!, date }]))
+    }
+    const weeks = new Map<string, Map<string, Duty>>()
+    return (date: string): Told => {
+      const told = asked(date)
+      if (!isBlank(userId, date, told)) return told
+      if (!hasPartIn(leave, date)) return { terms: told.terms }
+      const week = weekOf(date)
+      if (!weeks.has(week[0])) weeks.set(week[0], missingIn(week))
+      return { terms: told.terms, duty: weeks.get(week[0])!.get(date) }
+    }
+  }
   /** With the night before, which may reach into the first morning. */
   const datesOf = ({ from, to }: Leave, range: Range = { from: '', to: '9999' }) => {
     const dates: string[] = []
@@ -91,22 +168,20 @@ export const openLeaveHours = (
   }
 
   /** Of all its days, but those of which is known what it takes. */
-  const countAll = (leave: Leave, known: (date: string) => OfDay | undefined) => {
-    const { userId, organizationId } = leave
-    const all = datesOf(leave).map(date => ({ date, before: known(date) }))
+  const countAll = (leave: Leave, known: (date: string) => OfDay | undefined, range?: Range): Taken[string][] => {
+    const all = datesOf(leave, range).map(date => ({ date, before: known(date) }))
     const open = all.filter(({ before }) => !before)
     const asked = open.length
-      ? days.asked(userId, organizationId, { from: open[0].date, to: open.at(-1)!.date })
+      ? days.asked(leave.userId, leave.organizationId, { from: open[0].date, to: open.at(-1)!.date })
       : (): Told => ({})
-    return all.map(({ date, before }): Taken[string] => {
-      if (before) return { ...before, date }
-      const told = asked(date)
-      const found = { date, ...count(leave, date, told) }
-      const isOutside = () => schedule.planOf(userId, Number(told.terms!.id), { from: date, to: date })(date).isOutside
-      return isBlank(userId, date, told) && (found.taken || isOutside()) ? { ...found, isOpen: true } : found
-    })
+    const told = withUsual(leave, asked)
+    return all.map(({ date, before }) => ({ ...(before ?? count(leave, date, told(date))), date }))
   }
 
+  const allSince = (sql: Store['sql'], since: number) =>
+    sql
+      .prepare('SELECT *, since "from", until "to" FROM excuse WHERE type = ? AND until > ?')
+      .all(leaveType, since) as ExcuseRow[]
   const hours = {
     /** What the days between two moments asked or will ask, with the night before, which may reach into the first morning; undefined without a rule. */
     dutiesBetween(
@@ -115,7 +190,10 @@ export const openLeaveHours = (
       { from, to }: { from: number; to: number },
     ): Duty[] | undefined {
       const [first, last] = [dayAfter(formatDate(new Date(from)), -1), formatDate(new Date(to))]
-      const asked = days.asked(userId, organizationId, { from: first, to: last })
+      const asked = withUsual(
+        { userId, organizationId, from, to },
+        days.asked(userId, organizationId, { from: first, to: last }),
+      )
       const duties: Duty[] = []
       const shiftOn = (date: string, { id: ruleId, clockShifts }: RuleTerms) => {
         const { shiftId } = rules.schedule.planOf(userId, Number(ruleId), { from: date, to: date })(date)
@@ -144,44 +222,37 @@ export const openLeaveHours = (
     },
 
     /** Writes down what a leave takes that has just been agreed to; ended early, it keeps the days that are over. */
-    agree(leave: ExcuseRow) {
-      const [before, today] = [days.takenOf(leave.applicationId), getFormattedDate()]
-      const found = countAll(leave, date => (before && date < today ? (before[date] ?? nothing) : undefined))
+    agree(leave: ExcuseRow, since = getFormattedDate()) {
+      const before = days.takenOf(leave.applicationId)
+      const found = countAll(leave, date => (before && date < since ? (before[date] ?? nothing) : undefined))
       days.take(leave.applicationId, found)
     },
-    /** Whoever plans most days of a leave that was agreed before has planned it whole: days left out are free. */
+    /** Their days are planned: what leave takes of today may be another answer, too. */
     planned(userId: UserId) {
       const today = getFormattedDate()
-      for (const { type, applicationId, ...leave } of days.papersOf(userId, { from: today, to: '9999-12-30' })) {
-        const taken = (type === leaveType && days.takenOf(applicationId)) || {}
-        const open = Object.values(taken).filter(it => it.isOpen && it.taken)
-        if (!open.length) continue
-        const asked = days.asked(userId, leave.organizationId, { from: open[0].date, to: open.at(-1)!.date })
-        const blank = open.filter(({ date }) => isBlank(userId, date, asked(date)))
-        if (2 * blank.length >= open.length) continue
-        for (const day of blank)
-          if (day.date > today) Object.assign(day, count(leave, day.date, asked(day.date)), { isOpen: false })
-        days.take(applicationId, Object.values(taken))
-      }
+      for (const leave of days.papersOf(userId, { from: today, to: today }))
+        if (leave.type === leaveType) hours.agree(leave)
     },
-    /** The same of a day that has just been worked out; as long as it asks what it asked `before`, its leave stays. */
+    /** The same of a day that has just been worked out; as long as it asks what it asked `before`, or no plan names it, its leave stays. */
     takeOn(userId: UserId, organizationId: OrganizationId, { date, before }: { date: string; before?: Told }) {
       const told: Told = days.day(userId, organizationId, date) ?? {}
       const isFree = told.duty?.workDuration !== undefined
-      if (before && !isFree && hoursAsked(before) === hoursAsked(told)) return
+      // A rest that was planned since asks as little as the blank day before.
+      const mayStay = told.terms?.clockType !== byShifts || isWork(told.duty)
+      const isSame = mayStay && hoursAsked(before ?? {}) === hoursAsked(told)
+      if (before && !isFree && (isSame || isBlank(userId, date, told))) return
       for (const leave of days.excusesOf(userId, organizationId, date)) {
         const taken = leave.type === leaveType && days.takenOf(leave.applicationId)
         if (!taken) continue
-        const found = { ...taken[date], ...countAgreed(leave, date, told, taken), date }
+        const found = { ...count(leave, date, withUsual(leave, () => told)(date)), date }
         days.take(leave.applicationId, Object.values({ ...taken, [date]: found }))
       }
     },
     /** Once, after an update: days of earlier versions keep the hours by which people were paid. */
     takeAll(sql: Store['sql']) {
       const first = sql.prepare(`SELECT done FROM step WHERE name = 'days by what happened'`).pluck().get() as number
-      const [since, unpaid] = [formatDate(new Date(first)), firstUnpaid()]
-      const all = sql.prepare('SELECT *, since "from", until "to" FROM excuse WHERE type = ?').all(leaveType)
-      for (const leave of all as ExcuseRow[]) {
+      const since = formatDate(new Date(first))
+      for (const leave of allSince(sql, 0)) {
         const { userId, organizationId } = leave
         const works = rules.worksOn(userId, organizationId)
         const asThen = (date: string) => {
@@ -191,27 +262,29 @@ export const openLeaveHours = (
         }
         const asLast = (date: string) =>
           count(leave, date, { ...days.day(userId, organizationId, date), isGiven: true })
-        const found = countAll(leave, date => (date < since ? asThen(date) : date < unpaid ? asLast(date) : undefined))
+        const found = datesOf(leave).map(date => ({ ...(date < since ? asThen(date) : asLast(date)), date }))
         days.take(leave.applicationId, found)
+      }
+    },
+    /** Once, after an update: what nobody was paid by yet goes by the rules of now. */
+    takeUnpaid(sql: Store['sql']) {
+      // Wages are paid some days after a month's end.
+      const unpaid = `${dayAfter(getFormattedDate(), -10).slice(0, 7)}-01`
+      for (const leave of allSince(sql, momentAt(unpaid, 0))) {
+        hours.agree(leave, unpaid)
+        for (const date of datesOf(leave, { from: unpaid, to: getFormattedDate() }))
+          if (days.day(leave.userId, leave.organizationId, date)?.duty.workDuration !== undefined)
+            days.touch([leave.userId], { from: date })
       }
     },
 
     /** What a leave takes of each of its days. */
-    leaveDays(leave: Leave, range?: Range): (OfDay & { date: string })[] {
-      const { userId, organizationId, applicationId } = leave
-      const [dates, today] = [datesOf(leave, range), getFormattedDate()]
+    leaveDays(leave: Leave, range?: Range): Taken[string][] {
+      days.settle(leave.userId)
+      const [taken, today] = [leave.applicationId ? days.takenOf(leave.applicationId) : undefined, getFormattedDate()]
       const isOwn = wasHere(rules, days, leave)
-      days.settle(userId)
-      const taken = applicationId ? days.takenOf(applicationId) : undefined
-      const open = dates.filter(date => !taken || date >= today)
-      const asked = open.length
-        ? days.asked(userId, organizationId, { from: open[0], to: open.at(-1)! })
-        : (): Told => ({})
-      return dates.map(date => {
-        if (!taken) return { date, ...count(leave, date, asked(date)) }
-        const over = (isOwn(date) && taken[date]) || nothing
-        return { ...(date < today ? over : countAgreed(leave, date, asked(date), taken)), date }
-      })
+      const over = (date: string) => (isOwn(date) && taken![date]) || nothing
+      return countAll(leave, date => (taken && date < today ? over(date) : undefined), range)
     },
     leaveHours: (leave: Leave, range?: Range, counts: (date: string) => boolean = () => true): number =>
       Math.round(

@@ -407,4 +407,70 @@ describe('a leave that is under way', () => {
     expect(await takeBack(clerk, back)).toBe(true)
     expect(await told(back)).toEqual(['/540', '/540', '/', '/'])
   })
+
+  test('of a day that they take back they lose what they were away, whatever they clock or file afterwards', async () => {
+    const day = '2026-11-24'
+    const all = ['09:00', '18:00']
+    const afternoon = ['13:00', '18:00']
+    /** What each does when: clocks, takes it back, or files another paper. */
+    const table: [
+      about: string,
+      leave: string[],
+      does: Record<string, 'clocks' | 'takes back' | [number, ...string[]]>,
+      hours: string[],
+    ][] = [
+      ['comes all the same', all, { '08:50': 'clocks', '09:10': 'takes back', '18:05': 'clocks' }, ['0.2']],
+      ['the afternoon alone', afternoon, { '08:50': 'clocks', '13:30': 'takes back', '18:05': 'clocks' }, ['0.5']],
+      [
+        'is called back while they are away',
+        afternoon,
+        { '08:50': 'clocks', '13:02': 'clocks', '14:00': 'takes back', '15:00': 'clocks', '18:05': 'clocks' },
+        ['2'],
+      ],
+      ['comes later', all, { '10:00': 'takes back', '14:00': 'clocks', '18:05': 'clocks' }, ['5']],
+      ['came before', all, { '11:00': 'clocks', '11:30': 'takes back', '18:05': 'clocks' }, ['2']],
+      ['stays at home', all, { '10:00': 'takes back' }, ['9']],
+      [
+        'goes home at noon instead',
+        all,
+        { '08:50': 'clocks', '09:10': 'takes back', '09:20': [leave, ...afternoon] },
+        ['0.2', '5'],
+      ],
+      [
+        'and stays late',
+        all,
+        { '08:50': 'clocks', '09:10': 'takes back', '09:20': [overtime, '18:00', '20:00'], '20:05': 'clocks' },
+        ['0.2'],
+      ],
+      ['needn’t clock', all, { '09:10': 'takes back' }, ['0.2']],
+    ]
+    const { staff } = office().office
+    const { records } = (await office().ask(boss, () => attendanceApi.getUnruled())).data
+    const people = records.slice(-table.length).map(({ userId }) => staff.accounts.get(userId)!.mobile)
+    await at('2026-11-22T08:00:00')
+    const rule = clockRule('今天', people.map(member), { ruleWhiteList: people.slice(-1).map(member) })
+    expect(await office().ask(boss, () => attendanceApi.addRule(rule))).toMatchObject({ code: 0 })
+    const file = async (who: string, type: number, [from, to]: string[]) =>
+      expect(
+        await apply(who, type, { startDate: `${day} ${from}:00`, endDate: `${day} ${to}:00`, leaveType: '1' }),
+      ).toBe('审批通过')
+    for (const [index, [, period]] of table.entries()) await file(people[index], leave, period)
+    const papers = await Promise.all(people.map(who => lastOf(who, office())))
+    const deeds = table.flatMap(([, , does], index) =>
+      Object.entries(does).map(([time, deed]) => ({ time, deed, index })),
+    )
+    for (const { time, deed, index } of deeds.toSorted((one, other) => one.time.localeCompare(other.time))) {
+      await at(`${day}T${time}:00`)
+      const who = people[index]
+      if (deed === 'clocks') expect(await punch(who)).toBe('打卡成功')
+      else if (deed === 'takes back') expect(await recall(who, papers[index], office())).toBe(true)
+      else await file(who, deed[0], deed.slice(1) as string[])
+    }
+    await at('2026-11-25T08:00:00')
+    for (const [index, [about, , , hours]] of table.entries()) {
+      const [line] = await sheet(people[index], day)
+      const sum = hours.reduce((all, one) => all + Number(one), 0)
+      expect(`${line?.['请假（小时）'] ?? ''}`, about).toBe(String(sum))
+    }
+  })
 })

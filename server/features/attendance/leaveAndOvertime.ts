@@ -24,7 +24,7 @@ import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import type { Days } from './workedDays'
-import type { ExcuseRow } from './storedDays'
+import type { ExcuseRow, PunchRow } from './storedDays'
 import type { Rules } from './storedRules'
 
 /** In days: what one request may make the office judge. */
@@ -91,7 +91,8 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
       )
       .find(it => {
         const period = periodOf(it)
-        return it.id !== (application as Partial<typeof it>).id && period.from < to && from < period.to
+        const ends = Math.min(period.to, it.endedAt ?? Infinity)
+        return it.id !== (application as Partial<typeof it>).id && period.from < to && from < ends
       })
     if (!other) return
     const [start, end] = Object.values(periodOf(other)).map(moment => timestampToDateTimeString(moment, false))
@@ -118,12 +119,12 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
         if (to - from > longest * 86_400_000) refuse(`时间跨度不能超过${longest}天`)
         refuseOverlap(application)
       },
-      apply: record =>
-        record.organizationId &&
-        days.excuse({
-          ...excuseOf(record),
-          hours: Number(hoursOf(record) ?? paramOf(record, 'duration')) || 0,
-        }),
+      apply(record) {
+        if (!record.organizationId) return
+        const excuse = excuseOf(record)
+        days.excuse({ ...excuse, hours: Number(hoursOf(record) ?? paramOf(record, 'duration')) || 0 })
+        endAnew({ ...excuse, date: formatDate(new Date(excuse.from)) })
+      },
     })
   /** Who filed it gives up what is still to come; whoever agreed last has until midnight; of what has begun HR decides, and of its own papers another one. */
   const mayRecall = (record: Stored<Filed>, by: UserId) => {
@@ -147,14 +148,35 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     days.excuse({ ...excuseOf(left), hours: Number(hoursOf(left)) || 0 })
     return { params, endedAt: record.endedAt ?? Date.now() }
   }
-  /** Leave ends when they came today, else with today: nobody misses the hours of a day that they were granted. */
-  const endOfLeave = (record: Stored<Filed>) => {
-    const { userId, organizationId } = record
-    const [{ from, to }, today] = [periodOf(record), getFormattedDate()]
-    const { duty } = days.asked(userId, organizationId!, { from: today, to: today })(today)
-    const came = days.punchesOf(userId, organizationId!, today).find(({ time, side }) => side !== 0 && time > from)
-    const ends = Math.max(wholeDay, ...(duty?.spans ?? []).map(({ out }) => out))
-    return Math.min(to, came?.time ?? momentAt(today, ends))
+  /**
+   * Leave that is taken back ends when they came that day, or at once if they were there before it began. Until something
+   * tells of that it ends with the day: nobody misses the hours of a day that they were granted.
+   */
+  const endOfLeave = (record: Stored<Filed>, endedAt = Date.now()) => {
+    const { id, userId, organizationId } = record
+    const [{ from, to }, date] = [periodOf(record), formatDate(new Date(endedAt))]
+    const { duty } = days.asked(userId, organizationId!, { from: date, to: date })(date)
+    // Who needn't clock has no press to tell.
+    if (!duty?.spans.length) return endedAt
+    const [first, ...more] = days.punchesOf(userId, organizationId!, date).map(({ time }) => time)
+    if (first > from) return Math.min(to, first)
+    /** What they have filed since for the rest of it. */
+    const others = days
+      .excusesOf(userId, organizationId!, date)
+      .flatMap(it => (it.applicationId !== id && endedAt <= it.from && it.from < to ? it.from : []))
+    const [next] = [...more, ...others].filter(time => time >= endedAt).sort((one, other) => one - other)
+    // Who had clocked out for it comes back with the next press; all others were there.
+    const isGone = more.filter(time => from <= time && time < endedAt).length % 2 > 0
+    if (first && next) return isGone ? Math.min(to, next) : endedAt
+    return Math.min(to, momentAt(date, Math.max(wholeDay, ...duty.spans.map(({ out }) => out))), ...others)
+  }
+  /** Something has become known of a day on which they may have taken leave back. */
+  const endAnew = ({ userId, organizationId, date }: Pick<PunchRow, 'userId' | 'organizationId' | 'date'>) => {
+    for (const { applicationId, type } of days.excusesOf(userId, organizationId, date)) {
+      const record = type === leave ? applications.get(applicationId) : undefined
+      if (record?.endedAt && formatDate(new Date(record.endedAt)) === date)
+        applications.change(record.id, endAt(record, endOfLeave(record, record.endedAt)))
+    }
   }
   const takeBack = (record: Stored<Filed>) =>
     isUnderWay(record, Date.now())
@@ -165,17 +187,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
       mayRecall: (record, by) => !!record.organizationId && mayRecall(record, by),
       recall: record => () => takeBack(record),
     })
-  days.onPress(({ userId, organizationId, time, side }) => {
-    for (const { applicationId, type, from, to } of days.excusesOf(
-      userId,
-      organizationId,
-      formatDate(new Date(time)),
-    )) {
-      const record = type === leave && from < time && time < to ? applications.get(applicationId) : undefined
-      // Who only clocks out has been there since they took it back.
-      if (record?.endedAt) applications.change(record.id, endAt(record, side === 0 ? record.endedAt : time))
-    }
-  })
+  days.onPress(endAnew)
 
   const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
   /** What may be mended: 1 missing or absent, 2 late, 3 early, 4 else. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
-import { clockRule, shifts } from '~/tests/clocking'
+import { clockRule, interval, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 import { openRules } from './storedRules'
 import { openDays } from './workedDays'
@@ -26,8 +26,8 @@ test('what a leave took stays taken, whatever is planned around it later', async
     expect((await office().ask(boss, () => attendanceApi.saveShiftSchedule(body))).msg).toBe('保存成功')
   }
   const december = (...days: number[]) => days.map(day => `2026-12-${day}`)
-  for (const who of people) await plan(who, december(21, 22, 24, 25))
-  // Wednesday is free: it lies between planned days.
+  // They never work on Wednesdays.
+  for (const who of people) await plan(who, december(14, 15, 17, 18, 21, 22, 24, 25))
   const week = leave('2026-12-22 08:00', '2026-12-31 18:00')
   for (const who of [taker, ahead, through, early]) expect(await apply(who, 11, week)).toBe('审批通过')
 
@@ -43,12 +43,12 @@ test('what a leave took stays taken, whatever is planned around it later', async
     const quota = { userId: id(who), year: 2026, leaveType: 0, isLimit: 1, leaveUnit: 0, duration: 99, seen: '' }
     await office().ask(boss, () => personnelProfileApi.setLeaveMemberList({ members: [quota] }))
   }
-  const agreed = ['22:8 24:8 25:8 28:8 29:8 30:8 31:8', 56]
+  const agreed = ['22:8 24:8 25:8 28:8 29:8 31:8', 48]
   // Their days are left out, since they are away.
   await plan(ahead, ['2027-01-05'])
   await plan(ahead, december(24), null)
-  // Most days are planned: what is blank between them is free.
-  await plan(through, ['2026-12-28', '2026-12-29', '2026-12-31', '2027-01-02'])
+  // As many days as ever are planned: Thursday is free.
+  await plan(through, december(28, 29, 30))
   for (const day of december(28, 29, 30)) await at(`${day}T00:00:10`)
   // Back from tomorrow on.
   const { records } = (await office().ask(early, () => applicationApi.myApplication({ pageSize: 1 }))).data
@@ -56,20 +56,60 @@ test('what a leave took stays taken, whatever is planned around it later', async
   await at('2026-12-31T00:00:10')
   await at('2027-01-03T09:00:00')
   expect(await apply(late, 11, leave('2026-12-30 08:00', '2026-12-31 18:00'))).toBe('审批通过')
-  const lateOne = ['30:8 31:8', 16]
+  const lateOne = ['31:8', 8]
   const told = () => Promise.all(people.map(hours))
-  const backEarly = ['22:8 24:8 25:8 28:8 29:8 30:8', 48]
-  const before = [agreed, agreed, ['22:8 24:8 25:8 28:8 29:8 31:8', 48], backEarly, lateOne]
+  const backEarly = ['22:8 24:8 25:8 28:8 29:8', 40]
+  const before = [agreed, agreed, ['22:8 24:8 25:8 28:8 29:8 30:8', 48], backEarly, lateOne]
   expect(await told()).toEqual(before)
 
   for (const who of people) await plan(who, ['2027-01-05', '2027-01-06', '2027-01-07'])
   expect(await told()).toEqual(before)
-  await plan(taker, ['2026-12-31'], rest)
-  expect(await told()).toEqual([['22:8 24:8 25:8 28:8 29:8 30:8', 48], ...before.slice(1)])
+  for (const who of [taker, ahead]) await plan(who, december(30, 31), rest)
+  const mended = [backEarly, backEarly, ...before.slice(2)]
+  expect(await told()).toEqual(mended)
 
-  // The last version read each day by the plan around it: an update leaves the sheet of a paid month as it found it.
-  const { store, staff } = office().office
-  store.sql.exec(`DELETE FROM step WHERE name = 'agreed leave with its days'`)
-  openDays({ ...office().office, scheduledJobs: { at() {} } } as never, openRules({ store, staff }))
+  // An earlier version took most of these days for free: what was paid by that stays.
+  const update = () => {
+    const { store, staff } = office().office
+    store.sql.exec(`DELETE FROM step WHERE name LIKE 'agreed leave %'`)
+    openDays({ ...office().office, scheduledJobs: { at() {} } } as never, openRules({ store, staff }))
+  }
+  update()
+  expect(await told()).toEqual(mended)
+  await at('2027-01-11T09:00:00')
+  update()
   expect(await hours(taker)).toEqual(['22:8 24:8 25:8', 24])
+})
+
+test('each week of a leave takes what its plan asks, as soon as it has one; the form and the grid of shifts tell of it, too', async () => {
+  const student = '13900000014'
+  await at('2027-03-01T08:00:00')
+  const evening = interval('18:00', '22:00', ['16:00', '19:59'], ['20:00', '23:59'])
+  const clockShifts = [{ name: '晚班', clockShiftTimeIntervals: [evening] }]
+  const rule = clockRule('门店', [member(student)], { clockType: 3, clockShifts })
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
+  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const march = (...days: number[]) => days.map(day => `2027-03-${day}`)
+  const plan = (days: string[]) => {
+    const clockShiftSchedules = days.map(shiftDate => ({ shiftDate, shiftId }))
+    const userClockShiftSchedules = [{ userId: id(student), days, clockShiftSchedules }]
+    const body = { ruleId, startDate: days[0], endDate: days.at(-1)!, userClockShiftSchedules }
+    return office().ask(boss, () => attendanceApi.saveShiftSchedule(body))
+  }
+  await plan(march(11, 12))
+  const quota = { userId: id(student), year: 2027, leaveType: 0, isLimit: 1, leaveUnit: 0, duration: 99, seen: '' }
+  await office().ask(boss, () => personnelProfileApi.setLeaveMemberList({ members: [quota] }))
+  expect(await apply(student, 11, leave('2027-03-15 00:00', '2027-03-28 23:00'))).toBe('审批通过')
+  const range = { startDate: '2027-01-01 00:00:00', endDate: '2027-12-31 23:59:59' }
+  const taken = async () =>
+    (await office().ask(student, () => personnelProfileApi.getLeaveMemberMe(range))).data[0].taken
+  const [{ params }] = (await office().ask(student, () => applicationApi.myApplication({ pageSize: 1 }))).data.records
+  expect([params.find(({ code }) => code === 'duration')!.value, await taken()]).toEqual(['80.0', 80])
+  await plan(march(18, 19))
+  expect(await taken()).toBe(8 + 40)
+  await plan(march(25, 26))
+  expect(await taken()).toBe(8 + 8)
+  const asked = { ruleId, startDate: '2027-03-14', endDate: '2027-03-16' }
+  const { userClockShiftChedules: grid } = (await office().ask(boss, () => attendanceApi.getShiftSchedule(asked))).data
+  expect(grid.map(({ leaveDays }) => leaveDays)).toEqual([march(15, 16)])
 })

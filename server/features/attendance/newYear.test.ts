@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { applicationApi, attendanceApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
-import { clockRule } from '~/tests/clocking'
+import { clockRule, inside, shifts } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
 import { linesOf } from '~/tests/sheet'
 
@@ -47,14 +47,27 @@ afterAll(async () => {
 })
 
 test('December reads in January as it was, and what ended with it is no part of the new year', async () => {
-  const home = '13900000015'
+  const [home, guard] = ['13900000015', '13900000016']
   const members = [worker, home].map(mobile => ({ objectType: 4, objectId: id(mobile) }))
   const { data: rule } = await office.ask(boss, () => attendanceApi.addRule(clockRule('2026年考勤', members)))
   await pass(12, '2026-12-30 00:00:00', '2027-01-01 00:00:00', { location: '南京' })
   await pass(14, '2027-01-01 09:00:00', '2027-01-01 11:00:00')
   await pass(11, '2026-12-31 09:00:00', '2027-01-03 18:00:00', { who: home, leaveType: '1' })
+  const byPlan = clockRule('门卫', [{ objectType: 4, objectId: id(guard) }], {
+    clockType: 3,
+    clockShifts: [shifts.day],
+  })
+  const { id: ruleId } = (await office.ask(boss, () => attendanceApi.addRule(byPlan))).data
+  const [{ id: shiftId }] = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const userClockShiftSchedules = [{ userId: id(guard), clockShiftSchedules: [{ shiftDate: '2027-01-01', shiftId }] }]
+  const plan = { ruleId, startDate: '2027-01-01', endDate: '2027-01-01', userClockShiftSchedules }
+  await office.ask(boss, () => attendanceApi.saveShiftSchedule(plan))
   await at('2027-01-01T00:00:30')
   await office.ask(boss, () => attendanceApi.putClockAll(rule.id, { name: '2027年考勤' }))
+  for (const time of ['07:50', '16:05']) {
+    await at(`2027-01-01T${time}:00`)
+    expect((await office.ask(guard, () => attendanceApi.clockIn(inside))).msg).toBe('打卡成功')
+  }
   await at('2027-01-05T10:00:00')
 
   const [december, january] = [days('2026-12-01', '2026-12-31'), days('2027-01-01', '2027-01-31')]
@@ -85,6 +98,9 @@ test('December reads in January as it was, and what ended with it is no part of 
 
   expect(await sheetOf(worker, '2027-01-01')).toMatchObject([
     { '加班（小时）': '2', 加班日期类型: '节假日', 加班核算方式: '调休' },
+  ])
+  expect(await sheetOf(guard, '2027-01-01'), 'a shift like others').toMatchObject([
+    { 上班结果: '正常', 加班日期类型: '节假日' },
   ])
 })
 

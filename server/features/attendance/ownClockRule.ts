@@ -3,7 +3,7 @@ import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
 import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { dutyOf } from '~/model/rules/attendance/requiredWork'
-import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
+import { dayAfter, momentAt, timeText, wholeDay } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import { withoutPeople } from './storedRules'
@@ -57,7 +57,10 @@ export const serveOwnRule = (
         ...withoutPeople(commute),
         clockShifts: [...front, ...commute.clockShifts],
         days: asked.length
-          ? days.dutiesBetween(user.id, organizationId, { from: momentAt(asked[0], 0), to: momentAt(asked.at(-1)!, 0) })
+          ? days.dutiesBetween(user.id, organizationId, {
+              from: momentAt(asked[0], 0),
+              to: momentAt(asked.at(-1)!, wholeDay - 1),
+            })
           : held,
       }
       const chosenShiftId =

@@ -1,7 +1,7 @@
 import { beforeAll, describe, expect, test } from 'vitest'
 import { attendanceApi } from '~/model/api'
 import type { Envelope, Id } from '~/model/api/service'
-import { clockRule, interval, shifts } from '~/tests/clocking'
+import { clockRule, inside, interval, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
 const { office, boss, at, member } = clockingOffice('2026-11-01T07:00:00')
@@ -248,5 +248,45 @@ describe('a mended rule', () => {
     expect(await sheet(mover, '2026-11-03')).toEqual(before)
     const [outside] = (await office().ask(boss, () => attendanceApi.getClockList({ clockType: 2 }))).data.records
     expect(await office().ask(boss, () => attendanceApi.mendDays(outside.id))).toMatchObject({ code: 0 })
+  })
+
+  test('HR is asked about no days that a new place or shift leaves as they were, and those stay as people were paid', async () => {
+    const [usual, helps, byPlan] = ['13900000012', '13900000013', '13900000014']
+    const overtimes = clockRule('', []).overtimes.map(it => ({ ...it, allowOvertime: 1, calculationType: 2 }))
+    const add = async (...rule: Parameters<typeof clockRule>) =>
+      (await office().ask(boss, () => attendanceApi.addRule(clockRule(...rule)))).data.id
+    await at('2026-11-15T08:00:00')
+    const shop = await add('门店', [usual, helps].map(member), { overtimes })
+    const shiftly = await add('排班', [member(byPlan)], { clockType: 3, clockShifts: [shifts.day] })
+    const warehouse = { lat: inside.lat + 0.1, lon: inside.lon, address: '仓库' }
+    for (const date of ['2026-11-16', '2026-11-17', '2026-11-18'])
+      for (const time of ['08:50', '20:30']) {
+        await at(`${date}T${time}:00`)
+        await punch(usual)
+        const isThere = date === '2026-11-17' && time === '20:30'
+        await office().ask(helps, () => attendanceApi.clockIn(isThere ? warehouse : inside))
+      }
+    await at('2026-12-02T08:00:00')
+    // An earlier version had paid an hour for each evening.
+    office().office.store.sql.exec('UPDATE overtime SET minutes = 60')
+    const paid = async () =>
+      Promise.all(
+        [usual, helps].map(async who =>
+          (await sheet(who, '2026-11-16', '2026-11-18')).map(line => `${line['加班（小时）']} ${line.下班结果}`),
+        ),
+      )
+    const right = '1 正常'
+    expect(await paid()).toEqual([Array(3).fill(right), [right, '1 地点异常', right]])
+
+    const asked = async (rule: Id) => (await office().ask(boss, () => attendanceApi.getMendable(rule))).data.days
+    const place = { name: '新店', address: '', lat: inside.lat - 0.1, lon: inside.lon, rangeLimit: 300 }
+    await office().ask(boss, () => attendanceApi.addLocation(shop, place as never))
+    await office().ask(boss, () => attendanceApi.addTime({ ...shifts.night, ruleId: shiftly, isWorkday: 1 } as never))
+    expect([await asked(shop), await asked(shiftly)]).toEqual([0, 0])
+    await at('2026-12-02T09:00:00')
+    await office().ask(boss, () => attendanceApi.addLocation(shop, { ...place, ...warehouse } as never))
+    expect(await asked(shop)).toBe(1)
+    await office().ask(boss, () => attendanceApi.mendDays(shop))
+    expect(await paid()).toEqual([Array(3).fill(right), [right, '2 正常', right]])
   })
 })

@@ -2,6 +2,7 @@ import { attendanceApi } from '~/model/api'
 import { attendanceBodies, type ShiftBody } from '~/model/bodies/attendance'
 import type { SpecialDate } from '~/model/records/attendance'
 import type { GivenId, UserId } from '~/model/records/ids'
+import { leave } from '~/model/rules/applicationTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { specialRefusal } from '~/model/rules/attendance/specialDates'
@@ -14,8 +15,10 @@ import { nextId, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { type Employee, type Staff, superAdmin } from '../../core/people/staff'
 import { peopleAt } from '../../core/people/whoWorksWhere'
+import { datesOf } from './attendanceRecords'
 import type { Days } from './workedDays'
 import { openShiftNotices } from './shiftNotices'
+import { type ExcuseRow, hasPartIn } from './storedDays'
 import { type Body, type KeptRule, type Rules, withoutPeople } from './storedRules'
 import type { Plans } from './unplannedDays'
 
@@ -159,7 +162,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     mendDays: {
       role: personnel,
       run(asked) {
-        days.holdFrom(managed(asked, asked.params.id).id, firstOfLastMonth(getFormattedDate()))
+        days.holdFrom(managed(asked, asked.params.id), firstOfLastMonth(getFormattedDate()))
         return done('已重新计算')
       },
     },
@@ -317,8 +320,11 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const [first, last] = [dayOf(startDate), dayOf(endDate)]
         const isOpen = openDays(rule, first, last)
         const today = getFormattedDate()
-        const begun: string[] = []
-        for (let date = first; date <= last && date <= today; date = dayAfter(date)) begun.push(date)
+        const dates = datesOf({ startDate: first, endDate: last })
+        const begun = dates.filter(date => date <= today)
+        const leaves = new Map<UserId, ExcuseRow[]>()
+        for (const it of days.excusesIn(rule.organizationId, { from: first, to: last }))
+          if (it.type === leave) leaves.set(it.userId, [...(leaves.get(it.userId) ?? []), it])
         return {
           userClockShiftChedules: people.map(person => {
             const { userId, account } = person
@@ -330,6 +336,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
               clockShiftSchedules: planned.get(userId),
               isOpenToday: openDays.includes(today),
               openDays,
+              leaveDays: dates.filter(date => leaves.get(userId)?.some(it => hasPartIn(it, date))),
             }
           }),
           coming: coming.map(({ userId, account }) => ({ userId, name: account.name })),

@@ -69,11 +69,11 @@ export const openSchedule = (store: Office['store']) => {
           date,
         ),
       ),
-    /** Who has a shift or a rest on this day, and nothing after it. */
+    /** Who has a shift or a rest on this day, if nobody has any after it. */
     endingOn: (ruleId: number, date: string) =>
       query<{ userId: UserId }>(
         `SELECT userId FROM shift_day s WHERE ruleId = ? AND date = ? AND NOT EXISTS
-           (SELECT 1 FROM shift_day n WHERE n.ruleId = s.ruleId AND n.userId = s.userId AND n.date > s.date)`,
+           (SELECT 1 FROM shift_day n WHERE n.ruleId = s.ruleId AND n.date > s.date)`,
       )
         .all(ruleId, date)
         .map(({ userId }) => userId),

@@ -39,8 +39,8 @@ export interface ExcuseRow extends Excuse {
   hours: number
 }
 
-/** What an agreed leave takes of its days, by date; `isOpen`: nobody had planned it by then. */
-export type Taken = Record<string, OfDay & { date: string; isOpen?: boolean }>
+/** What an agreed leave takes of its days, by date. */
+export type Taken = Record<string, OfDay & { date: string }>
 
 /** What a day asked of somebody, as it was worked out last. */
 export interface KeptDay {
@@ -151,7 +151,7 @@ export const steps = [
         console.log(`Attendance: ${changes} days of ${people} people who work for several companies are judged anew.`)
     },
   },
-  // By date, in minutes: of the leave, and of the day; 1 where nobody had planned it.
+  // By date, in minutes: of the leave, and of the day.
   { name: 'what leave takes of its days', run: 'ALTER TABLE excuse ADD COLUMN taken TEXT' },
   { name: 'days beside touched ones', run: 'ALTER TABLE touched ADD COLUMN isBeside INTEGER DEFAULT 0' },
 ]
@@ -501,6 +501,12 @@ export const openDayBook = (store: Store) => {
       query<string>('SELECT DISTINCT date FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND ruleId = ?')
         .pluck()
         .all(organizationId, from, to, ruleId) as string[],
+    /** Where people clocked on days on which somewhere was the wrong place. */
+    placesOf: (organizationId: OrganizationId, ruleId: number, { from, to }: { from: string; to: string }) =>
+      query<{ date: string; userId: UserId; lon: number; lat: number }>(
+        `SELECT date, userId, lon, lat FROM day CROSS JOIN punch USING (userId, date, organizationId)
+         WHERE organizationId = ? AND date >= ? AND date <= ? AND day.ruleId = ? AND other > 0 AND lon IS NOT NULL`,
+      ).all(organizationId, from, to, ruleId),
     /** Days on which these people were asked by any rule, each since a day of their own. */
     datesSince: (organizationId: OrganizationId, people: { userId: UserId; since: string }[], to: string) =>
       query<string>(
@@ -572,17 +578,11 @@ export const openDayBook = (store: Store) => {
     takenOf(applicationId: number): Taken | undefined {
       const text = query<string | null>('SELECT taken FROM excuse WHERE applicationId = ?').pluck().get(applicationId)
       if (!text) return
-      const found = Object.entries(JSON.parse(text as string) as Record<string, [number, number, 1?]>)
-      return Object.fromEntries(
-        found.map(([date, [taken, length, isOpen]]) => [
-          date,
-          { date, taken, length, ...(isOpen && { isOpen: true }) },
-        ]),
-      )
+      const found = Object.entries(JSON.parse(text as string) as Record<string, [number, number]>)
+      return Object.fromEntries(found.map(([date, [taken, length]]) => [date, { date, taken, length }]))
     },
     take(applicationId: number, all: Taken[string][]) {
-      const told = all.filter(({ taken, isOpen }) => taken || isOpen)
-      const text = told.map(({ date, taken, length, isOpen }) => [date, [taken, length, ...(isOpen ? [1] : [])]])
+      const text = all.flatMap(({ date, taken, length }) => (taken ? [[date, [taken, length]]] : []))
       query('UPDATE excuse SET taken = ? WHERE applicationId = ?').run(
         JSON.stringify(Object.fromEntries(text)),
         applicationId,

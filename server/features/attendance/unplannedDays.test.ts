@@ -212,3 +212,52 @@ test('who stands in for a colleague on a day of rest may clock, and it is planne
   expect([await day(standIn, sunday), await day(resting, sunday)]).toEqual(['1/1', undefined])
   expect(await sheet(standIn, sunday)).toMatchObject([{ 上班时间: '22:00', 上班结果: '正常', 下班结果: '正常' }])
 })
+
+test('who isn’t planned where colleagues are has the day free, and nobody asks for more of their shifts', async () => {
+  const [fullTime, student] = ['13900000018', '13900000019']
+  await at('2027-04-01T10:00:00')
+  const rule = clockRule('门店', [fullTime, student].map(member), { clockType: 3, clockShifts: [shifts.day] })
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
+  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const april = (...days: number[]) => days.map(day => ({ shiftDate: `2027-04-${day}`, shiftId }))
+  const userClockShiftSchedules = [
+    { userId: id(fullTime), clockShiftSchedules: april(12, 13, 14, 15, 16) },
+    { userId: id(student), clockShiftSchedules: april(13) },
+  ]
+  const plan = { ruleId, startDate: '2027-04-02', endDate: '2027-04-30', userClockShiftSchedules }
+  await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))
+  for (const day of [9, 12, 13, 14]) await at(`2027-04-${String(day).padStart(2, '0')}T09:00:30`)
+  const { name } = office().account(student)
+  const { unplanned } = (await office().ask(boss, () => attendanceApi.getUnruled())).data
+  expect(unplanned!.records.map(person => person.name)).not.toContain(name)
+  expect((await said()).filter(text => text.includes(name) && text.includes('4月13日'))).toEqual([])
+  await at('2027-04-19T09:00:30')
+  const later = (await office().ask(boss, () => attendanceApi.getUnruled())).data.unplanned!
+  expect(later.records.map(person => person.name)).toContain(name)
+})
+
+test('a guard who was forgotten when the next month was planned is missed each morning', async () => {
+  const [guard, forgotten] = ['13900000020', '13900000021']
+  await at('2027-05-09T10:00:00')
+  const rule = clockRule('门卫', [guard, forgotten].map(member), { clockType: 3, clockShifts: [shifts.day] })
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
+  const { records } = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
+  const rest = records.find(({ name }) => name === '休息')!
+  const [work] = records
+  const may = (last: number) =>
+    Array.from({ length: last - 9 }, (_, index) => ({
+      shiftDate: `2027-05-${index + 10}`,
+      shiftId: index % 4 < 2 ? work.id : rest.id,
+    }))
+  const userClockShiftSchedules = [
+    { userId: id(guard), clockShiftSchedules: may(31) },
+    { userId: id(forgotten), clockShiftSchedules: may(24) },
+  ]
+  const plan = { ruleId, startDate: '2027-05-10', endDate: '2027-05-31', userClockShiftSchedules }
+  expect(await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))).toMatchObject({ code: 0 })
+  for (const day of [25, 26]) {
+    await at(`2027-05-${day}T09:00:30`)
+    const { unplanned } = (await office().ask(boss, () => attendanceApi.getUnruled())).data
+    expect(unplanned!.records.map(({ userId }) => userId)).toContain(id(forgotten))
+  }
+})

@@ -3,6 +3,7 @@ import { leave } from '~/model/rules/applicationTypes'
 import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { dutyOf } from '~/model/rules/attendance/requiredWork'
 import { isSpared } from '~/model/rules/attendance/ruleOfPerson'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
 import type { Employee } from '../../core/people/staff'
 import type { Days } from './workedDays'
@@ -32,16 +33,28 @@ export const openPlans = ({ calendar }: Pick<Office, 'calendar'>, rules: Rules, 
       let onLeave: Set<UserId> | undefined
       return among(organizationId, date, ruleId => {
         const planned = new Set(rules.schedule.between(ruleId, date, date).map(({ userId }) => userId))
+        const lately = new Map<UserId, string[]>()
+        if (planned.size)
+          for (const it of rules.schedule.between(ruleId, dayAfter(date, -14), dayAfter(date, -1)))
+            lately.set(it.userId, [...(lately.get(it.userId) ?? []), it.date].sort())
+        /** Where others are planned, who was it lately has this day free; whose last week had no day left out was forgotten. */
+        const isFree = (userId: UserId) => {
+          const dates = lately.get(userId)
+          return !!dates && dates.at(-7) !== dayAfter(dates.at(-1)!, -6)
+        }
         onLeave ??= new Set(
           days
             .excusesIn(organizationId, { from: date, to: date })
             .flatMap(({ type, userId }) => (type === leave ? userId : [])),
         )
         return userId =>
-          !planned.has(userId) && !onLeave!.has(userId) && !rules.schedule.isBetweenPlanned(userId, ruleId, date)
+          !planned.has(userId) &&
+          !isFree(userId) &&
+          !onLeave!.has(userId) &&
+          !rules.schedule.isBetweenPlanned(userId, ruleId, date)
       })
     },
-    /** Whose last planned day this is. */
+    /** Whose last planned day this is, and that of their whole rule: else they are free after it. */
     ending: (organizationId: OrganizationId, date: string) =>
       among(organizationId, date, ruleId => {
         const last = new Set(rules.schedule.endingOn(ruleId, date))

@@ -246,9 +246,9 @@ describe('mistakes that are mended', () => {
     await at('2026-11-18T10:30:00')
     for (const who of [late, fresh]) await punch(who)
     await at('2026-11-19T00:10:00')
-    // Whoever comes for the first time at ten is late from then on.
+    // Nobody is late on their first day.
     expect([await results('2026-11-17'), await results('2026-11-18')]).toEqual([
-      ['未打卡', '90 迟到', '未打卡', '30 迟到'],
+      ['未打卡', '90 迟到', '未打卡', '正常'],
       ['未打卡', '90 迟到', '未打卡', '90 迟到'],
     ])
   })

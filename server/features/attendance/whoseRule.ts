@@ -266,23 +266,20 @@ export const openWhoseRule = (
         }),
       }
     },
-    /** The last change of a rule that says something of days holds for all those for which it can be right. */
+    /** The last change of a rule that says something of days holds for all those for which it can be right. Answers whom it has ever bound. */
     holdFrom(ruleId: number, first: string) {
       const { at, words, people = [] } = it.lastChange(ruleId, first) ?? {}
       const { organizationId } = rules.rules.get(ruleId)!
       const to = getFormattedDate()
-      if (words) {
-        query('UPDATE rule_version SET holdsFrom = ? WHERE ruleId = ? AND at = ?').run(words.since, ruleId, at)
-        // Also who has left or moved.
-        const concerned = query<UserId>('SELECT DISTINCT userId FROM bound WHERE organizationId = ? AND ruleId = ?')
-        book.touch(concerned.pluck().all(organizationId, ruleId) as UserId[], { from: words.since, to })
-      }
+      if (words) query('UPDATE rule_version SET holdsFrom = ? WHERE ruleId = ? AND at = ?').run(words.since, ruleId, at)
       for (const { userId, since } of people) {
         query('UPDATE bound SET holdsFrom = ? WHERE userId = ? AND organizationId = ? AND at = ?').run(
           ...[since, userId, organizationId, at],
         )
         book.touch([userId], { from: since, to })
       }
+      const concerned = query<UserId>('SELECT DISTINCT userId FROM bound WHERE organizationId = ? AND ruleId = ?')
+      return concerned.pluck().all(organizationId, ruleId) as UserId[]
     },
     /** As if all of this had been so since then. */
     beganAt(moment: number) {

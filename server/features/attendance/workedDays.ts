@@ -15,6 +15,7 @@ import {
   settlingMoments,
 } from '~/model/rules/attendance/requiredWork'
 import type { Facts } from '~/model/rules/attendance/facts'
+import { isInArea } from '~/model/rules/attendance/outsideTheArea'
 import { asksOtherwise, termsOn } from '~/model/rules/attendance/termsOfDay'
 import { type Worked, workOut } from '~/model/rules/attendance/workOut'
 import { formatDate } from '~/model/rules/dates'
@@ -26,7 +27,7 @@ import { openLeaveHours } from './hoursOfLeave'
 import { type ExcuseRow, firstUnpaid, type KeptDay, openDayBook, type PunchRow, type Touched } from './storedDays'
 import type { KeptRule, Rules } from './storedRules'
 import { openFacts } from './whatHappened'
-import { openWhoseRule } from './whoseRule'
+import { openWhoseRule, type WhoseRule } from './whoseRule'
 
 /** Settings that decide how somebody clocks; all others hold at once. */
 const clocking = ['OUT_CIRCLE_AREA_CLOCK_RESULT', 'CLOCK_IN_TAKE_PHOTOS']
@@ -35,6 +36,21 @@ interface Range {
   from: string
   to: string
 }
+interface Owned {
+  id: number
+  organizationId: OrganizationId
+}
+
+/** Days that follow each other, as one. */
+const inRows = (days: Range[]) =>
+  days
+    .toSorted((one, other) => one.from.localeCompare(other.from))
+    .reduce<Range[]>((all, it) => {
+      const last = all.at(-1)
+      if (last && it.from <= dayAfter(last.to)) last.to = [last.to, it.to].sort()[1]
+      else all.push({ from: it.from, to: it.to })
+      return all
+    }, [])
 
 /**
  * Everybody's days. What becomes known of one touches it; whoever asks for it next, or else the office by itself, works
@@ -122,6 +138,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     }
     const counted = new Set<unknown>()
     const isOnLeave = facts.papers.some(({ type }) => type === leave)
+    const ofLeave: Parameters<typeof leaveHours.takeOn>[] = []
     for (let date = dayAfter(from, -1); date <= dayAfter(to); date = dayAfter(date))
       for (const [organizationId, worked] of on(date)) {
         const isAsked = from <= date && date <= to && !stay.has(date)
@@ -134,8 +151,10 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
         // Tomorrow is written down once it was clocked, this evening.
         if (isAsked && (date <= todayAt(now) || worked.punches.length))
           keep(userId, organizationId, date, { worked, now })
-        if (isAsked && date <= todayAt(now) && isOnLeave) leaveHours.takeOn(userId, organizationId, { date, before })
+        if (isAsked && date <= todayAt(now) && isOnLeave) ofLeave.push([userId, organizationId, { date, before }])
       }
+    // It looks at the whole week.
+    for (const it of ofLeave) leaveHours.takeOn(...it)
     // What neither ended one shift nor began another counts for no day.
     for (const press of facts.presses as PunchRow[]) {
       const isAsked = from <= press.date && press.date <= to && !stay.has(press.date)
@@ -149,17 +168,9 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     if (!touched.length) return
     const named = touched.filter(({ isBeside }) => !isBeside)
     const isNamed = (date: string) => named.some(({ from, to }) => from <= date && date <= to)
-    const ranges = touched
-      .toSorted((one, other) => one.from.localeCompare(other.from))
-      .reduce<Range[]>((all, it) => {
-        const last = all.at(-1)
-        if (last && it.from <= dayAfter(last.to)) last.to = [last.to, it.to].sort()[1]
-        else all.push({ from: it.from, to: it.to })
-        return all
-      }, [])
     store.atomic(() => {
       book.untouch(userId)
-      for (const range of ranges) work(userId, { ...range, isNamed }, now)
+      for (const range of inRows(touched)) work(userId, { ...range, isNamed }, now)
     })
   }
 
@@ -217,6 +228,25 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
 
   const workedOn = (userId: UserId, days: Range, now: number) => workOut(factsOf(userId, days), days, now)
   const leaveHours = openLeaveHours(office, rules, { ...book, settle, asked: (...of) => it.asked(...of) })
+
+  /** Days gone by of which a change of words says something else: of everybody, or of those alone who had clocked where they now may. */
+  const rewordedBy = (
+    { id, organizationId }: Owned,
+    { words }: Partial<ReturnType<WhoseRule['lastChange']>> = {},
+  ): { date: string; userIds?: UserId[] }[] => {
+    if (!words) return []
+    const days = { from: words.since, to: dayAfter(todayAt(Date.now()), -1) }
+    const places = book.placesOf(organizationId, id, days)
+    return book.datesOf(organizationId, id, days).flatMap(date => {
+      const [is, would] = [words.versions, words.dated].map(all => termsOn(all, date))
+      if (is === would) return []
+      if (asksOtherwise(date, is, would, calendar)) return { date }
+      const userIds = places.flatMap(({ userId, lon, lat, ...it }) =>
+        it.date === date && isInArea(would, [lon, lat]) && !isInArea(is, [lon, lat]) ? userId : [],
+      )
+      return userIds.length ? { date, userIds } : []
+    })
+  }
 
   const pressed: ((press: PunchRow) => void)[] = []
   const it = {
@@ -376,24 +406,29 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     },
 
     /** Days gone by of which the last change of a rule says something else than what held for them. */
-    changedBy({ id, organizationId }: KeptRule & { id: number }, first: string) {
-      const { at = 0, words, people = [], isLast } = whose.lastChange(id, first) ?? {}
-      const yesterday = dayAfter(todayAt(Date.now()), -1)
-      const reworded = words
-        ? book.datesOf(organizationId, id, { from: words.since, to: yesterday }).filter(date => {
-            const [is, would] = [words.versions, words.dated].map(all => termsOn(all, date))
-            return is !== would && asksOtherwise(date, is, would, calendar)
-          })
-        : []
-      const ofArrived = book.datesSince(organizationId, people, dayAfter(todayAt(at), -1))
+    changedBy(rule: Owned, first: string) {
+      const change = whose.lastChange(rule.id, first)
+      const { at = 0, people = [], isLast } = change ?? {}
+      const reworded = rewordedBy(rule, change).map(({ date }) => date)
+      const ofArrived = book.datesSince(rule.organizationId, people, dayAfter(todayAt(at), -1))
       const dates = [...new Set([...reworded, ...ofArrived])].sort()
       return { days: dates.length, since: dates[0], isNew: isLast }
     },
+    /** It holds for them from now on; by all other days people were paid. */
+    holdFrom(rule: Owned, first: string) {
+      const reworded = rewordedBy(rule, whose.lastChange(rule.id, first))
+      const concerned = whose.holdFrom(rule.id, first)
+      const ofAll = reworded.flatMap(({ date, userIds }) => (userIds ? [] : { from: date, to: date }))
+      for (const days of inRows(ofAll)) touchAround(concerned, days)
+      for (const { date, userIds } of reworded) if (userIds) touchAround(userIds, { from: date })
+    },
     whose,
-    holdFrom: whose.holdFrom,
     beganAt: whose.beganAt,
   }
-  store.steps([{ name: 'agreed leave with its days', run: leaveHours.takeAll }])
+  store.steps([
+    { name: 'agreed leave with its days', run: leaveHours.takeAll },
+    { name: 'agreed leave by usual weeks', run: leaveHours.takeUnpaid },
+  ])
   return { ...leaveHours, ...it }
 }
 export type Days = ReturnType<typeof openDays>

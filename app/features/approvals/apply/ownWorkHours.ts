@@ -20,7 +20,9 @@ export const commuteRule = async (period?: { startDate: string; endDate: string 
 export type Hours = [from: string, to: string]
 const hoursOf = ({ spans }: Duty): Hours => [timeText(spans[0].in), timeText(spans.at(-1)!.out)]
 const dutyOn = (days: Duty[] | undefined, day: string) =>
-  days?.find(({ date, spans, workDuration }) => date === day && workDuration === undefined && spans.length)
+  days?.find(
+    ({ date, spans, workDuration, isOpen }) => date === day && workDuration === undefined && !isOpen && spans.length,
+  )
 /** From when to when somebody works today, or else on other days; without a rule the usual hours count. */
 export const workHours = (rule: OwnRule | null): Hours | undefined => {
   if (!rule) return [timeText(usualHours[0][0]), timeText(usualHours.at(-1)![1])]

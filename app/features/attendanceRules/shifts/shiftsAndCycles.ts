@@ -32,6 +32,10 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
   const isLocked = (userId: Id, date: string) =>
     hasBegun(date) && ![...open.value.values()].some(days => days.has(`${userId} ${date}`))
 
+  /** Agreed leave, in the same way. */
+  const leaves = shallowRef(new Map<string, Set<string>>())
+  const isOnLeave = (userId: Id, date: string) => [...leaves.value.values()].some(days => days.has(`${userId} ${date}`))
+
   /** Of an earlier page, until the office has told how it stands there. */
   let left: Change[] = []
   const draft = drafts(usePage(), () => {
@@ -64,10 +68,10 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
     asked.value = data.userClockShiftChedules.flatMap(({ userId: id, name, departmentName }) =>
       name ? [{ id, name, departmentName }] : [],
     )
-    const days = data.userClockShiftChedules.flatMap(({ userId, openDays = [] }) =>
-      openDays.map(date => `${userId} ${date}`),
-    )
-    open.value = new Map([...open.value, [from, new Set(days)]])
+    const daysOf = (name: 'openDays' | 'leaveDays') =>
+      new Set(data.userClockShiftChedules.flatMap(it => (it[name] ?? []).map(date => `${it.userId} ${date}`)))
+    open.value = new Map([...open.value, [from, daysOf('openDays')]])
+    leaves.value = new Map([...leaves.value, [from, daysOf('leaveDays')]])
     if (left.length) takeUp()
     return true
   }
@@ -117,6 +121,7 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
     read,
     hasBegun,
     isLocked,
+    isOnLeave,
     isTakenUp,
     giveUp() {
       isTakenUp.value = false
