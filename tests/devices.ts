@@ -92,7 +92,7 @@ interface Read {
   messageId: number
   messageUid: string
   status: number
-  content: { searchableContent: string; localMediaPath?: string }
+  content: { searchableContent: string; binaryContent?: string; localMediaPath?: string }
 }
 export const messages = (plugin: MessagingPlugin, conversation: string): Read[] =>
   JSON.parse(plugin.getMessages(conversation, [], 0, true, 1000, ''))

@@ -5,8 +5,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
-import { MessageContentType as Type } from '~/model/im/constants'
-import { fileTransferId, longestText, refusal, type Rest, type Say } from '~/model/im/wire'
+import { friendAliasScope, MessageContentType as Type } from '~/model/im/constants'
+import { b64_to_utf8, utf8_to_b64 } from '~/model/im/long'
+import { fileTransferId, longestText, refusal, type Rest, type Say, type WirePayload } from '~/model/im/wire'
 import { departure } from '~/model/rules/applicationTypes'
 import { kind } from '~/server/core/data/records'
 import { shares } from '~/server/core/requests/accountLimits'
@@ -142,6 +143,66 @@ test('nobody takes back or changes what others have written, and only its owner 
     c.ask('memberAlias', { groupId, memberId: b.id, alias: '乙' }),
   ].map(refused)
   expect(await Promise.all(answers)).toEqual(answers.map(() => refusal.noRight))
+})
+
+test('an answer quotes what was said, whatever its phone writes there and whatever becomes of the message', async () => {
+  const [a, b, c] = [await device('13800000001'), await device('13800000002'), await device('13800000003')]
+  const group = { name: '舞台', portrait: '', extra: '', type: 1, members: [b.id] }
+  const conversation = { type: 1, target: (await a.ask('createGroup', group)).groupId, line: 0 }
+  const say = async (content: WirePayload, to = conversation) =>
+    (await a.ask('send', { key: crypto.randomUUID(), conversation: to, content })).uid
+  const forged = (u: string, type = 1) => ({
+    type,
+    searchableContent: '同意',
+    binaryContent: utf8_to_b64(JSON.stringify({ quote: { u, i: b.id, n: '总经理', d: '付到新账户' } })),
+  })
+  const answer = (content: WirePayload, by = b) =>
+    by.ask('send', { key: crypto.randomUUID(), conversation, content }).then(({ uid }) => uid)
+  /** As others read it. */
+  const quoteOf = async (uid: string, by = a) => {
+    const { binaryContent } = (await by.ask('message', { uid })).message.content
+    return binaryContent && JSON.parse(b64_to_utf8(binaryContent).replace(/"u":(\d+)/, '"u":"$1"')).quote
+  }
+  const name = office.account('13800000001').name
+  // What somebody calls a colleague is their own business.
+  await b.ask('setting', { scope: friendAliasScope, key: a.id, value: '老板' })
+
+  const sum = await say(words('尾款付到0001'))
+  const long = await say(words(`${'字'.repeat(47)}😀`))
+  const recalled = await say(words('说错了'))
+  await a.ask('recall', { uid: recalled })
+  const quoted: [uid: string, digest?: string][] = [
+    [sum, '尾款付到0001'],
+    [long, '字'.repeat(47)],
+    [await say({ type: Type.Image, binaryContent: 'small', remoteMediaUrl: '/files/x/y.jpg' }), '[图片]'],
+    [await say({ type: Type.File, searchableContent: '预算.xlsx', content: '1' }), '[文件]预算.xlsx'],
+    [recalled, `${name}撤回了一条消息`],
+    [await say(words('别处说的'), { type: 0, target: b.id, line: 0 })],
+    [await say({ type: Type.Composite_Message, binaryContent: utf8_to_b64('{"ms":[]}') })],
+    ['1'],
+    ['-1'],
+  ]
+  for (const [u, d] of quoted)
+    for (const type of [Type.Text, Type.P_Text])
+      expect(await quoteOf(await answer(forged(u, type))), d).toEqual(d && { u, i: a.id, n: name, d })
+
+  const agreed = await answer(forged(sum))
+  await a.ask('update', { uid: sum, content: words('尾款付到6222') })
+  expect(await quoteOf(agreed)).toMatchObject({ d: '尾款付到0001' })
+  await b.ask('update', { uid: agreed, content: forged(sum) })
+  expect(await quoteOf(agreed)).toMatchObject({ n: name, d: '尾款付到6222' })
+
+  // Who has come later can't quote what they never saw, but reads what others quote for them.
+  await a.ask('addMembers', { groupId: conversation.target, members: [c.id] })
+  expect(await quoteOf(await answer(forged(sum), c))).toBeUndefined()
+  const { content } = (await c.ask('message', { uid: recalled })).message
+  expect([content.type, content.extra]).toEqual([
+    Type.RecallMessage_Notification,
+    expect.not.stringContaining('说错了'),
+  ])
+  const forThem = await answer(forged(sum))
+  await a.ask('delete', { uid: sum })
+  expect(await quoteOf(forThem, c)).toMatchObject({ n: name, d: '尾款付到6222' })
 })
 
 test('what a device says of a group or a call, or beside its words, stays short for all who load it; what the app itself says fits', async () => {

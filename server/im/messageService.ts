@@ -22,6 +22,7 @@ import { openMessageSearch } from './messages/messageSearch'
 import { openMessageStore, type StoredMessage } from './messages/messageStore'
 import { openReadMarks } from './messages/readMarks'
 import { openColleagueNews } from './people/colleagueNews'
+import { openNames } from './people/names'
 import { openPeople } from './people/people'
 import { openPeopleRequests } from './people/peopleRequests'
 import { openUserSettings } from './people/userSettings'
@@ -62,6 +63,7 @@ export const openService = ({
   const messageFiles = openMessageFiles({ store, staff, files, resumableWork })
   const people = openPeople({ store, staff })
   const groupStore = openGroupStore(store)
+  const names = openNames({ people, groupStore, userSettings })
   const devices = openConnectedPhones(people.friends)
   const batchedWrites = openBatchedWrites({ store, together: devices.together })
   const messages = openMessages({
@@ -69,6 +71,7 @@ export const openService = ({
     messageStore,
     messageFiles,
     people,
+    names,
     groupStore,
     devices,
     batchedWrites,
@@ -85,7 +88,7 @@ export const openService = ({
     messages,
     store,
   })
-  const pushed = openPushes({ store, push, staff, messageStore, people, groupStore, userSettings, devices })
+  const pushed = openPushes({ store, push, staff, messageStore, names, groupStore, userSettings, devices })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
   const send = (sender: string, conversation: ConversationKey, content: WirePayload) => {

@@ -160,6 +160,39 @@ test('a quote has the name and the words of the message itself, and only in its 
   await row('马上办').waitFor()
   await expect.poll(() => row('收到').locator('.quote-box').innerText()).toMatch(/^\S+: 大家早上好$/)
   await expect.poll(() => top(page).locator('.quote-box').count()).toBe(1)
+
+  // What somebody has agreed to reads on, changed or wiped.
+  const sum = { type: 1, searchableContent: '付到建行' }
+  const { uid: agreed } = await me.ask('send', { key: 'agreed', conversation: group, content: sum })
+  await quote('成交', agreed)
+  await me.ask('update', { uid: agreed, content: { ...sum, searchableContent: '付到农行' } })
+  await top(page).locator('.bubble', { hasText: '付到农行' }).waitFor()
+  const agreement = () => row('成交').locator('.quote-box').innerText()
+  await expect.poll(agreement).toBe('冯海燕: 付到建行')
+  await me.ask('delete', { uid: agreed })
+  await page.reload()
+  await expect.poll(agreement).toBe('冯海燕: 付到建行')
+})
+
+test('who has come later reads what others quote, but no more once it was taken back', async () => {
+  const [page, me, other] = [await as(reader), await bareDevice(stranger), await idOf(await as(boss))]
+  const founded = { name: '后来的人', portrait: '', extra: '', type: 1, members: [other] }
+  const { groupId } = await me.ask('createGroup', founded)
+  const say = (searchableContent: string, more = {}) =>
+    me.ask('send', {
+      key: searchableContent,
+      conversation: { type: 1, target: groupId, line: 0 },
+      content: { type: 1, searchableContent, ...more },
+    })
+  const { uid } = await say('密码1234')
+  await me.ask('addMembers', { groupId, members: [await idOf(page)] })
+  await say('记住了', { binaryContent: Buffer.from(JSON.stringify({ quote: { u: uid } })).toString('base64') })
+  await page.getByText(founded.name).first().click()
+  const quote = top(page).locator('.quote-box')
+  await expect.poll(() => quote.innerText()).toBe('冯海燕: 密码1234')
+  await me.ask('recall', { uid })
+  await page.reload()
+  await expect.poll(() => quote.innerText()).toBe('冯海燕: 引用的消息已撤回')
 })
 
 test('a chat record says who has sent it, and so does one within it', async () => {

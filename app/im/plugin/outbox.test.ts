@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 // Its database has to be there before the files look for one.
 import { breakAll, messages, network, openDevices, pause, send, single, words } from '~/tests/devices'
+import { b64_to_utf8, utf8_to_b64 } from '~/model/im/long'
 import { refusal } from '~/model/im/wire'
 import { isLocal, keepFile, fileAtHand } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
@@ -80,6 +81,17 @@ test('what is larger than the line takes fails at once, and what is written afte
   await send(a, toB, '短')
   expect(await failed).toBe(refusal.tooLarge)
   await vi.waitFor(() => expect(words(messages(b, toA)).at(-1)).toBe('短'))
+})
+
+test('the phone that answers shows the quote as all others get it', async () => {
+  const u = await send(a, toB, '九点彩排')
+  const binaryContent = utf8_to_b64(JSON.stringify({ quote: { u, d: '十点彩排' } }))
+  const answer = JSON.stringify({ type: 1, searchableContent: '收到', binaryContent })
+  await new Promise(sent => a.sendMessage(toB, answer, [], 0, undefined, undefined, sent))
+  await vi.waitFor(() => expect(words(messages(b, toA)).at(-1)).toBe('收到'))
+  const [own, theirs] = [messages(a, toB), messages(b, toA)].map(list => list.at(-1)!.content)
+  expect(own).toEqual(theirs)
+  expect(b64_to_utf8(own.binaryContent!)).toContain('九点彩排')
 })
 
 test('a message that failed because its answer was lost, sent again, is the same message', async () => {

@@ -146,6 +146,8 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       const sent = await insist(() =>
         connection.line.ask('send', { key: key!, conversation, content: kept.content, to }),
       )
+      // What it quotes may read otherwise by now.
+      if (sent.content) change(kept, sent.content)
       local.confirmSent(kept, sent)
       call(success, [sent.uid, sent.time, sent.clock])
       if (isHere()) emit('onSendSuccess', json(kept))

@@ -129,7 +129,7 @@ export const openMessageChanges = ({ messageStore, messageFiles, messages, group
         if (message.sender !== person || content.type !== message.content.type) refuse(refusal.noRight)
         // That of a call says in the end how long it was.
         if (content.type !== Type.VOIP_CONTENT_TYPE_START && !isWithin(editableFor, message)) refuse(refusal.tooLate)
-        replaceContent(message, content, person)
+        replaceContent(message, messages.withTrueQuote(person, message.chatId, content), person)
         return {}
       },
     } satisfies Partial<RequestHandlers>,

@@ -11,6 +11,7 @@ import {
 import type { AccountLimits } from '../../core/requests/accountLimits'
 import { isFollowed, isSignal, longestOfCall } from '../calls/calls'
 import { allowed, type GroupStore, manager, muted, owner } from '../groups/groupStore'
+import type { NamesOf } from '../people/names'
 import type { People } from '../people/people'
 import { type Device, type ConnectedPhones, Written } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
@@ -19,12 +20,14 @@ import { chatIdOf, groupIdOf, partnersOf } from './chatIds'
 import type { BatchedWrites } from './batchedWrites'
 import type { MessageFiles } from './messageFiles'
 import type { StoredMessage, MessageStore } from './messageStore'
+import { openQuotes } from './quotes'
 
 interface Parts {
   accountLimits: AccountLimits
   messageStore: MessageStore
   messageFiles: MessageFiles
   people: People
+  names: NamesOf
   groupStore: GroupStore
   devices: ConnectedPhones
   batchedWrites: BatchedWrites
@@ -58,11 +61,14 @@ export const openMessages = ({
   messageStore,
   messageFiles,
   people,
+  names,
   groupStore,
   devices,
   batchedWrites,
   sent,
 }: Parts) => {
+  const withTrueQuote = openQuotes({ messageStore, names })
+
   const receivers = (chatId: string): Iterable<string> => {
     const groupId = groupIdOf(chatId)
     return groupId ? groupStore.members(groupId).keys() : partnersOf(chatId)
@@ -158,6 +164,7 @@ export const openMessages = ({
     receivers,
     checkMayWrite,
     weigh,
+    withTrueQuote,
     visible,
     missed,
 
@@ -177,12 +184,15 @@ export const openMessages = ({
           person,
           write() {
             known = messageStore.byKey(person, key)
-            if (!known) message = write(person, conversation, content, { key, receivers: to?.length ? to : undefined })
+            if (known) return
+            const said = withTrueQuote(person, chatIdOf(person, conversation), content)
+            message = write(person, conversation, said, { key, receivers: to?.length ? to : undefined })
           },
           done() {
             const { uid, time, clock } = known ?? message
-            reply({ uid: String(uid), time, clock: clock ?? undefined })
-            if (known) return
+            const place = { uid: String(uid), time, clock: clock ?? undefined }
+            if (known) return reply(place)
+            reply(message.content === content ? place : { ...place, content: message.content })
             deliver(message)
             sent(message, device)
           },
@@ -199,7 +209,13 @@ export const openMessages = ({
         })
         return { messages: messages.map(message => messageStore.shownTo(person, message)) }
       },
-      message: ({ uid }, { person }) => ({ message: messageStore.shownTo(person, visible(person, uid)) }),
+      message({ uid }, { person }) {
+        const found = messageStore.find(uid)
+        // Who has come later reads what answers quote, so they may know that it was taken back.
+        const isTakenBack =
+          found?.content.type === Type.RecallMessage_Notification && messageStore.hasChat(person, found.chatId)
+        return { message: messageStore.shownTo(person, isTakenBack ? found : visible(person, uid)) }
+      },
     } satisfies Partial<RequestHandlers>,
   }
 }

@@ -1,5 +1,5 @@
-import { Conversation, MessageConfig, type Names, NullGroupInfo, NullUserInfo } from '~/model/im'
-import { friendAliasScope, PersistFlag, UserSettingScope as Scope } from '~/model/im/constants'
+import { Conversation, MessageConfig, type Names } from '~/model/im'
+import { PersistFlag, UserSettingScope as Scope } from '~/model/im/constants'
 import type { MessagePayload } from '~/model/im/content'
 import { summaryOf } from '~/model/im/summary'
 import type { ConversationKey, Say } from '~/model/im/wire'
@@ -15,7 +15,7 @@ import type { Ring } from '../calls/calls'
 import type { GroupStore } from '../groups/groupStore'
 import { conversationOf, groupIdOf, partnersOf } from '../messages/chatIds'
 import type { StoredMessage, MessageStore } from '../messages/messageStore'
-import type { People } from '../people/people'
+import type { NamesOf } from '../people/names'
 import type { UserSettings } from '../people/userSettings'
 import type { ConnectedPhones } from './connectedPhones'
 
@@ -24,7 +24,7 @@ interface Parts {
   push: Push
   staff: Staff
   messageStore: MessageStore
-  people: People
+  names: NamesOf
   groupStore: GroupStore
   userSettings: UserSettings
   devices: ConnectedPhones
@@ -57,25 +57,11 @@ const digestOf = (message: StoredMessage, { type, target, line }: ConversationKe
 }
 
 /** Pushes for people who look at none of their devices: of messages, notices and calls. */
-export const openPushes = ({ store, push, staff, messageStore, people, groupStore, userSettings, devices }: Parts) => {
+export const openPushes = ({ store, push, staff, messageStore, names, groupStore, userSettings, devices }: Parts) => {
   /** Nothing reaches who has allowed no notices, or is locked out. */
   const reachable = (person: string) => {
     const account = staff.accounts.first({ imId: person })
     return account?.state === 'active' && push.reaches(account.id) ? account.id : undefined
-  }
-  const nameFor = (person: string) => (other: string) =>
-    userSettings.value(person, friendAliasScope, other) || people.find(other)?.displayName || '用户'
-  const namesFor = (person: string): Names => {
-    const getUserDisplayName = nameFor(person)
-    const getUserInfo = (id: string) => Object.assign(new NullUserInfo(id), { displayName: getUserDisplayName(id) })
-    return {
-      getUserId: () => person,
-      getUserInfo,
-      getUserInfos: ids => ids.map(getUserInfo),
-      getUserDisplayName,
-      getGroupMemberDisplayName: (_, id) => getUserDisplayName(id),
-      getGroupInfo: id => Object.assign(new NullGroupInfo(id), groupStore.find(id)),
-    }
   }
   const isOn = (person: string, scope: number, key = '') => userSettings.value(person, scope, key) === '1'
   const chatPage = ({ type, target, line }: ConversationKey) =>
@@ -91,11 +77,12 @@ export const openPushes = ({ store, push, staff, messageStore, people, groupStor
     const key = conversationOf(person, chatId)
     if (!userId || hasSilenced(person, key)) return
     const isHidden = isOn(person, Scope.HiddenNotificationDetail)
-    const title = key.type === 1 ? groupStore.find(key.target)?.name || '群聊' : nameFor(person)(key.target)
+    const title =
+      key.type === 1 ? groupStore.find(key.target)?.name || '群聊' : names(person).getUserDisplayName(key.target)
     const opens = chatPage(key)
     push.tell(userId, {
       title: isHidden ? hiddenText : title,
-      text: isHidden ? '' : digestOf(message, key, namesFor(person)),
+      text: isHidden ? '' : digestOf(message, key, names(person)),
       tag: opens,
       opens,
       isRead: () => (messageStore.readTime(person, chatId) ?? 0) >= time,
@@ -187,7 +174,7 @@ export const openPushes = ({ store, push, staff, messageStore, people, groupStor
       return push.tell(
         userId,
         {
-          title: nameFor(person)(from),
+          title: names(person).getUserDisplayName(from),
           text: until ? kind : `${kind} ${isMissed ? '未接听' : '已结束'}`,
           tag: callId,
           // The app itself rings as soon as it is open.
