@@ -51,6 +51,7 @@ export interface ApplicationRecord extends ApplicationDetails {
   /** Where they work, if others bear their name. */
   creatorPlace?: string
   creatorAvatar: string
+  creatorImId: string
   createTime: string
   organizationId: Id
   /** Where its reader couldn't tell. */

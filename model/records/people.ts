@@ -91,6 +91,8 @@ export interface RealNameRecord {
   /** The company that somebody who works nowhere yet wants to join. */
   organizationId?: Id
   organizationName?: string
+  /** Its managers haven't answered them yet. */
+  hasAsked?: boolean
   attachments: { id: Id; url: string }[]
 }
 

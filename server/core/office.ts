@@ -53,6 +53,7 @@ export const openOffice = (settings: Settings) => {
     worksIn: (userId, organizationId) => !!staff.membership(userId, organizationId),
     nameOf: organizationId => staff.organizations.get(organizationId)?.name,
     notifies: accountLimits.notifies,
+    asker: accountLimits.asker,
     resumableWork,
   })
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))

@@ -78,8 +78,11 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
   await top(me).getByRole('button', { name: '请假类型' }).click()
   await me.getByRole('radio', { name: '年假' }).click()
   await me.getByRole('button', { name: '确定' }).click()
+  const before = dayAfter(day, -7)
+  await setMoment(me, '开始时间', `${before} 09:00`)
+  await setMoment(me, '结束时间', `${before} 18:00`)
+  // It becomes another day: the end goes along.
   await setMoment(me, '开始时间', `${day} 09:00`)
-  await setMoment(me, '结束时间', `${day} 18:00`)
   await top(me).getByText('9.0小时').waitFor()
   await top(me).getByLabel('请假事由').fill('回家')
   await me.reload()

@@ -3,13 +3,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { logIn, openAbove, phones, says, smsCode, top } from '../phone'
+import { askAs, logIn, openAbove, phones, says, smsCode, top } from '../phone'
 
 const { phone, as } = phones()
 const [manager, invited] = ['13800000001', '13900000014']
 const newMobile = '13700000001'
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+/** The notice of having been let in. */
+const welcome = (page: Page) => top(page).locator('.notice', { hasText: '您已加入' }).first()
 
 test('a new colleague proves their name, joins and starts to chat', async () => {
   const me = await phone()
@@ -97,6 +99,11 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await expect.poll(() => me.evaluate(() => localStorage.getItem('office.OrganizingId'))).toBeTruthy()
   await me.waitForTimeout(1500)
   expect(me.url(), 'not sent away as somebody without a company').toContain('/pages/index/index')
+  await me.getByText('系统消息').click()
+  await top(me).getByText('您已加入').click()
+  await welcome(me).getByText('已读').waitFor()
+  await expect.poll(() => welcome(me).getByRole('button').count(), { message: 'they are there already' }).toBe(0)
+  await me.goto('/')
   await me.getByRole('button', { name: '个人中心' }).click()
   await top(me).getByText('海澜演艺有限公司').waitFor()
   await me.getByRole('button', { name: '通讯录' }).click()
@@ -206,6 +213,22 @@ test('after a change of company the address book is the new one, without the las
   await me.getByRole('button', { name: '通讯录' }).click()
   await top(me).getByText('景区运营部').waitFor()
   await expect.poll(() => top(me).getByPlaceholder('搜索').inputValue()).toBe('')
+})
+
+test('who is let into a second company goes there from the notice, and still has the list before them', async () => {
+  const [me, boss] = [await as('13800000003'), await as('13900000022')]
+  const { data: found } = await askAs(me, 'GET', 'organization/list?name=海澜文旅有限公司&unlisted=1')
+  await askAs(me, 'POST', `organization/join?organizationId=${found.records[0].id}`, {})
+  const { data: asked } = await askAs(boss, 'GET', 'organization/join/list?status=0')
+  await askAs(boss, 'PUT', `organization/join/${asked.records[0].organizationUserId}/audit:pass`, {})
+  await openAbove(me, '/subpkg2/pages/notify/notifyList', { typeCode: 'NOTICE' })
+  await welcome(me).getByRole('button', { name: '已读' }).click()
+  await me.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
+  await says(me, '切换成功')
+  await welcome(me).getByText('已读').waitFor()
+  await expect.poll(() => welcome(me).getByRole('button').count()).toBe(0)
+  await me.goBack()
+  await top(me).getByText('系统消息').waitFor()
 })
 
 test('who stands in the company where nobody asks them to clock is led to the other, and reads of which one a page tells', async () => {

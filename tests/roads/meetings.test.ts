@@ -97,15 +97,17 @@ test('two want the same room: who is approved has it, the other reads why not', 
   await expect.poll(() => slot(second, '10:30-11:00').isEnabled()).toBe(true)
 })
 
-test('whoever looks for a free room goes on to its application', async () => {
+test('a room’s day is there to look at: its slots take no tap, and one button goes on to the application for it', async () => {
   const page = await as(tech)
   await page.goto('/subpkgRoomClient/pages/boardroom/boardroom')
   await row(page, '一号会议室').click()
-  await press(page, '预定请到 审批 → 会议室预定')
+  await expect.poll(() => slot(page, '23:00-23:30').isDisabled()).toBe(true)
+  await press(page, '预定')
   await row(page, '会议室名称').getByText('一号会议室').waitFor()
+  await row(page, '预定日期').getByText(`${new Date().getFullYear()}-`).waitFor()
   await row(page, '预定时间').click()
   await top(page).getByRole('heading', { name: '一号会议室' }).waitFor()
-  await expect.poll(() => top(page).getByText('预定请到').count()).toBe(0)
+  await expect.poll(() => top(page).getByRole('button', { name: '预定', exact: true }).count()).toBe(0)
 })
 
 test('a booking afterwards: more people, another time, an answer, and somebody who leaves', async () => {

@@ -178,7 +178,7 @@ export const firstMonths: Life<Book> = {
         const made = enter(book, mobile, name)
         expect(await town.need(person, () => userApi.queryIncumbency())).toMatchObject({
           status: 1,
-          entryDate: town.today(),
+          entryDate: '',
         })
         if (dice.chance(30)) return
         const [room, department] = dice.pick([...book.rooms])

@@ -59,6 +59,8 @@ interface Delivery {
   text: number
   said: Said
   replaces: boolean
+  /** At whose press. */
+  by?: UserId
 }
 
 /** What a push needs to know. */
@@ -83,6 +85,7 @@ export const openNotices = (
     worksIn = () => true,
     nameOf = () => undefined,
     notifies = () => {},
+    asker = () => undefined,
     resumableWork,
   }: {
     changes?: (userIds: Iterable<UserId>) => void
@@ -90,6 +93,8 @@ export const openNotices = (
     nameOf?: (organizationId: OrganizationId) => string | undefined
     /** Hears how many get one, and may refuse. */
     notifies?: (readers: number) => void
+    /** Whose request is being answered. */
+    asker?: () => UserId | undefined
     told?: (userIds: Iterable<UserId>, said: Said, about: Told) => void
     resumableWork: ResumableWork
   },
@@ -298,7 +303,7 @@ export const openNotices = (
   const deliver = resumableWork(
     'a notice to many',
     portion,
-    (userIds: UserId[], { text, said, replaces }: Delivery) => {
+    (userIds: UserId[], { text, said, replaces, by }: Delivery) => {
       const all = JSON.stringify(userIds)
       const category = codes.indexOf(said.typeCode)
       if (replaces) {
@@ -324,15 +329,21 @@ export const openNotices = (
       for (const [some, organizationId] of [[here, said.organizationId] as const, [others, null] as const]) {
         if (!some.length) continue
         const waits = said.asks ? (said.until ?? forever) : 0
-        const isCounted = said.asks || said.isAnswer || said.typeCode === 'BULLETIN'
+        const isNews = said.isAnswer || said.typeCode === 'BULLETIN'
+        const isCounted = said.asks || isNews
         const counts = isCounted ? Math.min(waits || forever, readMoment(said.createTime).getTime() + counted) : 0
-        query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1, ?, ? FROM json_each(?)').run(
+        // Whoever has written a bulletin, or answered themselves, has read it.
+        query(
+          `INSERT INTO notice SELECT value, ? - key, ?, ?, ?, isNew, ?, isNew * ?
+            FROM (SELECT key, value, value IS NOT ? isNew FROM json_each(?))`,
+        ).run(
           nextId(store, some.length),
           text,
           category,
           organizationId,
           waits,
           counts,
+          (isNews && by) || null,
           JSON.stringify(some),
         )
         told(some, saidIn(said, organizationId), { id: text, about })
@@ -393,7 +404,7 @@ export const openNotices = (
       notifies(receivers.length)
       atomic(() => {
         const text = write(said)
-        deliver(text, receivers, { text, said, replaces })
+        deliver(text, receivers, { text, said, replaces, by: asker() })
       })
     },
 
@@ -441,6 +452,17 @@ export const openNotices = (
         JSON.stringify(userIds),
       )
       changed(userIds)
+    },
+
+    /** They have read the same on its own page; what it asks for still waits. */
+    readElsewhere(userId: UserId, linkId: RecordId) {
+      const own = `${ofSubject('linkId = ?')} AND unread AND NOT waits`
+      const values = [linkId, JSON.stringify([userId])]
+      if (!query(`SELECT 1 FROM notice n WHERE ${own} LIMIT 1`).get(...values)) return
+      atomic(() => {
+        query(`UPDATE notice AS n SET unread = 0, counts = 0 WHERE ${own}`).run(...values)
+        changed([userId])
+      })
     },
 
     /**

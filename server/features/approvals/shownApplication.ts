@@ -28,6 +28,7 @@ export const openShownApplications = ({ staff, applicationEffects }: Office, cha
       creatorName: applicant?.name ?? '',
       creatorPlace: staff.placeOfNamesake(record.userId, record.organizationId),
       creatorAvatar: applicant?.avatar ?? '',
+      creatorImId: applicant?.imId ?? '',
       auditProcess: chain.trail(record, userId),
       ...(record.applicationType === signedDocument ? { ifSign: !!chain.stepOf(record, userId)?.proof } : {}),
     }

@@ -13,7 +13,7 @@ export default (context: FeatureContext) => {
   serveAddressBook(context)
   serveDepartments(context, requests)
   serveOrganizations(context, requests)
-  serveRealNames(context)
+  serveRealNames(context, requests)
   serveRoles(context)
   bindJobChanges(context, requests)
   context.office.scheduledJobs.at('unanswered questions', {

@@ -203,6 +203,12 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
     const all = organizationId ? staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER') : []
     return all.includes(userId) && !all.some(id => id !== userId && !membership(id, organizationId!)?.lastDay)
   }
+  /** It was filed to end that one, and they have begun anew. */
+  const isOfPlaceBefore = (application: Filed) => {
+    const { userId, organizationId, createTime } = application
+    const firstDay = (organizationId && membership(userId, organizationId)?.firstDay) || ''
+    return createTime < firstDay && (filedDay(application) ?? getFormattedDate()) < firstDay
+  }
   const isMisnamed = ({ id, value }: Filed['params'][number]) =>
     !!id && id > 0 && (accounts.get(id) ?? departments.get(id))?.name !== value
 
@@ -211,6 +217,7 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
       check(application) {
         if (type === departure && isLastManager(application))
           refuse('离职人员是唯一的组织机构管理员，请先增加一位管理员')
+        if (type === departure && isOfPlaceBefore(application)) refuse('申请人已重新入职，请驳回；仍要离职须重新提交')
         // Approvers read the name, the office goes by the id.
         if (application.status === pending && application.params.some(isMisnamed))
           refuse('所选人员或部门已变更，请重新选择')

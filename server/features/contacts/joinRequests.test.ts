@@ -70,7 +70,7 @@ test('a request outlives its notice: asked again, it is told anew', async () => 
   expect((await office().as(staff)('PUT', `department/invite/join/${again[0].id}/audit:pass`)).code).toBe(0)
 })
 
-test('whoever joins by themselves is regular, with that day as their first until HR names another; who is new is on trial', async () => {
+test('whoever joins by themselves is regular, and their first day is open until HR names it; who is new is on trial', async () => {
   const [mobile, recent] = ['15544444444', getFormattedDate()]
   const { staff } = office().office
   const here = staff.organizationsOf(idOf(manager))[0]
@@ -79,7 +79,7 @@ test('whoever joins by themselves is regular, with that day as their first until
   await office().as(mobile)('POST', `organization/join?organizationId=${here.id}`)
   const [{ organizationUserId }] = (await office().as(manager)('GET', 'organization/join/list?status=0')).data.records
   await office().as(manager)('PUT', `organization/join/${organizationUserId}/audit:pass`)
-  expect(await own()).toMatchObject({ status: 1, entryDate: recent, departmentName: '' })
+  expect(await own()).toMatchObject({ status: 1, entryDate: '', departmentName: '' })
   await pass(manager, 41, { ...newcomer, mobile, joinDate: '2016-03-01' }, head)
   expect(await own()).toMatchObject({ status: 1, entryDate: '2016-03-01', departmentName: '票务组' })
 

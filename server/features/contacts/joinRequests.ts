@@ -175,6 +175,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
         typeCode: 'NOTICE',
         name: `您已加入${staff.organizations.get(organizationId)!.name}`,
         asks: false,
+        isAnswer: true,
         params: { status: passed, ...leadsTo(organizationId) },
       }),
 

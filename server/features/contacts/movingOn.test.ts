@@ -279,6 +279,22 @@ test('who begins anew on the next day isn’t moved, nor sent away, by what they
   expect([!!place(mobile), waits]).toEqual([true, 0])
 })
 
+test('who has begun anew isn’t sent away by a departure of before, and whoever agrees to it late reads why', async () => {
+  const intern = person('等批准的', [home()])
+  const { mobile, name } = intern
+  expect((await file(mobile, 44, { department: [{ name: '无' }], leaveOfficeDate: day(0) })).msg).toBe('提交成功')
+  const [{ id: applicationId }] = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=1'))
+    .data.records
+  const values = { mobile, employeeName: name, employeeType: '1', department: noDepartment }
+  agree(idOf(boss), entry, home(), { ...values, joinDate: String(Date.parse(day(1))) })
+  await wait(2)
+  expect((await office().as(boss)('PUT', 'audit/pass', { applicationId })).msg).toContain('请驳回')
+  expect((await office().as(boss)('PUT', 'audit/reject', { applicationId })).code).toBe(0)
+  await wait(1)
+  expect(place(mobile)).toMatchObject({ firstDay: day(-2) })
+  expect(place(mobile)).not.toHaveProperty('lastDay')
+})
+
 test('where the last two leave in one night, the managers read once what is vacant', async () => {
   const { staff, store, notices } = office().office
   const company = staff.organizations.add({ name: '小公司', parentId: null }).id

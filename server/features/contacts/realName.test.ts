@@ -48,21 +48,27 @@ test('a new colleague proves their name, joins an organization and works there',
   expect((await me('DELETE', `attachment/${ids[0]}`)).msg, 'what is audited stays').toBe('权限不足')
 
   expect((await boss('PUT', 'real/idcard/audit:fail', { id: submission.id, reason: '照片模糊' })).code).toBe(0)
+  const unread = async () => (await me('GET', 'message/notice/unread/count')).data.here
+  expect(await unread()).toBe(1)
   expect((await me('GET', 'real/own/detail')).data).toMatchObject({
     ...{ status: 2, reason: '照片模糊', name: '林小满', idNo, organizationId: company },
   })
+  expect(await unread(), 'read there').toBeUndefined()
   expect((await me('POST', 'real', card)).code, 'again after a refusal').toBe(0)
   const { id } = (await boss('GET', 'real/list?status=0')).data.records[0]
   expect((await boss('PUT', `real/idcard/${id}/audit:pass`)).code).toBe(0)
   expect((await boss('PUT', `real/idcard/${id}/audit:pass`)).msg, 'decided once').toBe('该申请已处理')
 
-  expect((await me('GET', 'real/own/detail')).data.organizationName, 'still to be asked').toBe('海澜演艺有限公司')
+  const wanted = async () => (await me('GET', 'real/own/detail')).data
+  expect(await wanted()).toMatchObject({ organizationName: '海澜演艺有限公司', hasAsked: false })
   expect((await me('POST', `common/token/refresh?organizationId=${company}`)).code, 'not a member yet').not.toBe(0)
   for (const organization of [company, elsewhere])
     expect((await me('POST', `organization/join?organizationId=${organization}`)).code).toBe(0)
   expect((await me('POST', `organization/join?organizationId=${company}`)).msg, 'applied already').toBe(
     '申请正在审核中，已再次提醒管理员',
   )
+
+  expect(await wanted()).toMatchObject({ hasAsked: true })
 
   const requests = (await boss('GET', 'organization/join/list?status=0')).data.records
   expect(requests, 'of the own organization alone').toMatchObject([
@@ -75,7 +81,7 @@ test('a new colleague proves their name, joins an organization and works there',
   expect((await other('PUT', `organization/join/${requests[0].organizationUserId}/audit:pass`)).msg).toBe('权限不足')
   expect((await boss('PUT', `organization/join/${requests[0].organizationUserId}/audit:pass`)).code).toBe(0)
 
-  expect((await me('GET', 'real/own/detail')).data.organizationName, 'joined by now').toBeUndefined()
+  expect((await wanted()).organizationName, 'joined by now').toBeUndefined()
   expect((await me('GET', 'organization/own/list')).data.map((it: { id: number }) => it.id)).toEqual([company])
   expect((await me('POST', `common/token/refresh?organizationId=${company}`)).data.userId).toBe(
     office().account(joiner).id,

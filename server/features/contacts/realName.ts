@@ -13,6 +13,7 @@ import { kind, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { type Account, nameless, superAdmin } from '../../core/people/staff'
 import { receiveOne } from '../files'
+import type { JoinRequests } from './joinRequests'
 
 interface RealName {
   userId: UserId
@@ -30,7 +31,10 @@ const titles = { [passed]: '您的实名认证已通过', [rejected]: '您的实
 
 const hasName = ({ isRealName, isVouched, name }: Account) => !!isRealName && !isVouched && name !== nameless
 
-export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
+export const serveRealNames = (
+  { uploads, office, serve }: FeatureContext,
+  { hasAsked }: Pick<JoinRequests, 'hasAsked'>,
+) => {
   const { accounts, memberships, deciders, organizations } = office.staff
   const submissions = kind<RealName>(office.store, 'real name', ['userId', 'status'])
 
@@ -63,7 +67,8 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
   const wantedBy = ({ userId, organizationIds = [] }: RealName) => {
     if (placesOf(userId).length) return
     const [wanted, ...others] = organizations.find(organizationIds.length ? { id: organizationIds } : {})
-    return wanted && !others.length ? { organizationId: wanted.id, organizationName: wanted.name } : undefined
+    if (!wanted || others.length) return
+    return { organizationId: wanted.id, organizationName: wanted.name, hasAsked: hasAsked(userId, wanted.id) }
   }
 
   /** Which submissions the user audits, if any; whoever belongs nowhere yet is audited by the managers of every organization. */
@@ -132,6 +137,7 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       anybody: true,
       run({ user }) {
         const latest = submissions.first({ userId: user.id }, '-id')
+        if (latest) office.notices.readElsewhere(user.id, latest.id)
         const joins = latest && wantedBy(latest)
         if (!hasName(user) || latest?.status === pending) return latest ? { ...whole(latest), ...joins } : null
         const checked = submissions.first({ userId: user.id, status: passed }, '-id')

@@ -37,6 +37,40 @@ test('a bulletin is for those it names', async () => {
   expect(await told(), 'nothing asks people to read what is gone').not.toContain(body.title)
 })
 
+test('a bulletin to everybody is also for whoever comes later, and tells them nothing', async () => {
+  const { staff } = office.office
+  const [{ id: organizationId }] = staff.organizationsOf(idOf(boss))
+  const everybody = staff.people(organizationId).map(({ userId }) => userId)
+  const publish = async (title: string, visibleUserIds: number[], chosenAt?: number) => {
+    const body = { title, authorName: '办公室', content: '见标题', visibleUserIds, chosenAt }
+    return (await office.as(boss)('POST', 'release/bulletin', body)).data.id as number
+  }
+  const join = (mobile: string) => {
+    const { id: userId } = staff.addAccount({ mobile, name: `新同事${mobile}`, isRealName: 1 })
+    const place = { userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 1 }
+    staff.memberships.add({ ...place, joined: Date.now() })
+    return mobile
+  }
+  const others = everybody.filter(id => id !== idOf(tech))
+  const ids = [await publish('放假安排', everybody), await publish('给他一个惊喜', others)]
+  const chosenAt = Date.now() - 1
+  const meanwhile = join('15500000001')
+  ids.push(await publish('开业', everybody, chosenAt), await publish('惊喜改期', others, chosenAt))
+  const mobile = join('15500000002')
+  const reads = async (who: string) => {
+    const { records } = (await office.as(who)('GET', 'release/bulletin/list')).data
+    const opened = ids.map(id => office.as(who)('GET', `release/bulletin/detail/${id}`))
+    return [records.map(({ title }: { title: string }) => title), (await Promise.all(opened)).map(({ code }) => code)]
+  }
+  expect([await reads(mobile), await reads(meanwhile), await reads(tech)]).toEqual(
+    Array(3).fill([
+      ['开业', '放假安排'],
+      [0, 404, 0, 404],
+    ]),
+  )
+  expect((await office.as(mobile)('GET', 'message/notice/list?typeCode=BULLETIN')).data.total).toBe(0)
+})
+
 test('a bulletin that went to the wrong people takes its files along, except those that others show', async () => {
   const { files } = office.office
   const upload = async (fileName: string) => {

@@ -17,9 +17,11 @@ interface Bulletin {
   content: string
   createTime: string
   attachments: { id: number; url: string; fileName: string; contentType: string; size: number }[]
-  /** Who may read it. */
+  /** Who may read it: people, or `everybody`. */
   visible: number[]
 }
+/** Also those who come later. */
+const everybody = 0
 const manager = 'ROLE_GOVERNING_MANAGER'
 
 /** Thousands read a bulletin at once: it stays as it is, what they do is counted beside it. */
@@ -70,7 +72,8 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
   const runs = (userId: UserId, organizationId: OrganizationId) =>
     staff.rolesOf(userId, organizationId).includes(manager)
   const mayRead = ({ visible, userId: author, organizationId }: Bulletin, userId: UserId) =>
-    ((visible.includes(userId) || author === userId) && !!staff.membership(userId, organizationId)) ||
+    ((visible.some(id => id === userId || id === everybody) || author === userId) &&
+      !!staff.membership(userId, organizationId)) ||
     runs(userId, organizationId)
   kept.readers.push((userId, id) => {
     const bulletin = bulletins.get(id)
@@ -94,7 +97,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
       const organizationId = here()
       const { records, total } = bulletins.page(
         query,
-        { organizationId, ...(runs(user.id, organizationId) ? {} : { visible: { has: user.id } }) },
+        { organizationId, ...(runs(user.id, organizationId) ? {} : { visible: { has: [user.id, everybody] } }) },
         '-id',
       )
       return { records: records.map(record => shown(record, user.id)), total }
@@ -122,10 +125,11 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
       role: manager,
       run: ({ body, user, here }) => {
         const organizationId = here()
-        const { title, authorName, content, visibleUserIds, annexs } = body
+        const { title, authorName, content, visibleUserIds, annexs, chosenAt = Infinity } = body
         const attachments = kept.taken(annexs, user.id)
         const colleagues = new Set(staff.memberships.values('userId', { organizationId }))
-        const visible = visibleUserIds.filter(id => colleagues.has(id))
+        const readers = new Set(visibleUserIds.filter(id => colleagues.has(id)))
+        const isForAll = staff.people(organizationId).every(it => readers.has(it.userId) || it.joined > chosenAt)
         const made = bulletins.add({
           organizationId,
           userId: user.id,
@@ -134,9 +138,9 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
           content,
           createTime: nowText(),
           attachments,
-          visible,
+          visible: isForAll ? [everybody] : [...readers],
         })
-        notices.send(visible, {
+        notices.send(readers, {
           typeCode: 'BULLETIN',
           name: title,
           asks: false,

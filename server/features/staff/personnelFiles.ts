@@ -11,7 +11,6 @@ import { dayIn, type Filed, paramOf } from '../../core/decisions/applicationEffe
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { kind } from '../../core/data/records'
-import { firstDayOf } from '../../core/people/membership'
 import { codes, refuse } from '../../core/refusal'
 
 const manager = 'ROLE_HUMAN_MANAGER'
@@ -55,7 +54,7 @@ export const servePersonnelFiles = ({ office, serve }: FeatureContext) => {
         ...known,
         type: place.employeeType,
         status: place.status,
-        entryDate: firstDayOf(place),
+        entryDate: place.firstDay ?? '',
         resignationDate: place.lastDay ?? '',
         departmentName: department?.name ?? '',
         directSuperiorName: staff.accounts.get(place.superiorId ?? head?.userId)?.name ?? '',

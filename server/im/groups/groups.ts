@@ -297,7 +297,9 @@ export const openGroups = ({
    */
   const overFor = (userId: UserId, isComing = (_: OrganizationId) => false) => {
     const person = staff.accounts.get(userId)?.imId ?? ''
+    const isGone = !staff.worksHere(userId) && !staff.organizations.ids({}).some(isComing)
     const isOver = ({ target, owner }: WireGroup) => {
+      if (isGone) return true
       const others = [...groupStore.members(target).keys()].filter(other => other !== person)
       const theirs = [...people.companiesOf(others).values()]
       const all = [...new Set(theirs.flatMap(own => [...own]))]

@@ -3,6 +3,7 @@ import type { OwnRule } from '~/model/records/attendance'
 import { leave } from '~/model/rules/applicationTypes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { readMoment } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Field, Refused } from '~/model/rules/formFields'
 import type { FormOf } from '~/app/common/form/useForm'
 import { ask } from '~/app/frame/dialogs'
@@ -52,6 +53,17 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
   }
   // The request wrapper tells of a lost network.
   const tryTo = (work: () => Promise<unknown>) => work().then(() => {}, reportFault)
+
+  /** Whoever moves the beginning to another day moves the whole time. */
+  watch(
+    () => String(values.startDate ?? ''),
+    (start, before) => {
+      if (!before || !inOrder()) return
+      const end = String(values.endDate)
+      const [from, to] = [before, start].map(moment => Date.parse(moment.slice(0, 10)))
+      if (from < to) set({ key: 'endDate' }, dayAfter(end.slice(0, 10), (to - from) / 86_400_000) + end.slice(10))
+    },
+  )
 
   if (type === leave) void tryTo(findRule)
   watch(
