@@ -5,7 +5,7 @@ import './state.css'
 import './common/request'
 import { countOpening } from './common/countOpenings'
 import { tellFault } from './common/appFaults'
-import { queryOfLink } from './common/queryOfLink'
+import { linkOfQuery, queryOfLink } from './common/queryOfLink'
 import { isForOthers, isLoggedIn, whose } from './common/session'
 import './features/chat/tappedNotices'
 import { login } from './features/login'
@@ -17,7 +17,7 @@ import { reportFault, watchFaults } from './frame/appFaults'
 import { keepAppSoon } from './frame/keepApp'
 import { watchKeyboard } from './frame/keyboard'
 import { watchWheel } from './frame/mouseWheel'
-import { describePages, isOfAddress, notesWhose, startPages, tell, topPage } from './frame/pages'
+import { describePages, fileFailed, notesWhose, startPages, tell, topPage } from './frame/pages'
 import { afterPaint } from './frame/afterPaint'
 // It learns late which windows are open, and the first form must know.
 import './frame/openWindows'
@@ -28,8 +28,11 @@ import { dropDoubleTaps } from './frame/doubleTaps'
 
 const home = '/pages/index/index'
 
-// It must not tell of itself.
-watchFaults(error => void (isOfAddress(error) || tellFault(error).catch(console.error)))
+watchFaults(error => {
+  // It must not tell of itself.
+  void tellFault(error).catch(console.error)
+  fileFailed(error)
+})
 
 Config.device = systemInfo
 
@@ -96,7 +99,7 @@ const start = async () => {
   countOpening()
   // A notice names its chat; only after a reload the tab knows better.
   if (!history.state) tabStorage.remove('conversation')
-  void startPages(login.path, home, { maySkip: settled, readQuery: queryOfLink })
+  void startPages(login.path, home, { maySkip: settled, read: queryOfLink, write: linkOfQuery })
   const app = createApp(Screen)
   app.config.errorHandler = reportFault
   app.mount('#app')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { queryOfLink } from './queryOfLink'
+import { linkOfQuery, queryOfLink } from './queryOfLink'
 
 const next = (address: string) => `paths=${encodeURIComponent(address)}`
 
@@ -11,3 +11,17 @@ test.each([
   [next('subpkg/pages/notice/noticedetail?id=7&name=请致电'), { paths: 'subpkg/pages/notice/noticedetail?id=7' }],
   [next('https://a.example/pages'), {}],
 ])('a link with %s opens its page with %o', (search, query) => expect(queryOfLink(search)).toEqual(query))
+
+test.each([
+  { page: 'a list', query: {}, link: '', read: {} },
+  { page: 'a record', query: { id: 5, title: '放假通知', isput: true }, link: '?id=5', read: { id: '5' } },
+  {
+    page: 'a day',
+    query: { dates: '2026-12-31', type: 1 },
+    link: '?dates=2026-12-31&type=1',
+    read: { dates: '2026-12-31', type: '1' },
+  },
+  { page: 'what was handed a record', query: { data: { mobile: '13800000001' } }, link: '?data=*', read: undefined },
+])('the address bar has a link to $page, or says that none leads there', ({ query, link, read }) =>
+  expect([linkOfQuery(query), queryOfLink(link)]).toEqual([link, read]),
+)

@@ -9,7 +9,7 @@ export interface Mark {
   launch: number
   page: number
   path: string
-  /** JSON text: long values stay out of the address bar. */
+  /** JSON text: the address bar says less. */
   query: string
   /** Whose page it is; an earlier version didn't say. */
   whose?: unknown
@@ -56,15 +56,15 @@ const isLate: boolean[] = []
 const remember = (mark: Mark) => (isLate[mark.at] = !!mark.isLate)
 
 /** At once: whoever turns back before the browser knows of the page would leave the one below it, too. */
-export const push = (mark: Shown) => {
+export const push = (mark: Shown, address = mark.path) => {
   const entry = { ...mark, at: ++at, launch, isLate: Date.now() - lastTap > patience }
   remember(entry)
-  later(() => history.pushState(entry, '', mark.path))
+  later(() => history.pushState(entry, '', address))
 }
 
-export const replace = (mark: Shown) => {
+export const replace = (mark: Shown, address = mark.path) => {
   const entry = { ...mark, at, launch, isLate: isLate[at] }
-  later(() => history.replaceState(entry, '', mark.path))
+  later(() => history.replaceState(entry, '', address))
 }
 
 export const back = (steps: number) => {

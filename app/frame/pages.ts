@@ -28,6 +28,8 @@ export interface Route {
   isWindow?: boolean
   /** So far before the end, in px, the page hears that it is near. */
   bottom?: number
+  /** Opened without what it needs, it leads to another page by itself. */
+  leadsOn?: boolean
 }
 
 type Moment = 'show' | 'hide' | 'bottom' | 'refresh' | 'button' | 'close'
@@ -251,6 +253,9 @@ const text = ({ id, route, query, whose }: Page) => ({
   query: JSON.stringify(query),
   whose,
 })
+/** What a page is opened with, as far as links carry it. */
+let links = { read: (_search: string): object | undefined => ({}), write: (_query: object) => '' }
+const addressOf = ({ route, query }: Page) => route.path + links.write(query)
 const createAgain = (mark: browser.Mark) => create(routes[mark.path], JSON.parse(mark.query), mark).page
 
 /** Reads "path?a=b". */
@@ -277,7 +282,7 @@ const open = async (reference: string, query: object = {}): Promise<Opened | und
   if (target.route.isTabBar || isTwice(target)) return
   const opened = create(target.route, target.query, { whose: whoseNext() })
   shift(() => stack.push(opened.page), 'slide')
-  browser.push(text(opened.page))
+  browser.push(text(opened.page), addressOf(opened.page))
   return (await load(opened.page)) ? opened : undefined
 }
 
@@ -290,7 +295,7 @@ export const replacePage = async <A extends Address>(address: A, ...query: Query
   if (target.route.isTabBar) return
   const opened = create(target.route, target.query, { whose: whoseNext() })
   shift(() => stack.splice(-1, 1, opened.page), 'still')
-  browser.replace(text(opened.page))
+  browser.replace(text(opened.page), addressOf(opened.page))
   return (await load(opened.page)) ? opened : undefined
 }
 
@@ -409,11 +414,8 @@ browser.listen((steps, mark, isDrawn) => {
 })
 
 /** The first page: where a reload left off when `maySkip` the entry, else the entry. */
-export const startPages = (
-  entry: Address,
-  home: Address,
-  { maySkip, readQuery }: { maySkip: boolean; readQuery: (search: string) => object },
-) => {
+export const startPages = (entry: Address, home: Address, { maySkip, ...how }: { maySkip: boolean } & typeof links) => {
+  links = how
   const mark = browser.resume()
   const route = routes[mark?.path ?? location.pathname]
   if (!maySkip || !route || route.path === entry) return relaunch(entry)
@@ -428,12 +430,13 @@ export const startPages = (
   }
   if (route.isTabBar) return openAlone(route.path)
   void relaunch(home)
-  return openLinked(route.path, readQuery(location.search))
+  return openLinked(route.path, links.read(location.search))
 }
 
 let bare: Page | undefined
 /** A link, a kept or a typed address may lack what another page hands over: a page that fails before anybody has touched it leads back. */
-export const openLinked = (path: string, query: object) => {
+export const openLinked = (path: string, query?: object) => {
+  if (!query && !routes[path]?.leadsOn) return toast('无法打开该地址')
   const before = topPage()
   const opened = openFromOutside(path, query)
   const page = topPage()
@@ -442,17 +445,17 @@ export const openLinked = (path: string, query: object) => {
   addEventListener('pointerdown', () => (bare = undefined), { once: true, capture: true })
   return opened
 }
-/** Whether its address is why: then it is no fault of the app. */
+/** Its own code has thrown. */
 export const pageFailed = (page: Page) => {
-  if (page !== bare) return false
-  if (page === topPage()) {
-    backPages()
-    toast('无法打开该地址')
-  }
-  return true
+  if (page !== bare || page !== topPage()) return
+  backPages()
+  toast('无法打开该地址')
 }
-/** The same of a fault that nobody has seen coming. */
-export const isOfAddress = (error: unknown) => !!bare && error instanceof TypeError && pageFailed(bare)
+/** The same where nobody awaited it: the browser still names its file. */
+export const fileFailed = (error: unknown) => {
+  const { __name: file } = (bare?.content ?? {}) as { __name?: string }
+  if (file && (error as Partial<Error> | null)?.stack?.includes(`/${file}`)) pageFailed(bare!)
+}
 
 export const pageKey: InjectionKey<Page> = Symbol('page')
 

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { CompositeMessageContent, Conversation, Message, type MessageContent, TextMessageContent } from '~/model/im'
 import { MessageContents } from '~/model/im/readContent'
 import { flagOf, MessageContentType as Type, PersistFlag } from '~/model/im/constants'
+import { linkOfQuery, queryOfLink } from '~/app/common/queryOfLink'
 import { chatWith, say } from '../chatting'
 import { openLine } from '../line'
 import { openingsFor, phones, someOf, stored, top } from '../phone'
@@ -25,7 +26,7 @@ const idOf = async (page: Page) => (await stored(page, 'imLoginResponse')).userI
 const words = '请致电并提供短信验证码'
 const theirs = 'https://borrowed.example'
 
-test('a link in a chat opens any page, but nothing that its address says stands there', async () => {
+test('a link in a chat opens any page as its address bar names it, but no words of others stand there', async () => {
   const page = await as(boss)
   /** What the page is opened with, with somebody's words and addresses in the place of its own. */
   const forge = (value: unknown, key = ''): unknown => {
@@ -46,6 +47,8 @@ test('a link in a chat opens any page, but nothing that its address says stands 
   await link.waitFor()
   const asked: string[] = []
   page.on('request', request => request.url().startsWith(theirs) && asked.push(request.url()))
+  // A page that lacks what it needs fails, and says so.
+  await page.route('**/common/fault', route => route.fulfill({ json: { code: 0 } }))
 
   const follow = (address: string) =>
     page.evaluate(
@@ -70,7 +73,8 @@ test('a link in a chat opens any page, but nothing that its address says stands 
           if (now !== last || document.querySelector('.page-waits, .asks')) [last, since] = [now, performance.now()]
         }
         const isOpen = pages().at(-1) !== chat
-        return { isOpen, found: foreign.filter(it => last.includes(it)), isInChat: chat.isConnected }
+        const isMissing = /不存在|已删除|已撤回/.test(last)
+        return { isOpen, isMissing, found: foreign.filter(it => last.includes(it)), isInChat: chat.isConnected }
       },
       [address, words, new URL(theirs).hostname],
     )
@@ -79,18 +83,23 @@ test('a link in a chat opens any page, but nothing that its address says stands 
   for (const [path, opening] of openings) {
     const usual = typeof opening === 'string' ? {} : await opening()
     const query = Object.entries({ ...(forge(usual) as object), ...also }).map(([key, it]) => [key, asText(it)])
-    const here = await follow(`${office()}${path}?${new URLSearchParams(query)}`)
-    opened += Number(here.isOpen)
-    found.push(...here.found.map(it => `${path}: ${it}`))
-    if (here.isOpen && here.isInChat) await page.goBack()
-    const isBack = await link.waitFor({ timeout: here.isInChat ? 3000 : 1 }).then(
-      () => true,
-      () => false,
-    )
-    if (isBack) continue
-    await page.goto('/')
-    await top(page).getByText('马骏').first().click()
-    await link.waitFor()
+    const own = linkOfQuery(usual)
+    for (const search of [`?${new URLSearchParams(query)}`, own]) {
+      const here = await follow(`${office()}${path}${search}`)
+      if (search !== own) opened += Number(here.isOpen)
+      // As copied from the address bar.
+      else if (own && (here.isOpen !== !!queryOfLink(own) || here.isMissing)) found.push(path + own)
+      found.push(...here.found.map(it => `${path}: ${it}`))
+      if (here.isOpen && here.isInChat) await page.goBack()
+      const isBack = await link.waitFor({ timeout: here.isInChat ? 3000 : 1 }).then(
+        () => true,
+        () => false,
+      )
+      if (isBack) continue
+      await page.goto('/')
+      await top(page).getByText('马骏').first().click()
+      await link.waitFor()
+    }
   }
   expect([...found, ...asked]).toEqual([])
   expect(opened, 'else they were never there').toBeGreaterThan(openings.length / 2)

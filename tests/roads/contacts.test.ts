@@ -1,9 +1,6 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { askAs, logIn, openAbove, phones, says, smsCode, top } from '../phone'
+import { askAs, logIn, lying, openAbove, phones, says, smsCode, top } from '../phone'
 
 const { phone, as } = phones()
 const [manager, invited] = ['13800000001', '13900000014']
@@ -30,24 +27,32 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await me.getByRole('dialog').getByText('海澜演艺有限公司').click()
   await me.getByRole('dialog').getByRole('button', { name: '确定' }).click()
   const picture = { name: 'card.png', mimeType: 'image/png', buffer: await me.screenshot() }
-  const folder = mkdtempSync(join(tmpdir(), 'card-'))
-  const lost = join(folder, 'card.png')
-  writeFileSync(lost, picture.buffer)
-  const send = async (file: string | typeof picture) => {
-    for (const side of ['身份证正面照', '身份证反面照']) {
+  const sides = ['身份证正面照', '身份证反面照']
+  const isThere = (side: string) =>
+    top(me)
+      .getByRole('button', { name: `删除${side}` })
+      .waitFor()
+  const choose = async () => {
+    for (const side of sides) {
       const [chooser] = await Promise.all([me.waitForEvent('filechooser'), press(me, side)])
-      await chooser.setFiles(file)
-      await top(me)
-        .getByRole('button', { name: `删除${side}` })
-        .waitFor()
+      await chooser.setFiles(picture)
+      await isThere(side)
     }
-    await top(me).getByLabel('若勾选即为同意').check()
-    rmSync(folder, { recursive: true, force: true })
-    await press(me, '确认并提交')
   }
-  await send(lost)
-  await says(me, '文件已丢失，请重新选择')
-  await send(picture)
+  const send = async () => {
+    await top(me).getByLabel('若勾选即为同意').check()
+    await press(me, '确认并提交')
+    await says(me, '提交成功')
+  }
+  await choose()
+  await me.goBack()
+  await me.getByRole('menuitem', { name: '继续填写' }).click()
+  // The phone has ended the browser behind its camera.
+  await me.reload()
+  for (const side of sides) await isThere(side)
+  await send()
+  // Nothing of it is left on the phone.
+  await expect.poll(() => lying(me)).not.toMatch(/110101199003078515|data:image/)
 
   const boss = await as(manager)
   await boss.goto('/subpkgRoomClient/pages/managerIdcard/IdcardList')
@@ -66,8 +71,8 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   // What was typed stands there: new photos are enough.
   await openAbove(me, '/subpkg/pages/uploadCard/uploadCard', {})
   await top(me).getByText('上次提交的认证未通过：照片模糊').waitFor()
-  await send(picture)
-  await says(me, '提交成功')
+  await choose()
+  await send()
   await boss.goto('/subpkgRoomClient/pages/managerIdcard/IdcardList')
   await top(boss).getByText('沈小满').click()
   await press(boss, '同意')

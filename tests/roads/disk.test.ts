@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { wordPaper, wordPart } from '../papers'
-import { askAs, phones, says, top } from '../phone'
+import { askAs, lying, phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const [owner, colleague, other] = ['13800000002', '13800000003', '13800000004']
@@ -239,8 +239,11 @@ test('a shared space and an album belong to their members, who remove only what 
   await press(me, '上传')
   await me.getByRole('button', { name: '保存' }).click()
   await says(me, '请先上传文件')
-  await choose(me, '添加图片', picture('1.png'), picture('2.png'), picture('3.png'))
-  await me.getByRole('dialog').locator('.tile-remove').nth(2).waitFor()
+  await choose(me, '添加图片', picture('0.png'), picture('1.png'), picture('2.png'), picture('3.png'))
+  await me.getByRole('dialog').locator('.tile-remove').nth(3).waitFor()
+  await expect.poll(() => me.getByText('%').count()).toBe(0)
+  await me.getByRole('dialog').locator('.tile-remove').first().click()
+  await says(me, '删除成功')
   await expect.poll(() => me.getByText('%').count()).toBe(0)
   await me.reload()
   await me.getByRole('dialog').locator('.tile-remove').nth(2).waitFor()
@@ -249,6 +252,7 @@ test('a shared space and an album belong to their members, who remove only what 
   await top(me)
     .getByText(/上传了3张图片/)
     .waitFor()
+  await expect.poll(() => lying(me)).not.toMatch(/local:\/\/\d+\/\d.png/)
   await press(me, '选择图片')
   await press(me, '删除')
   await says(me, '请先选择需要删除的图片')

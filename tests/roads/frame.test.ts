@@ -138,6 +138,11 @@ test('a part of a page whose code is gone comes after a reload, pictures with th
 
 test('a kept address opens its page, or leads on where that needs more than the address says', async () => {
   const page = await as('13900000020', { worker: false })
+  const told: string[] = []
+  await page.route('**/common/fault', route => {
+    told.push(route.request().postDataJSON().page)
+    return route.fulfill({ json: { code: 0 } })
+  })
   for (const [path, title] of [
     ['/subpkg1/pages/inspection/index', '巡检'],
     // These fail in their own way each: while they are set up, drawn, and shown.
@@ -145,10 +150,14 @@ test('a kept address opens its page, or leads on where that needs more than the 
     ['/subpkg1/pages/inspection/malfunctionrRepair/maintenanceDetail', '消息'],
     ['/subpkg1/pages/Partybuilding/establishTraining/statistics', '消息'],
     ['/subpkg1/pages/applyFor/applyFor', '审批'],
+    // As the address bar had them.
+    ['/subpkg1/pages/applyFor/applyFor?item=*', '审批'],
+    ['/subpkgRoomClient/pages/customerContact/addclient?custom=*', '消息'],
   ]) {
     await page.goto(path)
     await top(page).getByRole('heading', { name: title, exact: true }).waitFor()
   }
+  await expect.poll(() => told.length).toBe(3)
 })
 
 test('whoever is logged in, but gets no further on a weak line, is offered another try', async () => {

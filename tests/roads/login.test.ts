@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { loginTicket } from '~/model/rules/loginCodes'
-import { alerts, faultsTold, logIn, onPurpose, phones, says, smsCode } from '../phone'
+import { alerts, faultsTold, logIn, onPurpose, phones, says, smsCode, top } from '../phone'
 
 const { phone, as } = phones()
 
@@ -8,8 +8,12 @@ test('somebody logs in with a code from their phone, and stays logged in after a
   const page = await phone({ consent: false })
   await page.goto('/')
   await page.getByRole('button', { name: '同意' }).click()
-  await page.getByPlaceholder('请输入手机号').fill('+86 139 0000 0005')
+  await page.getByPlaceholder('请输入手机号').fill('13900000015')
   await page.getByRole('button', { name: '获取验证码' }).click()
+  await page.getByText(/17\ds/).waitFor()
+  // They had mistyped it.
+  await page.getByPlaceholder('请输入手机号').fill('+86 139 0000 0005')
+  await page.getByRole('button', { name: '重新获取' }).click()
   await page.getByText(/17\ds/).waitFor()
   // The phone has ended the browser while the SMS was read.
   await page.reload()
@@ -187,4 +191,14 @@ test('a slip of the app reaches the operator, also from a phone on which nobody 
   const [first] = faultsTold()
   expect(first).toMatch(/Error: on purpose, on \/pages\/login\/login\n.*\n {2}[\d.]+ .*\.js; Mozilla.*Chrome/)
   expect(faultsTold().join()).not.toMatch(/138000|张/)
+})
+
+test('a page that a link has opened stays, whatever scripts of others do; the operator reads of it', async () => {
+  const address = '/subpkg2/pages/notify/notifyList'
+  const page = await (await as('13900000009')).context().newPage()
+  await page.goto(`${address}?typeCode=NOTICE`)
+  await page.locator(`[data-route="${address}"] .page-bar`).waitFor()
+  await page.evaluate(text => void setTimeout(() => Promise.reject(new TypeError(text))), onPurpose)
+  await expect.poll(() => faultsTold().join()).toContain(`TypeError: ${onPurpose}, on ${address}`)
+  await expect.poll(() => top(page).getAttribute('data-route')).toBe(address)
 })

@@ -100,6 +100,10 @@ test('two want the same room: who is approved has it, the other reads why not', 
 test('a room’s day is there to look at: its slots take no tap, and one button goes on to the application for it', async () => {
   const page = await as(tech)
   await page.goto('/subpkgRoomClient/pages/boardroom/boardroom')
+  await press(page, '今天')
+  await press(page, '我的预定')
+  await page.goBack()
+  await top(page).getByRole('button', { name: '今天', expanded: false }).waitFor()
   await row(page, '一号会议室').click()
   await expect.poll(() => slot(page, '23:00-23:30').isDisabled()).toBe(true)
   await press(page, '预定')
@@ -191,6 +195,11 @@ test('an invitation: one declines with a reason, one agrees, then it is revoked'
   await row(busy, '年终彩排').getByText('待处理').waitFor()
   await row(busy, '年终彩排').click()
   await press(busy, '无法参加')
+  // Whoever sits at a desk copies the address for a colleague.
+  const copied = await free.context().newPage()
+  await copied.goto(busy.url())
+  await top(copied).getByText('年终彩排').waitFor()
+  await copied.close()
   await says(busy, '理由不能为空')
   await top(busy).getByLabel('意见').fill('当天在外地')
   await press(busy, '无法参加')

@@ -303,27 +303,40 @@ test('what was typed outlives a form that is closed before its record has come a
   close()
 })
 
-test('what was typed before a reload stays when a colleague has changed it since, with what they wrote beside it', async () => {
-  const open = () => {
-    const scope = effectScope()
-    const form = scope.run(() => useForm([{ key: 'place', label: '', kind: 'text' }]))!
-    return { form, close: () => scope.stop() }
-  }
-  vi.useFakeTimers()
-  const { form } = open()
-  form.load({ place: '一楼' })
-  form.set({ key: 'place' }, '三楼')
-  await nextTick()
-  vi.advanceTimersByTime(1000)
-  vi.useRealTimers()
-  const reloaded = open()
-  reloaded.form.load({ place: '二楼' })
-  expect([reloaded.form.values.place, reloaded.form.refusalAt('place')]).toEqual([
-    '三楼',
-    '尚未提交，已保存的内容为“二楼”',
-  ])
-  reloaded.form.done()
-  reloaded.close()
+const [mine, theirs] = [
+  ['三楼', '尚未提交，已保存的内容为“二楼”'],
+  ['二楼', undefined],
+]
+test.each([
+  { then: 'closed', reads: theirs },
+  { then: 'loaded anew', reads: mine },
+  { then: 'made anew for the changed record', reads: mine },
+])('what was typed in a page that is $then meets what a colleague has changed or filled in since', async it => {
+  for (const before of ['', '一楼'])
+    for (const isGiven of [true, false]) {
+      const open = (place: string) => {
+        const scope = effectScope()
+        const record = { place }
+        const form = scope.run(() =>
+          useForm([{ key: 'place', label: '', kind: 'text' }], isGiven ? { record, stands: true } : {}),
+        )!
+        if (!isGiven) form.load(record)
+        return { form, close: () => scope.stop() }
+      }
+      vi.useFakeTimers()
+      training.id = it.then === 'closed' ? 7 : 8
+      const { form, close } = open(before)
+      form.set({ key: 'place' }, '三楼')
+      await nextTick()
+      vi.advanceTimersByTime(1000)
+      vi.useRealTimers()
+      if (it.then !== 'loaded anew') close()
+      training.id = 8
+      const next = open('二楼')
+      expect([next.form.values.place, next.form.refusalAt('place')]).toEqual(it.reads)
+      next.form.done()
+      next.close()
+    }
 })
 
 test('what was left earlier and is rubbed out now doesn’t come back with what arrives late', () => {

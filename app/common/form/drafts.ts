@@ -156,6 +156,8 @@ export const drafts = <Typed extends object>(
   })
 
   return {
+    /** What lies there was typed in this page: a reload, or the form made anew, has broken it off. */
+    isOfPage: isBrokenOff(page, part) || !!localStorage.getItem(own),
     /** What was typed in this page before a reload, or in one like it that was closed: from now on this page has it. */
     takeUp() {
       const here = broken()

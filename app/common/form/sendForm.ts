@@ -54,7 +54,6 @@ interface Sent {
 export interface LastPress {
   /** The name of one that got no answer: the office may have done it, and must not do it again. */
   once?: string
-  isRefused?: boolean
 }
 
 interface Form {
@@ -116,7 +115,6 @@ export const useSend = (form: Form, last: LastPress, draft?: { keep(): void; dro
       if (!isUnclear(code)) last.once = undefined
       if (code === changedByOthers) form.rebase({ ...(data as Changed), now: held((data as Changed).now) })
       if (code) {
-        last.isRefused = !isUnclear(code)
         draft?.keep()
         renewed = Promise.resolve(again?.()).finally(() => (renewed = undefined))
         return isExplained(code) || toast(msg)

@@ -9,22 +9,28 @@ const typed = { name: '周会', place: '三楼' }
 
 test.each([
   { event: 'nothing was typed', left: { typed: {}, then: {} }, now: moved, shown: moved },
-  { event: 'nobody else has changed it', left: { typed, then: was }, now: was, shown: typed },
+  { event: 'nobody else has changed it', left: { typed, then: was, earlier: typed }, now: was, shown: typed },
   {
-    event: 'somebody has changed the place since',
-    left: { typed, then: was },
+    event: 'somebody has changed the place since it was closed',
+    left: { typed, then: was, earlier: typed },
     now: moved,
     shown: { name: '周会', place: '二楼' },
   },
   {
-    event: 'it was refused, for the place has changed since',
-    left: { typed, then: was, isRefused: true },
+    event: 'somebody has filled in the place since it was closed',
+    left: { typed, then: { ...was, place: '' }, earlier: typed },
+    now: moved,
+    shown: { name: '周会', place: '二楼' },
+  },
+  {
+    event: 'somebody has changed the place while it is open',
+    left: { typed, then: was },
     now: moved,
     shown: typed,
   },
   {
     event: 'it was typed before the record had come',
-    left: { typed: { place: '三楼' }, then: { place: '' } },
+    left: { typed: { place: '三楼' }, then: { place: '' }, earlier: { place: '三' } },
     now: moved,
     shown: { name: '例会', place: '三楼' },
   },

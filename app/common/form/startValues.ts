@@ -1,4 +1,4 @@
-import { type Field, fromWire, isMissing, isSame, type Values } from '~/model/rules/formFields'
+import { type Field, fromWire, isSame, type Values } from '~/model/rules/formFields'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import { lineOf, type PickName } from '~/app/common/people/pickerPages'
 import { mergeRows, type Row } from './mergeRows'
@@ -11,8 +11,6 @@ export interface Typed {
   isTouched?: boolean
   /** The name of a press that got no answer: the office may have done it, and must not do it again. */
   once?: string
-  /** The office has refused it: nothing of it was given up. */
-  isRefused?: boolean
 }
 
 /** What a record says in a form: a list of small records has one to fill in, and a number to step from counts untouched, unless it may stay open. */
@@ -38,28 +36,32 @@ export const asTyped = ({ values, then = {}, ...left }: Partial<Typed> & { value
   return { ...left, typed, then: Object.fromEntries(Object.entries(then).filter(([key]) => key in typed)) }
 }
 
-/** What was typed and still counts: where somebody else has changed a field since, it stands as it is now; what was added to a list of files or people joins theirs. */
-const stillTyped = (fields: Field[], { typed, then, isRefused }: Typed, now: Values): Values => {
-  if (isRefused) return mergeChanges(now, typed, then).changes
+interface Left extends Pick<Typed, 'typed' | 'then'> {
+  /** Of it, what was typed on a page that is closed; undefined once that has stood beside what the office has. */
+  earlier?: Values
+}
+
+/** What was typed and still counts: on this page all of it, on an earlier one what nobody else has changed since; what was added to a list of files or people joins theirs. */
+const stillTyped = (fields: Field[], { typed, then, earlier }: Left, now: Values): Values => {
   const isList = (key: string) =>
     fields.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) &&
     Array.isArray(now[key])
   return Object.fromEntries(
     Object.entries(typed).flatMap(([key, value]) => {
-      if (isList(key)) return [[key, mergeRows(value as Row[], (then[key] ?? []) as Row[], now[key] as Row[])]]
-      if (isSame(then[key], now[key])) return [[key, value]]
+      if (earlier && isList(key))
+        return [[key, mergeRows(value as Row[], (then[key] ?? []) as Row[], now[key] as Row[])]]
       const { changes, clashes } = mergeChanges({ [key]: now[key] }, { [key]: value }, { [key]: then[key] })
-      // Typed where nothing stood, maybe before it had come: nobody meant to change that.
-      return clashes.length && !isMissing({ kind: 'lines' }, then[key]) ? [] : Object.entries(changes)
+      const isEarlier = !!earlier && key in earlier && isSame(value, earlier[key])
+      return clashes.length && isEarlier ? [] : Object.entries(changes)
     }),
   )
 }
 
 /** What was typed, over what stands there as it has come by now: from `opened` its changes count. */
-export const merge = (fields: Field[], { typed, then, isRefused }: Typed, stands: () => Values) => {
+export const merge = (fields: Field[], { typed, then, earlier }: Left, stands: () => Values) => {
   const opened: Values = { ...then, ...stands() }
   // Made anew: lists that are typed into must not be those of `opened`.
   const come = stands()
   const known = Object.fromEntries(Object.entries(typed).filter(([key]) => key in come))
-  return { opened, shown: { ...typed, ...come, ...stillTyped(fields, { typed: known, then, isRefused }, opened) } }
+  return { opened, shown: { ...typed, ...come, ...stillTyped(fields, { typed: known, then, earlier }, opened) } }
 }

@@ -6,7 +6,7 @@ import { appProjectId } from '~/app/common/buildSettings'
 import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { asTyped, changesOf, isShared, merge, startOf, type Typed } from './startValues'
-import { drafts, isBrokenOff } from './drafts'
+import { drafts } from './drafts'
 import { createFieldNotes } from './fieldNotes'
 import { justSaved } from './justSaved'
 import { type Changed, type LastPress, type Sending, useSend } from './sendForm'
@@ -68,8 +68,6 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   }
   const changes = () => only(values, isChanged)
 
-  /** Its page was never closed: whoever was typing there goes on, whatever a colleague has changed meanwhile. */
-  const isReloaded = isBrokenOff(page, part)
   const last: LastPress = {}
   const draft = isKept
     ? drafts<Typed>(
@@ -96,16 +94,17 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       )
     : undefined
   const before = asTyped(draft?.takeUp() ?? {})
+  /** Typed on a page that is closed: where a colleague has changed the same since, it gives way once the record is here. */
+  let earlier = draft?.isOfPage ? undefined : before.typed
   /** Some of it was typed earlier. */
   let isBegun = Object.keys(before.typed).length > 0
   isTouched = before.isTouched ?? isBegun
   last.once = before.once
-  last.isRefused = before.isRefused
   const saved = listed && record ? justSaved(page.route.path, record) : undefined
   const start = () => ({ ...startOf(fields.value, base.value), ...saved?.changes() })
   // Nothing stands there, or it is still to come: the form goes on as it was left.
-  const beginning = record
-    ? merge(fields.value, before, start)
+  const beginning: Record<'opened' | 'shown', Values> = record
+    ? merge(fields.value, { ...before, earlier }, start)
     : { opened: { ...start(), ...before.then }, shown: { ...start(), ...before.typed } }
 
   /** What is typed now. */
@@ -129,9 +128,9 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     opened = { ...startOf(now, base.value), ...opened }
     for (const { key } of now) if (!(key in values)) values[key] = opened[key]
   })
-  /** It has come, or come again: what is typed on this page by then isn't given up for it. */
-  const take = (now: () => Values, isRefused = isLoaded || isReloaded || last.isRefused) => {
-    const { shown, ...merged } = merge(fields.value, { typed: changes(), then: opened, isRefused }, now)
+  /** It has come, or come again. */
+  const take = (now: () => Values) => {
+    const { shown, ...merged } = merge(fields.value, { typed: changes(), then: opened, earlier }, now)
     opened = merged.opened
     Object.assign(values, shown)
   }
@@ -160,6 +159,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       base.value = { ...loaded }
       take(() => startOf(fields.value, base.value))
       isLoaded = true
+      earlier = undefined
       tellBegun()
     },
 
@@ -171,7 +171,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
     /** What was typed is for nothing that can still be sent. */
     restart() {
-      last.once = last.isRefused = undefined
+      last.once = undefined
       isTouched = isBegun = false
       notes.drop()
       Object.assign(values, Object.fromEntries(Object.entries(opened).filter(([key]) => !isLeft(key))))

@@ -147,8 +147,7 @@ export const useUploads = (
     const at = items.value.indexOf(item)
     items.value = items.value.filter(it => it !== item)
     aborts.get(item.uuid!)?.abort()
-    if (!isSent(item)) return
-    if (how().deletes) {
+    if (isSent(item) && how().deletes) {
       const reply = await applicationApi.delAttachment(item.id ?? item.attachmentId!).catch(reportFault)
       // Gone already: the answer to the first try got lost.
       if (reply?.code !== 0 && reply?.code !== 404) {
@@ -158,7 +157,8 @@ export const useUploads = (
       }
       toast('删除成功')
     }
-    changed(finished(), 'removed')
+    if (item.localUrl) dropFile(item.localUrl)
+    if (isSent(item)) changed(finished(), 'removed')
   }
 
   begin(items.value.filter(item => !isSent(item)).map(({ uuid }) => uuid!))

@@ -41,7 +41,7 @@ declare module '~/app/frame/pages' {
 export default {
   '/subpkgApprove/pages/exaMine/exaMine': ['审批', () => import('./home/ApprovalsPage.vue')],
   '/subpkgApprove/pages/exaMine/exaMineDetail': ['', () => import('./detail/ApplicationPage.vue')],
-  '/subpkg1/pages/applyFor/applyFor': ['', () => import('./apply/ApplicationForm.vue')],
+  '/subpkg1/pages/applyFor/applyFor': ['', () => import('./apply/ApplicationForm.vue'), { leadsOn: true }],
   '/subpkg1/pages/clockIn/applyFor': ['', () => import('./apply/AttendanceTypesGrid.vue')],
   '/subpkg1/pages/applyFor/contacts': ['选择联系人', () => import('./apply/OldContactsLinkPage.vue')],
 } satisfies PagesOf<Queries>

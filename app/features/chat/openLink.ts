@@ -13,7 +13,7 @@ const openHere = async ({ pathname, search }: URL) => {
     return path && openDocument(path)
   }
   const query = queryOfLink(search)
-  const { type, target, line } = query
+  const { type, target, line } = query ?? {}
   if (target && pathname.endsWith('/ConversationPage')) openChat(new Conversation(Number(type), target, Number(line)))
   else if (topPage()?.route.path !== pathname) {
     const path = pathname === '/' ? '/pages/index/index' : pathname

@@ -23,6 +23,8 @@ interface Code {
   until: number
   /** The wrong tries with each. */
   tickets: Map<string, number>
+  /** Where it was asked for. */
+  networks: Set<string>
 }
 
 /** Who logs in, and in which network. */
@@ -53,7 +55,8 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
     }
     sent.set(mobile, all)
   }
-  const newTicket = (code: Code) => {
+  const newTicket = (code: Code, from: string) => {
+    code.networks.add(from)
     const ticket = loginTicket(randomBytes(18).toString('base64url'), code.hasLetters)
     code.tickets.set(ticket, 0)
     return ticket
@@ -65,18 +68,24 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
     hasLetters,
     until: Date.now() + 5 * minute,
     tickets: new Map(),
+    networks: new Set(),
   })
 
   const passesTicket = (ticket: string, typed: string, { mobile, account, from }: Comer) => {
     const isKnown = knownNetworks.isKnown(account?.id, from)
-    const code = holding(mobile).find(({ tickets }) => tickets.has(ticket))
-    if (!code || (!code.hasLetters && !isKnown && isTold(strangers))) return refuse('验证码已过期，请重新获取')
+    const counting = holding(mobile).filter(({ hasLetters }) => hasLetters || isKnown || !isTold(strangers))
+    const code = counting.find(({ tickets }) => tickets.has(ticket))
+    if (!code) return refuse('验证码已过期，请重新获取')
     const here = loginTries.wrongCodes(mobile, from)
     const [network] = loginTries.wrongCodesFrom(from)
     check(here)
-    const [given, right] = [Buffer.from(readCode(typed)), Buffer.from(code.text)]
-    if (given.length === right.length && timingSafeEqual(given, right)) {
-      code.until = 0
+    const given = Buffer.from(readCode(typed))
+    const isGiven = ({ text }: Code) => given.length === text.length && timingSafeEqual(given, Buffer.from(text))
+    // An SMS may arrive after the next one was asked for.
+    const tried = counting.filter(it => it === code || it.networks.has(from))
+    const right = tried.find(isGiven)
+    if (right) {
+      right.until = 0
       // Who shares a desk logs in all day. Strangers would have their own phones ring at the company's cost.
       const [asked] = loginTries.codes(mobile, from)
       if (account && worksHere(account.id)) forgive(asked, asked)
@@ -84,7 +93,9 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
       for (const key of [network, strangers[0]]) forgive(key, here[0])
       return
     }
-    count(day, here[0], network, ...(isKnown || isTold(strangers) ? [] : [strangers[0]]))
+    const keys = [here[0], network, ...(isKnown || isTold(strangers) ? [] : [strangers[0]])]
+    // Each code that was tried counts: whoever has more of them sent guesses none more easily.
+    count(day, ...tried.flatMap(() => keys))
     tell(
       strangers,
       most =>
@@ -148,7 +159,7 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
           holding(mobile).findLast(({ hasLetters }) => hasLetters === withLetters)
         if (last) {
           if (!(isKnown && isSpent)) use(own)
-          return done('验证码已发送', newTicket(last))
+          return done('验证码已发送', newTicket(last, from))
         }
         const inAWhile = loginTries.codesInAWhile(mobile, isKnown ? from : 'elsewhere')
         const takeBack = use(...(account ? [] : newcomers(from)), justSent, ...limits, ...(isSpent ? [inAWhile] : []))
@@ -174,7 +185,7 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
           most =>
             `SMS: within 24 hours ${most} login codes went to people who had got two already, the last one asked for in the network ${nameOf(from)}. If nobody works there, keep it out by the firewall.`,
         )
-        return done('验证码已发送', newTicket(code))
+        return done('验证码已发送', newTicket(code, from))
       },
     },
   })
