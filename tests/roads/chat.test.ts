@@ -40,6 +40,14 @@ test('two people chat: unread, read, quoted, recalled', async () => {
   await top(other).getByText('马骏撤回了一条消息').waitFor()
   for (const page of [one, other]) await top(page).getByText('马骏: 引用的消息已撤回').waitFor()
 
+  await one.context().setOffline(true)
+  await say(one, '改在大厅')
+  await top(one).locator('.bubble', { hasText: '改在大厅' }).click({ button: 'right' })
+  await one.getByRole('button', { name: '引用' }).click()
+  await say(one, '还是舞台')
+  await one.context().setOffline(false)
+  await top(other).getByText('马骏: 改在大厅').waitFor()
+
   // Drawn in the colour of one's own words, they could be read by everybody else.
   await say(one, '好的👌👍🙏😄')
   await top(one).locator('.bubble.out img.emoji').nth(3).waitFor()

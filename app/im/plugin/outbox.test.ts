@@ -94,6 +94,78 @@ test('the phone that answers shows the quote as all others get it', async () => 
   expect(b64_to_utf8(own.binaryContent!)).toContain('九点彩排')
 })
 
+/** Answers the newest message here, which may not have left yet. */
+const answerNewest = (text: string, by = a) => {
+  const { messageId, content } = messages(by, toB).at(-1)!
+  const quote = { u: String(-1 - messageId), d: content.searchableContent }
+  const binaryContent = utf8_to_b64(JSON.stringify({ quote }))
+  by.sendMessage(toB, JSON.stringify({ type: 1, searchableContent: text, binaryContent }), [], 0)
+  return messageId
+}
+const quoteIn = ({ content: { binaryContent } }: ReturnType<typeof messages>[number]) =>
+  binaryContent && (JSON.parse(b64_to_utf8(binaryContent)).quote.d as string)
+
+test('what is answered before it has left is quoted all the same, unless it never leaves', async () => {
+  const sendFile = (name: string) =>
+    a.sendMessage(
+      toB,
+      JSON.stringify({
+        type: 5,
+        searchableContent: name,
+        content: '1',
+        localMediaPath: keepFile(new Blob([name]), name),
+      }),
+      [],
+      0,
+    )
+  const before = messages(b, toA).length
+  void send(a, toB, '六点装台')
+  answerNewest('改到七点')
+  // Whatever is written after a file that takes long passes it.
+  const { setTimeout } = globalThis
+  const noGrace = vi
+    .spyOn(globalThis, 'setTimeout')
+    .mockImplementation(((work: () => void, ms = 0) => setTimeout(work, ms === 10_000 ? 0 : ms)) as never)
+  sendFile('400')
+  noGrace.mockRestore()
+  answerNewest('最终版')
+  void send(a, toB, '先吃饭')
+  sendFile('refused')
+  answerNewest('看附件')
+  void send(a, toB, '不算').catch(() => {})
+  a.deleteMessage(answerNewest('算了'))
+  const theirs = () => messages(b, toA).slice(before)
+  await vi.waitFor(() => expect(theirs()).toHaveLength(7))
+  expect(theirs().map(it => [it.content.searchableContent, quoteIn(it)])).toEqual([
+    ['六点装台', undefined],
+    ['改到七点', '六点装台'],
+    ['先吃饭', undefined],
+    ['看附件', undefined],
+    ['算了', undefined],
+    ['400', undefined],
+    ['最终版', '[文件]400'],
+  ])
+  const own = messages(a, toB)
+  for (const it of theirs())
+    expect(own.find(({ messageUid }) => messageUid === it.messageUid)?.content).toEqual(it.content)
+})
+
+test('what is answered without a network is quoted after a reload', async () => {
+  let isAway = false
+  const c = devices.make(() => isAway)
+  devices.connect(c, '13800000003')
+  await vi.waitFor(() => expect(c.getConnectionStatus()).toBe(1))
+  const toC = single(c.getUserId())
+  isAway = true
+  breakAll()
+  await vi.waitFor(() => expect(c.getConnectionStatus()).not.toBe(1))
+  void send(c, toB, '六点装台').catch(() => {})
+  answerNewest('改到七点', c)
+  const next = await devices.reload(c)
+  devices.connect(next, '13800000003')
+  await vi.waitFor(() => expect(messages(b, toC).map(quoteIn)).toEqual([undefined, '六点装台']), 10_000)
+})
+
 test('a message that failed because its answer was lost, sent again, is the same message', async () => {
   const before = messages(b, toA).length
   network.isDeaf = true

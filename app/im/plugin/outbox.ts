@@ -1,6 +1,8 @@
 import type { Envelope } from '~/model/api/service'
 import { MessageContentMediaType as Media, MessageContentType as Type, MessageStatus } from '~/model/im/constants'
+import type { MessagePayload } from '~/model/im/content'
 import { writtenAt } from '~/model/im/messageTimeLimits'
+import { TextMessageContent } from '~/model/im/textsAndMedia'
 import { type ConversationKey, refusal, type WirePayload } from '~/model/im/wire'
 import { concurrencyLimit } from '~/model/rules/concurrencyLimit'
 import { fetchEncoder } from '~/app/common/mp3'
@@ -90,7 +92,27 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       .then(({ members }) => inbox.said({ say: 'members', groupId, members }, false))
       .catch(reportFault)
 
-  const deliver = async (kept: KeptMessage, { progress, success, fail }: Callbacks = {}) => {
+  /** Each resolves when its message has left, or has failed. */
+  const departures = new WeakMap<KeptMessage, Promise<void>>()
+  /** What hadn't left when somebody answered it is named by its id here, below the -1 of all that have no uid. */
+  const nameQuoted = async (kept: KeptMessage, letPass: () => void) => {
+    if (kept.content.type !== Type.Text) return
+    const answer = new TextMessageContent()
+    answer.decode(kept.content as MessagePayload)
+    const quoted = local.messages.get(-1 - Number(answer.quoteInfo?.messageUid))
+    if (!quoted) return
+    // A file that needs long is still on its way.
+    if (quoted.status === MessageStatus.Sending) {
+      letPass()
+      await departures.get(quoted)
+    }
+    if (!quoted.uid) return
+    answer.quoteInfo!.messageUid = BigInt(quoted.uid)
+    change(kept, { ...kept.content, binaryContent: answer.encode().binaryContent })
+  }
+
+  const deliver = (kept: KeptMessage, callbacks?: Callbacks) => void departures.set(kept, send(kept, callbacks))
+  const send = async (kept: KeptMessage, { progress, success, fail }: Callbacks = {}) => {
     const { userId } = local
     const { key, to } = kept
     const { key: conversation } = local.chats.get(kept.chatId)!
@@ -142,6 +164,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
     try {
       if (isLocal(kept.content.localMediaPath) && !kept.content.remoteMediaUrl) await bringFile()
       await before
+      await nameQuoted(kept, leave)
       begin()
       const sent = await insist(() =>
         connection.line.ask('send', { key: key!, conversation, content: kept.content, to }),
@@ -186,7 +209,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       for (const kept of waiting.sort(order))
         // Nobody is there any more who calls.
         if (isCall(kept.content.type)) local.updateMessage(kept, { status: MessageStatus.SendFailure })
-        else void deliver(kept)
+        else deliver(kept)
     },
 
     sendMessage(
@@ -216,7 +239,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       }
       if (isStored) show(kept)
       call(prepared, [kept.id, kept.time, kept.clock])
-      void deliver(kept, { progress, success, fail })
+      deliver(kept, { progress, success, fail })
       connection.bringHere()
     },
 
@@ -234,7 +257,7 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
           key: kept.key ?? inbox.nextKey(),
         }),
       )
-      void deliver(kept)
+      deliver(kept)
     },
 
     uploadMedia(name: string, base64: string, _kind: number, success?: Done, fail?: Done, progress?: Done) {
