@@ -200,8 +200,15 @@ test('who has come later reads what others quote, but no more once it was taken 
   const quote = top(page).locator('.quote-box')
   await expect.poll(() => quote.innerText()).toBe('冯海燕: 密码1234')
   await me.ask('recall', { uid })
+  // Not for a moment, either.
+  await page.addInitScript(() => {
+    const look = () =>
+      document.querySelector('.quote-box')?.textContent?.includes('1234') && Object.assign(window, { isRead: true })
+    new MutationObserver(look).observe(document, { childList: true, subtree: true })
+  })
   await page.reload()
   await expect.poll(() => quote.innerText()).toBe('冯海燕: 引用的消息已撤回')
+  expect(await page.evaluate(() => 'isRead' in window)).toBe(false)
 })
 
 test('a chat record says who has sent it, and so does one within it', async () => {
