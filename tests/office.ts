@@ -31,6 +31,12 @@ export const injectLine = (
     payload: line.takes === 'body' ? (data ?? {}) : undefined,
   })
 }
+/** What the office answers; where it refuses, the test fails with its reason. */
+export const granted = async <Answer extends Envelope>(asked: Promise<Answer>): Promise<Answer['data']> => {
+  const { code, msg, data } = await asked
+  if (code) throw new Error(`${code} ${msg}`)
+  return data
+}
 const nobody = () => Promise.reject(new Error('who asks?'))
 
 /** An office in memory with its demo staff, listening on a free port. */

@@ -3,7 +3,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import { clockRule, inside, shifts } from './clocking'
-import { openTestOffice } from './office'
+import { granted, openTestOffice } from './office'
 
 const [boss, leaver] = ['13800000001', '13800000003']
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -17,11 +17,7 @@ afterAll(async () => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
 })
-const need = async (who: string, method: string, path: string, body?: object) => {
-  const { code, msg, data } = await office.as(who)(method, path, body)
-  expect([code, msg], path).toEqual([0, msg])
-  return data
-}
+const need = (who: string, method: string, path: string, body?: object) => granted(office.as(who)(method, path, body))
 const agreed = async (who: string, type: number, values: Values) => {
   const params = paramsOf(fieldsOf(kindOf(type)!), values)
   await need(who, 'POST', 'application/submit', {

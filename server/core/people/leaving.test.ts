@@ -4,7 +4,7 @@ import { dayOf } from '~/model/rules/dates'
 import { ended, pending } from '~/model/rules/decisionStates'
 import type { Field, FieldKind, Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
-import { openTestOffice } from '~/tests/office'
+import { granted, openTestOffice } from '~/tests/office'
 import { lockAccounts } from '../../features/login/accountsLockedBySettings'
 import { kind } from '../data/records'
 import type { Filed } from '../decisions/applicationEffects'
@@ -21,11 +21,7 @@ beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
 const idOf = (mobile: string) => office.account(mobile).id
 const day = (from: number) => dayOf(Date.now() + from * 86_400_000)
-const need = async (who: string, method: string, path: string, body?: object) => {
-  const { code, msg, data } = await office.as(who)(method, path, body)
-  expect([code, msg], path).toEqual([0, msg])
-  return data
-}
+const need = (who: string, method: string, path: string, body?: object) => granted(office.as(who)(method, path, body))
 
 /** As anybody would type it. */
 const typed = ({ key, kind, options }: Field) => {

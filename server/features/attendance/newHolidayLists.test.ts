@@ -5,7 +5,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
 import { clockRule, inside } from '~/tests/clocking'
-import { openTestOffice } from '~/tests/office'
+import { granted, openTestOffice } from '~/tests/office'
 
 const data = mkdtempSync(join(tmpdir(), 'holidays-'))
 const settings = { port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test' }
@@ -26,11 +26,7 @@ afterAll(async () => {
 })
 
 const [boss, head, home, away, there] = ['13800000001', '13800000002', '13800000003', '13800000004', '13900000005']
-const need = async (who: string, method: string, path: string, body?: object) => {
-  const reply = await office.as(who)(method, path, body)
-  expect([reply.code, reply.msg], path).toEqual([0, reply.msg])
-  return reply.data
-}
+const need = (who: string, method: string, path: string, body?: object) => granted(office.as(who)(method, path, body))
 /** The results of both punches, and the hours of leave. */
 const dayOf = async (mobile: string, day: string) => {
   const range = `startDate=${day}&endDate=${day}&userIds=${office.account(mobile).id}`

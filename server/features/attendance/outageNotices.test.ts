@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { clockRule, inside } from '~/tests/clocking'
-import { openTestOffice } from '~/tests/office'
+import { granted, openTestOffice } from '~/tests/office'
 
 const data = mkdtempSync(join(tmpdir(), 'outages-'))
 const settings = { port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test' }
@@ -31,11 +31,7 @@ afterAll(async () => {
   rmSync(data, { recursive: true, force: true })
 })
 
-const need = async (who: string, method: string, path: string, body?: object) => {
-  const reply = await office.as(who)(method, path, body)
-  expect([reply.code, reply.msg], path).toEqual([0, reply.msg])
-  return reply.data
-}
+const need = (who: string, method: string, path: string, body?: object) => granted(office.as(who)(method, path, body))
 /** The results of both punches, and the hours of leave. */
 const dayOf = async (mobile: string, day: string) => {
   const range = `startDate=${day}&endDate=${day}&userIds=${office.account(mobile).id}`

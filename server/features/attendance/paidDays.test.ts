@@ -5,13 +5,14 @@ import { overtime, reclock } from '~/model/rules/applicationTypes'
 import { byPunches } from '~/model/rules/attendance/clockTypes'
 import { clockRule, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
+import { granted } from '~/tests/office'
 
 const { office, boss, at, member, punch, apply, sheet, id, organizationId } = clockingOffice('2026-11-02T08:00:00')
 const [one, two, three, four, five] = ['13800000003', '13800000004', '13800000005', '13800000002', '13900000011']
 const [six, seven, eight, nine, ten] = ['13900000012', '13900000013', '13900000014', '13900000015', '13900000016']
 const ask = <T>(request: () => T) => office().ask(boss, request)
 const make = async (name: string, people: string[]) =>
-  (await ask(() => attendanceApi.addRule(clockRule(name, people.map(member)) as never))).data.id as Id
+  (await granted(ask(() => attendanceApi.addRule(clockRule(name, people.map(member)) as never)))).id as Id
 const work = async (who: string[], date: string, from: string, to: string) => {
   for (const time of [from, to]) {
     await at(`${date}T${time}:00`)
@@ -95,7 +96,7 @@ test('of one save each part is put right as far back as it can be, and what was 
   const absent = async (date: string) => (await sheet(six, date)).some(line => line.上班结果 === '未打卡')
   await at('2026-11-20T08:00:00')
   const free = clockRule('弹性', [member(six)], { clockType: 4, ...on('1,2,3,4,5,6') })
-  const rule = (await ask(() => attendanceApi.addRule(free as never))).data.id as Id
+  const rule = (await granted(ask(() => attendanceApi.addRule(free as never)))).id as Id
   const shop = await make('门市', [seven, eight, nine])
   await work([seven, eight], '2026-11-25', '09:30', '18:05')
   // From now on Saturdays are free: that was mistyped.
@@ -159,7 +160,7 @@ test('the end of a night is mended, and paid on the public holiday into which it
   const by = { clockType: 3, clockShifts: [shifts.night] }
   const { overtimes, ...rule } = clockRule('门卫', [member(guard)], by, { ALLOW_SPULLY_CLOCK_IN: '1' })
   const paidByPunches = overtimes.map(it => ({ ...it, allowOvertime: 1, calculationType: byPunches }))
-  const ruleId = (await ask(() => attendanceApi.addRule({ ...rule, overtimes: paidByPunches } as never))).data.id
+  const ruleId = (await granted(ask(() => attendanceApi.addRule({ ...rule, overtimes: paidByPunches } as never)))).id
   const [{ id: shiftId }] = (await ask(() => attendanceApi.inquireTime({ ruleId }))).data.records
   const [shiftDate, startDate, endDate] = ['2026-12-31', '2026-12-29 00:00:00', '2026-12-31 23:59:59']
   const plan = { userId: id(guard), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] }
@@ -180,7 +181,7 @@ test('what becomes known of a day of a paid month leaves the days beside it alon
   await at('2027-03-01T08:00:00')
   await make('档案', [clerk])
   const by = { clockType: 3, clockShifts: [shifts.night] }
-  const ruleId = (await ask(() => attendanceApi.addRule(clockRule('夜班', [member(guard)], by) as never))).data.id
+  const ruleId = (await granted(ask(() => attendanceApi.addRule(clockRule('夜班', [member(guard)], by) as never)))).id
   const [{ id: shiftId }] = (await ask(() => attendanceApi.inquireTime({ ruleId }))).data.records
   const [shiftDate, endDate] = ['2027-03-09', '2027-03-11']
   const plan = { userId: id(guard), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] }
