@@ -1,25 +1,22 @@
 import { expect, test } from 'vitest'
-import { attendanceApi, noticeApi } from '~/model/api'
+import { attendanceApi, noticeApi, userApi } from '~/model/api'
 import { reminderKinds } from '~/model/rules/noticeTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { clockRule, interval, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
+import { granted } from '~/tests/office'
 
 // A Friday.
-const { office, boss, at, member, id } = clockingOffice('2026-10-16T14:00:00')
-const [cook, clerk] = ['13800000003', '13800000004']
+const { office, boss, at, member, id, organizationId } = clockingOffice('2026-10-16T14:00:00')
+const [other, cook, clerk] = ['13800000002', '13800000003', '13800000004']
 
 const hours = (from: string, to: string, week = '1,2,3,4,5') => ({
   week,
   isWorkday: 1,
   clockShiftTimeIntervals: [interval(from, to, ['04:00', '12:00'], ['12:01', '23:59'])],
 })
-const done = async (asked: Promise<{ code: number; msg: string }>) => {
-  const { code, msg } = await asked
-  expect(code ? msg : '').toBe('')
-}
 const add = async (rule: object) =>
-  Number((await office().ask(boss, () => attendanceApi.addRule(rule as never))).data.id)
+  Number((await granted(office().ask(boss, () => attendanceApi.addRule(rule as never)))).id)
 const told = async (mobile: string) => {
   const store = office().office.store
   while (store.query('SELECT 1 FROM portion').get()) await new Promise(setImmediate)
@@ -46,31 +43,31 @@ test('who has to come at other hours reads which, once, whatever has changed the
       }),
     )
   await at('2026-10-16T15:00:00')
-  await done(special('2026-10-17', '07:00'))
+  await granted(special('2026-10-17', '07:00'))
   expect(await heard(), 'a Saturday').toEqual(['您的打卡时间有变更：10月17日 周六 07:00-16:00'])
   await at('2026-10-16T16:00:00')
-  await done(special('2026-12-31', '07:00', 0))
+  await granted(special('2026-12-31', '07:00', 0))
   expect(await heard(), 'in months').toEqual(['您的打卡时间有变更：12月31日 周四 无需打卡'])
 
   await at('2026-10-16T18:10:00')
   const own = async () => (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
   const [week] = await own()
-  await done(office().ask(boss, () => attendanceApi.putTime(week.id, { ...week, week: '1,2,3,4' } as never)))
-  await done(office().ask(boss, () => attendanceApi.addTime({ ...hours('07:10', '16:00', '5'), ruleId } as never)))
+  await granted(office().ask(boss, () => attendanceApi.putTime(week.id, { ...week, week: '1,2,3,4' } as never)))
+  await granted(office().ask(boss, () => attendanceApi.addTime({ ...hours('07:10', '16:00', '5'), ruleId } as never)))
   // Today is over.
   expect(await heard(), 'Fridays').toEqual([
     `您的打卡时间有变更：${['10月23日', '10月30日', '11月6日'].map(day => `${day} 周五 07:10-16:00`).join('，')}`,
   ])
 
   await at('2026-10-16T18:40:00')
-  await done(office().ask(boss, () => attendanceApi.delRule(ruleId)))
+  await granted(office().ask(boss, () => attendanceApi.delRule(ruleId)))
   await at('2026-10-16T19:10:00')
   const same = { clockShifts: [hours('09:00', '18:00', '1,2,3,4'), hours('07:10', '16:00', '5')] }
   const again = await add(clockRule('前台', [member(clerk)], same))
   expect(await heard(), 'the same again, but for its special dates').toEqual([
     '您的打卡时间有变更：10月17日 周六 无需打卡，12月31日 周四 09:00-18:00',
   ])
-  await done(office().ask(boss, () => attendanceApi.delRule(again)))
+  await granted(office().ask(boss, () => attendanceApi.delRule(again)))
   await add(clockRule('早班前台', [member(clerk)], { clockShifts: [hours('07:00', '16:00')] }))
   expect(await heard(), 'another rule').toEqual(['您的打卡时间有变更：10月17日 周六 无需打卡，10月19日起 07:00-16:00'])
 })
@@ -88,7 +85,7 @@ test('shifts of the coming weeks are read as they are planned; what is taken bac
     )
     const [startDate, endDate] = [first, dates.at(-1)!]
     const userClockShiftSchedules = [{ userId: id(cook), days: dates, clockShiftSchedules }]
-    return done(
+    return granted(
       office().ask(boss, () =>
         attendanceApi.saveShiftSchedule({ ruleId, startDate, endDate, userClockShiftSchedules }),
       ),
@@ -113,4 +110,41 @@ test('shifts of the coming weeks are read as they are planned; what is taken bac
   expect((await last()).name).toBe('您的班次有变更：10月18日 周日 早班 08:00-16:00')
   await plan('2026-10-18', [night])
   expect((await last()).name).toBe(name)
+})
+
+test('other hours by tomorrow ring, but for whoever has changed the rule alone', async () => {
+  /** Whom the last one waits for. */
+  const rings = () => {
+    const last = `SELECT waits FROM notice n JOIN notice_text t ON t.id = n.text
+      WHERE userId = ? AND said ->> 'operateType' = ? ORDER BY n.id DESC`
+    const waits = office().office.store.query<number>(last).pluck()
+    return [boss, other].map(mobile => !!waits.get(id(mobile), reminderKinds.shifts))
+  }
+  const { memberships, membership, departments } = office().office.staff
+  memberships.change(membership(id(other), organizationId())!.id, { roles: ['ROLE_PERSONNEL_MANAGER'] })
+  await at('2026-10-19T10:00:00')
+  const ruleId = await add(clockRule('办公室', [member(boss), member(other)]))
+  const move = async (who: string, from: string) => {
+    const [week] = (await office().ask(who, () => attendanceApi.inquireTime({ ruleId }))).data.records
+    await granted(
+      office().ask(who, () => attendanceApi.putTime(week.id, { ...week, ...hours(from, '19:00') } as never)),
+    )
+    return rings()
+  }
+  expect(rings()).toEqual([false, true])
+  await at('2026-10-19T11:00:00')
+  expect(await move(other, '09:10')).toEqual([true, false])
+  expect(await move(boss, '09:20'), 'what the other had changed is still news').toEqual([true, true])
+  await at('2026-10-19T12:00:00')
+  expect(await move(boss, '09:30')).toEqual([false, true])
+
+  const { id: departmentId, name: objectName } = departments.find({ organizationId: organizationId() }).at(-1)!
+  const kitchen = { objectType: 3, objectId: departmentId, objectName }
+  await add(clockRule('后厨', [kitchen], { clockShifts: [hours('06:00', '15:00')] }))
+  await granted(office().ask(boss, () => attendanceApi.delRule(ruleId)))
+  await at('2026-10-19T13:00:00')
+  await granted(office().ask(boss, () => userApi.joindepartment({ departmentId, userIds: [id(other)] })))
+  const { records } = (await office().ask(other, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data
+  await granted(office().ask(other, () => userApi.passdepartment(records[0].id)))
+  expect(rings()[1], 'who agrees to come to a department doesn’t know its hours').toBe(true)
 })

@@ -31,6 +31,8 @@ interface Before extends Pick<RuleChange, 'whose'> {
 interface Change extends Before {
   userId: UserId
   organizationId: OrganizationId
+  /** They have changed the rule or plan themselves. */
+  isOwn: boolean
 }
 type Versions = Record<number, number>
 
@@ -74,9 +76,15 @@ const remembered = <Key extends unknown[], Found>(find: (...key: Key) => Found) 
   }
 }
 
-/** Whoever is to come at other hours than they knew hears of it once, whatever has changed them; it rings for today and tomorrow. */
+/** Whoever is to come at other hours than they knew hears of it once, whatever has changed them; it rings for today and tomorrow, unless they did that themselves. */
 export const openShiftNotices = (
-  { store, notices, calendar, resumableWork }: Pick<Office, 'store' | 'notices' | 'calendar' | 'resumableWork'>,
+  {
+    store,
+    notices,
+    calendar,
+    resumableWork,
+    accountLimits,
+  }: Pick<Office, 'store' | 'notices' | 'calendar' | 'resumableWork' | 'accountLimits'>,
   rules: Rules,
   { whose, termsOf }: Pick<Days, 'whose' | 'termsOf'>,
 ) => {
@@ -193,17 +201,20 @@ export const openShiftNotices = (
   }
 
   /** By companies and people. */
-  const recent = new Map<string, Before & { versions: Versions; linkId: RecordId; until: number }>()
+  const recent = new Map<string, Change & { versions: Versions; linkId: RecordId; until: number }>()
   const tell = (change: Change, versions: Versions) => {
     const { userId, organizationId } = change
     const key = `${organizationId} ${userId}`
     const last = recent.get(key)
     const all = {
+      ...change,
       whose: last?.whose ?? change.whose,
       plans: { ...change.plans, ...last?.plans },
       versions: { ...versions, ...last?.versions },
+      // What a colleague has changed before is news.
+      isOwn: change.isOwn && last?.isOwn !== false,
     }
-    const found = compare({ ...change, ...all }, all.versions)
+    const found = compare(all, all.versions)
     if (!found?.runs.length) return void (last && notices.withdraw(last.linkId, [userId]))
     const { runs } = found
     const linkId = last?.linkId ?? nextId(store)
@@ -221,7 +232,7 @@ export const openShiftNotices = (
         name: `${titleOf(found)}：${named.join('，')}${rows.length > mostNamed ? ' …' : ''}`,
         params: rows.length > mostNamed ? { days: rows } : {},
         linkId,
-        asks: runs[0].first <= tomorrow,
+        asks: !all.isOwn && runs[0].first <= tomorrow,
         until: readMoment(`${until} 23:59:59`).getTime(),
       },
       true,
@@ -236,13 +247,18 @@ export const openShiftNotices = (
   const none = () => ({ people: new Map<string, Change>(), versions: {} as Versions })
   /** What the transaction under way has changed: told once, at its end. */
   let changed = none()
-  const note = (userId: UserId, organizationId: OrganizationId, before: Partial<Before>) => {
+  const note = (
+    userId: UserId,
+    organizationId: OrganizationId,
+    { byPlace, ...before }: Partial<Before> & Pick<RuleChange, 'byPlace'>,
+  ) => {
     const key = `${organizationId} ${userId}`
     const last = changed.people.get(key)
     changed.people.set(key, {
       ...{ userId, organizationId },
       whose: last?.whose ?? before.whose,
       plans: { ...before.plans, ...last?.plans },
+      isOwn: !byPlace && last?.isOwn !== false && accountLimits.asker() === userId,
     })
     store.lastly('hours that have changed', () => {
       const { people, versions } = changed
@@ -252,13 +268,13 @@ export const openShiftNotices = (
   }
   const hoursIn = ({ clockShifts, specialDates, festivalHolidayNoClock }: RuleTerms) =>
     JSON.stringify([clockShifts, specialDates, festivalHolidayNoClock])
-  whose.onChange(({ organizationId, userIds, whose: before, version }) => {
+  whose.onChange(({ organizationId, userIds, whose: before, version, byPlace }) => {
     if (version) {
       const { ruleId, termsId } = version
       if (hoursIn(termsOf(termsId)) === hoursIn(termsOf(whose.termsIdOf(ruleId)))) return
       changed.versions[ruleId] ??= termsId
     }
-    for (const userId of userIds) note(userId, organizationId, { whose: before })
+    for (const userId of userIds) note(userId, organizationId, { whose: before, byPlace })
   })
 
   return {

@@ -16,6 +16,8 @@ export interface RuleChange {
   userIds: UserId[]
   whose?: Pick<Bound, 'ruleId' | 'isSpared'>
   version?: { ruleId: number; termsId: number }
+  /** They have come to another place, and may not know its hours; else a rule has changed. */
+  byPlace?: boolean
 }
 
 const isAlike = (one: Bound | undefined, other: Bound | undefined) =>
@@ -68,7 +70,7 @@ export const openWhoseRule = (
   }
   type Noted = { userId: UserId; at?: number; last?: Stored; standing: Standing }
   /** Writes down how people stand now, where that has changed. */
-  const note = (organizationId: OrganizationId, people: Noted[], now = Date.now()) => {
+  const note = (organizationId: OrganizationId, people: Noted[], { now = Date.now(), byPlace = false } = {}) => {
     const today = getFormattedDate()
     const [yesterday, tomorrow] = [dayAfter(today, -1), dayAfter(today)]
     const names = ['ruleId', 'isSpared', 'departmentId'] as const
@@ -88,7 +90,7 @@ export const openWhoseRule = (
       if (row.ruleId === last?.ruleId && row.isSpared === last.isSpared) continue
       const whose = { ruleId: last?.ruleId ?? null, isSpared: !!last?.isSpared }
       const key = `${whose.ruleId} ${whose.isSpared}`
-      if (!told.has(key)) told.set(key, { organizationId, userIds: [], whose })
+      if (!told.has(key)) told.set(key, { organizationId, userIds: [], whose, byPlace })
       told.get(key)!.userIds.push(userId)
     }
     for (const [from, userIds] of touched) book.touch(userIds, { from, to: tomorrow })
@@ -110,7 +112,7 @@ export const openWhoseRule = (
       const at = begun && Math.max(begun, arrivals?.get(userId) ?? 0)
       return { userId, at: former && at === begun ? undefined : at, last: former, standing: now.get(userId) ?? {} }
     })
-    note(organizationId, people, moment)
+    note(organizationId, people, { now: moment })
   }
   /** What a rule says now, or said last. */
   const termsIdOf = (ruleId: number) =>
@@ -161,7 +163,7 @@ export const openWhoseRule = (
       const [organizationId, userId] = key.split(' ').map(Number)
       if (!companies.has(organizationId)) {
         const standing = rules.forPerson(userId, organizationId)
-        note(organizationId, [{ userId, last: lastRow(userId, organizationId), standing }])
+        note(organizationId, [{ userId, last: lastRow(userId, organizationId), standing }], { byPlace: true })
       }
     }
   }
