@@ -57,6 +57,8 @@ export const noticeBodies = {
     authorName: text(100, '请输入作者'),
     content: text(50_000, '请输入公告内容'),
     visibleUserIds: ids,
+    /** Ticked as a whole: a company's first people may all be in one. */
+    departmentIds: ids,
     /** In ms: who has joined since couldn't be chosen. */
     chosenAt: figure(0, 1e15),
     annexs: filesUpTo(100),

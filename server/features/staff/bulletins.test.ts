@@ -41,8 +41,9 @@ test('a bulletin to everybody is also for whoever comes later, and tells them no
   const { staff } = office.office
   const [{ id: organizationId }] = staff.organizationsOf(idOf(boss))
   const everybody = staff.people(organizationId).map(({ userId }) => userId)
-  const publish = async (title: string, visibleUserIds: number[], chosenAt?: number) => {
-    const body = { title, authorName: '办公室', content: '见标题', visibleUserIds, chosenAt }
+  const tops = staff.departments.ids({ parentId: organizationId })
+  const publish = async (title: string, visibleUserIds: number[], chosenAt?: number, departmentIds = tops) => {
+    const body = { title, authorName: '办公室', content: '见标题', visibleUserIds, departmentIds, chosenAt }
     return (await office.as(boss)('POST', 'release/bulletin', body)).data.id as number
   }
   const join = (mobile: string) => {
@@ -56,18 +57,28 @@ test('a bulletin to everybody is also for whoever comes later, and tells them no
   const chosenAt = Date.now() - 1
   const meanwhile = join('15500000001')
   ids.push(await publish('开业', everybody, chosenAt), await publish('惊喜改期', others, chosenAt))
+  // All work there so far, and the others are still to come.
+  const next = staff.departments.add({ organizationId, name: '新剧院', parentId: organizationId })
+  const all = staff.people(organizationId).map(({ userId }) => userId)
+  ids.push(await publish('本部门工资方案', all), await publish('搬家', all, undefined, [...tops, next.id]))
   const mobile = join('15500000002')
   const reads = async (who: string) => {
     const { records } = (await office.as(who)('GET', 'release/bulletin/list')).data
     const opened = ids.map(id => office.as(who)('GET', `release/bulletin/detail/${id}`))
     return [records.map(({ title }: { title: string }) => title), (await Promise.all(opened)).map(({ code }) => code)]
   }
-  expect([await reads(mobile), await reads(meanwhile), await reads(tech)]).toEqual(
-    Array(3).fill([
-      ['开业', '放假安排'],
-      [0, 404, 0, 404],
-    ]),
-  )
+  const known = [
+    ['搬家', '本部门工资方案', '开业', '放假安排'],
+    [0, 404, 0, 404, 0, 0],
+  ]
+  expect([await reads(mobile), await reads(meanwhile), await reads(tech)]).toEqual([
+    [
+      ['搬家', '开业', '放假安排'],
+      [0, 404, 0, 404, 404, 0],
+    ],
+    known,
+    known,
+  ])
   expect((await office.as(mobile)('GET', 'message/notice/list?typeCode=BULLETIN')).data.total).toBe(0)
 })
 

@@ -21,7 +21,7 @@ interface Bulletin {
   visible: number[]
 }
 /** Also those who come later. */
-const everybody = 0
+export const everybody = 0
 const manager = 'ROLE_GOVERNING_MANAGER'
 
 /** Thousands read a bulletin at once: it stays as it is, what they do is counted beside it. */
@@ -125,11 +125,13 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
       role: manager,
       run: ({ body, user, here }) => {
         const organizationId = here()
-        const { title, authorName, content, visibleUserIds, annexs, chosenAt = Infinity } = body
+        const { title, authorName, content, visibleUserIds, departmentIds, annexs, chosenAt = Infinity } = body
         const attachments = kept.taken(annexs, user.id)
         const colleagues = new Set(staff.memberships.values('userId', { organizationId }))
         const readers = new Set(visibleUserIds.filter(id => colleagues.has(id)))
-        const isForAll = staff.people(organizationId).every(it => readers.has(it.userId) || it.joined > chosenAt)
+        const isForAll =
+          staff.departments.ids({ parentId: organizationId }).every(id => departmentIds.includes(id)) &&
+          staff.people(organizationId).every(it => readers.has(it.userId) || it.joined > chosenAt)
         const made = bulletins.add({
           organizationId,
           userId: user.id,

@@ -1,6 +1,7 @@
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'
+import { everybody } from './bulletins'
 
 /** Two bulletins, a payslip to sign, and pay that is ready for its release. */
 export const furnishStaff = (
@@ -10,7 +11,7 @@ export const furnishStaff = (
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, head] = ['陈立远', '林晓雯'].map(name => staff.accounts.first({ name })!)
   const people = staff.people(organizationId)
-  const visible = people.map(({ userId }) => userId)
+  const readers = people.map(({ userId }) => userId)
   const ago = (days: number) => timestampToDateTimeString(Date.now() - days * 86_400_000)
   const texts: [days: number, title: string, author: string, content: string][] = [
     [
@@ -35,11 +36,11 @@ export const furnishStaff = (
       content,
       createTime: ago(days),
       attachments: [],
-      visible,
+      visible: [everybody],
     })
     readings.read(bulletin.id, 60 - days)
-    for (const userId of visible.slice(0, 20 - days)) readings.like(userId, bulletin.id)
-    notices.send(visible, {
+    for (const userId of readers.slice(0, 20 - days)) readings.like(userId, bulletin.id)
+    notices.send(readers, {
       typeCode: 'BULLETIN',
       name: title,
       asks: false,
