@@ -463,6 +463,8 @@ test('colleagues know of each other; whoever works nowhere hears only that they 
     return users.map(({ name, mobile }) => [name, mobile])
   }
   expect([await numbers(late.id), await numbers(stranger.id)]).toEqual([[['13800000005', '13800000005']], [['', '']]])
+  const { users: found } = await a.ask('searchUsers', { word: '+86 138-0000-0005', type: 0, page: 0 })
+  expect(found.map(({ uid }) => uid)).toEqual([late.id])
   expect(stranger.welcome).toMatchObject({ groups: [], calls: [], more: false })
   expect(stranger.welcome.users.filter(({ type }) => !type).map(({ uid }) => uid)).toEqual([stranger.id])
   const conversation = { type: 0, target: a.id, line: 0 }

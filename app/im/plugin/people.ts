@@ -1,6 +1,7 @@
 import { friendAliasScope, GroupMemberType, UserSettingScope as Scope } from '~/model/im/constants'
 import { type AskName, type Question, refusal } from '~/model/im/wire'
 import { isFound } from '~/model/rules/nameSearch'
+import { soughtNumber } from '~/model/rules/phoneNumber'
 import type { Done, PluginContext } from './context'
 import { fetchUnknown } from './unknownPeople'
 import type { UserSettings } from './userSettings'
@@ -82,7 +83,7 @@ export const peopleOperations = (
     getFriendList: (_refresh: boolean) => json(local.friends),
     isMyFriend: (id: string) => local.friends.includes(id),
     searchFriends(word: string) {
-      const matches = contains(word)
+      const matches = contains(soughtNumber(word))
       return json(
         local.friends
           .flatMap(id => local.userOf(id) ?? [])

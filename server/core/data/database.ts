@@ -62,6 +62,7 @@ const former = [
   'days after the last one',
   'who has left is in no chat group',
   'trials that nobody ended',
+  'customers by plain names',
 ]
 
 /** Thousands of usual records, or a page of those that name thousands of people: no list that a page shows is longer. */

@@ -3,6 +3,7 @@ import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
 import type { NoticeRecord } from '~/model/records/notices'
 import { getFormattedDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
+import { soughtNumber } from '~/model/rules/phoneNumber'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'
 
@@ -79,6 +80,7 @@ test('only the owner and the managers change a customer, and a number that stand
   expect((await change(boss)).msg).toBe('修改成功！')
   for (const [sought, found] of [
     ['8100', ['周海宁']],
+    [soughtNumber('0571-8100'), ['周海宁']],
     [' 0571 海宁', ['周海宁']],
     ['海宁 8101', []],
   ] as const)

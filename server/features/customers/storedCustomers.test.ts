@@ -28,7 +28,7 @@ test('a customer is found however a phone writes the name', async () => {
   // As an earlier version kept them.
   const { store } = office.office
   store.sql.exec(`UPDATE "customer records" SET data = json_set(data, '$.words', data ->> 'name');
-                  DELETE FROM step WHERE name = 'customers by plain names'`)
+                  DELETE FROM step WHERE name = 'customers by numbers with signs'`)
   openCustomers({ ...office.office, staff: openStaff(store) })
   expect(await found()).toEqual(all.map(name => [name]))
   for (const { id } of (await list(brand))!.records) await office.as(brand)('DELETE', `custom/own/${id}`)

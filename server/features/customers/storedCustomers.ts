@@ -4,6 +4,7 @@ import { nowText, getFormattedDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { plainName } from '~/model/rules/nameSearch'
+import { phoneNumber } from '~/model/rules/phoneNumber'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -37,9 +38,9 @@ export interface HandOver {
 
 export const heirs = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER']
 
-/** Phones write a dot or an apostrophe each in their own way. */
+/** Phones write a dot or an apostrophe each in their own way, and people a number with signs in it or without. */
 const wordsOf = ({ name, phone, belongCompany }: Pick<Customer, 'name' | 'phone' | 'belongCompany'>) =>
-  [name, phone, belongCompany].map(it => plainName(it ?? '')).join(' ')
+  [...new Set([name, phone, phoneNumber(phone), belongCompany].map(it => plainName(it ?? '')))].join(' ')
 
 /** For 30 days they may have gone to the wrong one; then they are simply their new owner's. */
 const firstGiven = () => dayAfter(getFormattedDate(), -30)
@@ -66,7 +67,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
   const { nameOf } = staff
   store.steps([
     {
-      name: 'customers by plain names',
+      name: 'customers by numbers with signs',
       run: () => {
         for (const customer of customers.find()) customers.change(customer.id, { words: wordsOf(customer) })
       },

@@ -1,6 +1,7 @@
 import { adminId, fileTransferId, isServant, robotId, type WireUser } from '~/model/im/wire'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { isFound } from '~/model/rules/nameSearch'
+import { soughtNumber } from '~/model/rules/phoneNumber'
 import type { Store } from '../../core/data/database'
 import { derivedCache } from '../../core/data/derivedCache'
 import type { Stored } from '../../core/data/records'
@@ -163,7 +164,9 @@ export const openPeople = ({ store, staff }: Parts) => {
       const all = new Set(friends())
       return accounts
         .find()
-        .filter(({ imId, name, mobile }) => all.has(imId) && (isFound(name, word) || mobile.includes(word)))
+        .filter(
+          ({ imId, name, mobile }) => all.has(imId) && (isFound(name, word) || mobile.includes(soughtNumber(word))),
+        )
         .slice(page * 20, page * 20 + 20)
         .map(account => show(account, 1))
     },

@@ -7,3 +7,6 @@ export const phoneNumber = (text: string) => {
   const digits = text.replace(country, '').replace(/\W/g, '')
   return country.test(text) ? digits.replace(area, '0$1') : digits
 }
+
+/** What a search looks for where somebody types or pastes a number as a phone shows it: +86 135 8800 1122. */
+export const soughtNumber = (text: string) => (/^[+\d][\d\s-]{6,}$/.test(text) ? phoneNumber(text) : text)
