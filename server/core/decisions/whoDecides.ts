@@ -2,7 +2,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import { type Answer, ended, inTurn, passed, pending, rejected } from '~/model/rules/decisionStates'
 import type { Store } from '../data/database'
 import { nextId } from '../data/records'
-import { managers, type Staff } from '../people/staff'
+import { peopleManagers, type Staff } from '../people/staff'
 import { refuse } from '../refusal'
 
 /** A person in a chain. */
@@ -67,7 +67,7 @@ interface Rules {
 export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { byOthers, isOffices }: Rules) => {
   /** Whose people step in for an approver who has left. */
   const standIns = (organizationId: OrganizationId | null) =>
-    organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers)
+    organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...peopleManagers)
   const { isThere } = staff
 
   const decidersFor = ({ userId }: Pick<Filer, 'userId'>, organizationId: OrganizationId | null) => {
@@ -181,7 +181,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       ) ||
       !!it.stepOpenTo(userId, record) ||
       (record.organizationId !== null &&
-        staff.rolesOf(userId, record.organizationId).some(role => managers.includes(role))),
+        staff.rolesOf(userId, record.organizationId).some(role => peopleManagers.includes(role))),
 
     /** How this person stands to it, for cards and buttons: as they decided, or others for them; 4 when nothing is left to them. */
     standing(record: Decided, userId: UserId) {

@@ -60,7 +60,7 @@ export type { Placed } from './namesakes'
 export const nameless = '管理员'
 export const superAdmin = 'ROLE_SUPPER_ADMIN'
 /** May do all departments' work without heading them. */
-export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
+export const peopleManagers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 
 /** A sheet opens the staff alone: "nobody" would be a wrong answer. */
 const untold = (what: string): never => {
@@ -210,7 +210,7 @@ export const openStaff = (store: Store) => {
   }
   /** Who decides on what is asked of an organization, and where they read of it. */
   const deciders = (organizationId: OrganizationId): Deciders => {
-    const own = holders(organizationId, ...managers)
+    const own = holders(organizationId, ...peopleManagers)
     return own.length ? { userIds: own, organizationId } : overseers(organizationId)
   }
 
@@ -522,7 +522,7 @@ export const openStaff = (store: Store) => {
     runs(userId: UserId, organizationId: OrganizationId) {
       // Asked for thousands: their places are at hand, all that one of them holds elsewhere would be a question for each.
       const manages =
-        membership(userId, organizationId)?.roles.some(role => managers.includes(role)) ||
+        membership(userId, organizationId)?.roles.some(role => peopleManagers.includes(role)) ||
         memberships.find({ roles: { has: superAdmin } }).some(place => place.userId === userId) ||
         deciders(organizationId).userIds.includes(userId)
       const heads = headed(userId, organizationId)

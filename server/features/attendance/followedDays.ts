@@ -2,7 +2,7 @@ import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
 import { peopleAt } from '../../core/people/whoWorksWhere'
-import { managers, type Staff } from '../../core/people/staff'
+import { peopleManagers, type Staff } from '../../core/people/staff'
 import type { Days } from './workedDays'
 import { dayKey, type Followed } from './storedDays'
 
@@ -19,7 +19,7 @@ export const followedBy = (
   const { here } = peopleAt(staff, organizationId)
   const isKnown = (id: UserId) => here.has(id) || days.wasThere(id, organizationId, { from, to })
   const elsewhere = new Set<string>()
-  if (staff.rolesOf(userId, organizationId).some(role => ['ROLE_GENERAL_MANAGER', ...managers].includes(role)))
+  if (staff.rolesOf(userId, organizationId).some(role => ['ROLE_GENERAL_MANAGER', ...peopleManagers].includes(role)))
     return { from, to, elsewhere, has: isKnown }
   if (!staff.membership(userId, organizationId)?.heads?.length) return
 

@@ -10,7 +10,7 @@ import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { firstDayOf, type Membership } from '../../core/people/membership'
 import { changeNumber, formerOwner } from '../../core/people/phoneNumbers'
-import { managers } from '../../core/people/staff'
+import { peopleManagers } from '../../core/people/staff'
 import { refuse } from '../../core/refusal'
 import { type AgreedChanges, type Change, filedDay } from './agreedChanges'
 import { freeNumbersOfLeavers } from './freedNumbers'
@@ -174,7 +174,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
       settleOffers(id, organizationId, { isAccepted: false })
       if (!known) welcome(id, organizationId)
       // All who may take it back find it among their copies.
-      const others = staff.holders(organizationId, ...managers, 'ROLE_HUMAN_MANAGER')
+      const others = staff.holders(organizationId, ...peopleManagers, 'ROLE_HUMAN_MANAGER')
       applications.change(application.id, { copied: [...new Set([...application.copied, ...others])] })
       leaveOpen(application, `${paramOf(application, 'employeeName')}已入职`, {
         department: 'department',

@@ -7,7 +7,7 @@ import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { managers, superAdmin } from '../../core/people/staff'
+import { peopleManagers, superAdmin } from '../../core/people/staff'
 import type { JoinRequest, JoinRequests } from './joinRequests'
 
 /** What the app sends for an organization that stands alone. */
@@ -113,7 +113,7 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
     queryorganizelist({ query, needs, roles, user }) {
       // Of all companies that they decide for, wherever they are at work now.
       const own = organizations.find().flatMap(({ id }) => (deciders(id).userIds.includes(user.id) ? id : []))
-      if (!own.length) needs(...managers)
+      if (!own.length) needs(...peopleManagers)
       const organizationId = roles.includes(superAdmin) ? undefined : own
       const { records, total } = requests.page(
         query,

@@ -9,7 +9,7 @@ import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { managers } from '../../core/people/staff'
+import { peopleManagers } from '../../core/people/staff'
 import type { Membership } from '../../core/people/membership'
 
 const manager = 'ROLE_ORGANIZATION_MANAGER'
@@ -36,7 +36,7 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
         return place.userId
       })
       office.signalChange(others, 'me')
-      if (isLast && managers.includes(code)) office.decisions.handOver(organizationId, before)
+      if (isLast && peopleManagers.includes(code)) office.decisions.handOver(organizationId, before)
     },
   )
   const give = (

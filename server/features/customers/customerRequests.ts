@@ -10,7 +10,7 @@ import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { partOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { managers } from '../../core/people/staff'
+import { peopleManagers } from '../../core/people/staff'
 import { peopleAt } from '../../core/people/whoWorksWhere'
 import type { Customer, HandOver, Customers } from './storedCustomers'
 
@@ -52,7 +52,7 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
   })
 
   const manages = (userId: UserId, organizationId: OrganizationId) =>
-    staff.rolesOf(userId, organizationId).some(role => managers.includes(role))
+    staff.rolesOf(userId, organizationId).some(role => peopleManagers.includes(role))
   /** The owner's while they work there, and the managers'. */
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
     const customer = customers.get(params.id) ?? refuse('该客户已被删除')
@@ -60,7 +60,7 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
     return owns || manages(user.id, customer.organizationId) ? customer : refuse('权限不足', codes.noRight)
   }
   /** Two may share a number: the user hears of it, and decides. */
-  const saved = (msg: string, { id, userId, organizationId, phone }: Stored<Customer>) => {
+  const namingTwin = (msg: string, { id, userId, organizationId, phone }: Stored<Customer>) => {
     const twin = customers.find({ userId, organizationId, phone }, 'id', 2).find(other => other.id !== id)
     return done(twin ? `${msg}联系方式与客户“${twin.name}”相同` : msg)
   }
@@ -68,7 +68,7 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
   serve(ownCustomApi, customerBodies, {
     querycustom({ query, user, here, needs }) {
       const organizationId = here()
-      if (query.origin !== 1) needs(...managers)
+      if (query.origin !== 1) needs(...peopleManagers)
       const leavers = query.isOffice ? book.leavers(organizationId) : []
       const whose = query.origin === 1 ? { userId: user.id } : query.isOffice ? { userId: leavers } : {}
       const like = wordsIn(query.name).map(plainName).join(' ')
@@ -104,11 +104,14 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
       }
     },
     addowncustom({ body, user, here, belongs }) {
-      return saved('添加成功！', book.add(user.id, body.organizationId ? belongs(body.organizationId) : here(), body))
+      return namingTwin(
+        '添加成功！',
+        book.add(user.id, body.organizationId ? belongs(body.organizationId) : here(), body),
+      )
     },
     putowncustom(asked) {
       const customer = open(asked)
-      return saved('修改成功！', book.change(customer, { ...customer, ...asked.changes(customer) }, asked.user.id))
+      return namingTwin('修改成功！', book.change(customer, { ...customer, ...asked.changes(customer) }, asked.user.id))
     },
     delowncustom(asked) {
       book.remove(open(asked), asked.user.id)
@@ -124,7 +127,7 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
       return done('分配成功！')
     },
     queryinheritcustom({ query, user, here, needs }) {
-      if (query.origin !== 1) needs(...managers)
+      if (query.origin !== 1) needs(...peopleManagers)
       const { records, total } = handOvers.page(
         query,
         { organizationId: here(), ...(query.origin === 1 ? { inheritUserId: user.id } : {}) },

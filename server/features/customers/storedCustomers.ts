@@ -36,8 +36,6 @@ export interface HandOver {
   createTime: string
 }
 
-export const heirs = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER']
-
 /** Phones write a dot or an apostrophe each in their own way, and people a number with signs in it or without. */
 const wordsOf = ({ name, phone, belongCompany }: Pick<Customer, 'name' | 'phone' | 'belongCompany'>) =>
   [...new Set([name, phone, phoneNumber(phone), belongCompany].map(it => plainName(it ?? '')))].join(' ')
@@ -107,7 +105,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     const count = customers.count({ userId, organizationId })
     if (count)
       tell(
-        staff.inCharge(organizationId, ...heirs),
+        staff.inCharge(organizationId, 'ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER'),
         organizationId,
         `${nameOf(userId)}已离职，有${count}位客户待分配`,
         {
