@@ -12,7 +12,7 @@ import { partOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { peopleManagers } from '../../core/people/staff'
 import { peopleAt } from '../../core/people/whoWorksWhere'
-import type { Customer, HandOver, Customers } from './storedCustomers'
+import { type Customer, type HandOver, type Customers, typedOf } from './storedCustomers'
 
 /** Customers are added, changed and found by their owners; those of leavers are handed over. */
 export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, book: Customers) => {
@@ -21,16 +21,11 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
   const shown = (records: readonly Stored<Customer>[]): OwnCustom[] => {
     const given = handOvers.find({ customerId: records.map(({ id }) => id) }, 'id')
     const ownedBefore = new Map(given.map(({ customerId, originalUserName }) => [customerId, originalUserName]))
-    return records.map(({ id, name, phone, gender, belongCompany, position, comment, userId }) => ({
-      id,
-      name,
-      phone,
-      gender,
-      belongCompany,
-      position,
-      comment,
-      ownerName: nameOf(userId),
-      originalUserName: ownedBefore.get(id),
+    return records.map(customer => ({
+      id: customer.id,
+      ...typedOf(customer),
+      ownerName: nameOf(customer.userId),
+      originalUserName: ownedBefore.get(customer.id),
     }))
   }
   const inherited = ({
@@ -41,15 +36,16 @@ export const serveCustomers = ({ office: { staff }, serve }: FeatureContext, boo
     name,
     phone,
     gender,
-  }: Stored<HandOver>): CustomInheritance => ({
-    id,
-    inheritUserId,
-    inheritName,
-    originalUserName,
-    name,
-    phone,
-    gender,
-  })
+  }: Stored<HandOver>): CustomInheritance =>
+    ({
+      id,
+      inheritUserId,
+      inheritName,
+      originalUserName,
+      name,
+      phone,
+      gender,
+    }) satisfies Record<keyof CustomInheritance, unknown>
 
   const manages = (userId: UserId, organizationId: OrganizationId) =>
     staff.rolesOf(userId, organizationId).some(role => peopleManagers.includes(role))

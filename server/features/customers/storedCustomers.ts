@@ -9,7 +9,8 @@ import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 
-export interface Customer extends Omit<OwnCustom, 'id' | 'ownerName' | 'originalUserName' | 'heir'> {
+type Typed = Omit<OwnCustom, 'id' | 'ownerName' | 'originalUserName' | 'heir'>
+export interface Customer extends Typed {
   organizationId: OrganizationId
   /** Who looks after them. */
   userId: UserId
@@ -40,10 +41,11 @@ export interface HandOver {
 const wordsOf = ({ name, phone, belongCompany }: Pick<Customer, 'name' | 'phone' | 'belongCompany'>) =>
   [...new Set([name, phone, phoneNumber(phone), belongCompany].map(it => plainName(it ?? '')))].join(' ')
 
+export const typedOf = ({ name, phone, gender, belongCompany, position, comment }: Typed) =>
+  ({ name, phone, gender, belongCompany, position, comment }) satisfies Record<keyof Typed, unknown>
+
 /** For 30 days they may have gone to the wrong one; then they are simply their new owner's. */
 const firstGiven = () => dayAfter(getFormattedDate(), -30)
-
-type Typed = Pick<Customer, 'name' | 'phone' | 'gender' | 'belongCompany' | 'position' | 'comment'>
 
 /** Customers, each with an owner; those of a leaver wait for the next one. */
 export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
@@ -77,15 +79,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     },
   ])
 
-  const written = ({ name, phone, gender, belongCompany, position, comment }: Typed) => ({
-    name,
-    phone,
-    gender,
-    belongCompany,
-    position,
-    comment,
-    words: wordsOf({ name, phone, belongCompany }),
-  })
+  const written = (typed: Typed) => ({ ...typedOf(typed), words: wordsOf(typed) })
   const tell = (
     userIds: UserId[],
     organizationId: OrganizationId,
