@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { alerts, lying, phones, says, top, turnWheel } from '../phone'
+import type { AddressBookNode } from '~/model/records/people'
+import { nodeTypes } from '~/model/rules/personOrDepartment'
+import { alerts, askAs, lying, phones, says, stored, top, turnWheel } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
@@ -167,6 +169,20 @@ test('a bulletin reaches those whom it names', async () => {
   await press(manager, '删除')
   await says(manager, '删除成功！')
   await card(manager).waitFor({ state: 'detached' })
+})
+
+test('全选 names every department: by that the office knows a bulletin for those to come, too', async () => {
+  const manager = await as(boss)
+  await manager.goto('/subpkg/pages/notice/announce')
+  for (const label of ['标题', '作者', '内容']) await top(manager).getByLabel(label).fill('开业')
+  await press(manager, '选择发送范围')
+  await top(manager).getByRole('checkbox', { name: '全选', exact: true }).click()
+  await press(manager, '确认选择')
+  const [sent] = await Promise.all([manager.waitForRequest(/release\/bulletin$/), press(manager, '发送')])
+  const { data } = await askAs(manager, 'GET', `address/book/list/tree/${await stored(manager, 'OrganizingId')}`)
+  const departments = (data as AddressBookNode[]).filter(({ type }) => type === nodeTypes.department)
+  expect((sent.postDataJSON() as { departmentIds: number[] }).departmentIds).toEqual(departments.map(({ id }) => id))
+  expect(departments.length).toBeGreaterThan(1)
 })
 
 test('an employee keeps their own file; nothing of it stays on the phone after the logout', async () => {
