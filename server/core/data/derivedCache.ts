@@ -13,16 +13,24 @@ export const versionOf = (...kinds: Versioned[]) => {
   return sum
 }
 
-/** Keeps what was worked out from records, until one of these kinds changes. */
-export const derivedCache = (...kinds: Versioned[]) => {
-  const kept = new Map<string | number, unknown>()
-  let last: number | undefined
-  return <T>(key: string | number, make: () => T): T => {
-    const now = versionOf(...kinds)
-    if (now === undefined) return make()
-    if (now !== last) kept.clear()
-    last = now
-    if (!kept.has(key)) kept.set(key, make())
-    return kept.get(key) as T
+type Value = string | number | readonly Value[]
+
+/**
+ * `keep(make)` answers a function that works out each answer once, until one of these kinds changes. `make` is written
+ * beside the cache, never within a request: so nothing but the values of its key flows into what everybody is served.
+ */
+export const derivedCache =
+  (...kinds: Versioned[]) =>
+  <Values extends Value[], T>(make: (...values: Values) => T) => {
+    const kept = new Map<string, T>()
+    let last: number | undefined
+    return (...values: Values): T => {
+      const now = versionOf(...kinds)
+      if (now === undefined) return make(...values)
+      if (now !== last) kept.clear()
+      last = now
+      const key = JSON.stringify(values)
+      if (!kept.has(key)) kept.set(key, make(...values))
+      return kept.get(key)!
+    }
   }
-}

@@ -22,15 +22,13 @@ const tailOf = ({ mobile, formerMobile = '' }: Placed['account']) => `尾号${(m
 
 /** How people of one name are told apart. */
 export const openNamesakes = ({ store, accounts, organizations, departments, memberships, left }: Parts) => {
-  const keepNames = derivedCache(accounts)
   const keep = derivedCache(accounts, departments, memberships, left)
-  const sharedNames = () =>
-    keepNames('shared', () => {
-      const names = store.query<string>(
-        `SELECT data ->> 'name' FROM ${accounts.table} GROUP BY data ->> 'name' HAVING count(*) > 1`,
-      )
-      return new Set(names.pluck().all())
-    })
+  const sharedNames = derivedCache(accounts)(() => {
+    const names = store.query<string>(
+      `SELECT data ->> 'name' FROM ${accounts.table} GROUP BY data ->> 'name' HAVING count(*) > 1`,
+    )
+    return new Set(names.pluck().all())
+  })
 
   /** Names the departments of these people; of two who share a name and that of their department, the phone number tells who is who. */
   const placeNames = (people: readonly Placed[], nameOf: (id: DepartmentId | null) => string = departments.nameOf) => {
@@ -45,25 +43,23 @@ export const openNamesakes = ({ store, accounts, organizations, departments, mem
   }
 
   /** All of this name, with the places where they work and then those that they have left. */
-  const bearersOf = (name: string) =>
-    keep(`of ${name}`, () => {
-      const found = accounts.find({ name })
-      const userId = found.map(({ id }) => id)
-      const all = [...memberships.find({ userId }), ...left.find({ userId }, '-id')]
-      return new Map(
-        found.map(account => [account.id, { account, places: all.filter(place => place.userId === account.id) }]),
-      )
-    })
+  const bearersOf = keep((name: string) => {
+    const found = accounts.find({ name })
+    const userId = found.map(({ id }) => id)
+    const all = [...memberships.find({ userId }), ...left.find({ userId }, '-id')]
+    return new Map(
+      found.map(account => [account.id, { account, places: all.filter(place => place.userId === account.id) }]),
+    )
+  })
   /** What each of them is told apart by in one company; nothing where only one of them has worked. */
-  const toldApart = (name: string, organizationId: OrganizationId) =>
-    keep(`${organizationId} ${name}`, () => {
-      const there = [...bearersOf(name).values()].flatMap(({ account, places }) => {
-        const place = places.find(it => it.organizationId === organizationId)
-        return place ? [{ ...place, account }] : []
-      })
-      const placeName = placeNames(there)
-      return there.length > 1 ? new Map(there.map(person => [person.account.id, placeName(person)])) : undefined
+  const toldApart = keep((name: string, organizationId: OrganizationId) => {
+    const there = [...bearersOf(name).values()].flatMap(({ account, places }) => {
+      const place = places.find(it => it.organizationId === organizationId)
+      return place ? [{ ...place, account }] : []
     })
+    const placeName = placeNames(there)
+    return there.length > 1 ? new Map(there.map(person => [person.account.id, placeName(person)])) : undefined
+  })
   const placesOf = ({ id, name }: Stored<Account>) =>
     sharedNames().has(name) ? bearersOf(name).get(id)?.places : undefined
 
@@ -82,19 +78,18 @@ export const openNamesakes = ({ store, accounts, organizations, departments, mem
   }
 
   /** What `placeOfNamesake` tells of everybody who has ever worked in a company; lists of thousands ask for each of their rows. */
-  const placesOfNamesakes = (organizationId: OrganizationId) =>
-    keep(`in ${organizationId}`, () => {
-      const bearers = new Map(accounts.find({ name: [...sharedNames()] }).map(account => [account.id, account]))
-      const where = { userId: [...bearers.keys()], organizationId }
-      const there = new Map<UserId, Placed>()
-      for (const place of [...memberships.find(where), ...left.find(where, '-id')])
-        if (!there.has(place.userId)) there.set(place.userId, { ...place, account: bearers.get(place.userId)! })
-      const [once, twice] = [new Set<string>(), new Set<string>()]
-      for (const { account } of there.values()) (once.has(account.name) ? twice : once).add(account.name)
-      const namesakes = [...there].filter(([, { account }]) => twice.has(account.name))
-      const placeName = placeNames(namesakes.map(([, person]) => person))
-      return new Map(namesakes.map(([userId, person]) => [userId, placeName(person)]))
-    })
+  const placesOfNamesakes = keep((organizationId: OrganizationId) => {
+    const bearers = new Map(accounts.find({ name: [...sharedNames()] }).map(account => [account.id, account]))
+    const where = { userId: [...bearers.keys()], organizationId }
+    const there = new Map<UserId, Placed>()
+    for (const place of [...memberships.find(where), ...left.find(where, '-id')])
+      if (!there.has(place.userId)) there.set(place.userId, { ...place, account: bearers.get(place.userId)! })
+    const [once, twice] = [new Set<string>(), new Set<string>()]
+    for (const { account } of there.values()) (once.has(account.name) ? twice : once).add(account.name)
+    const namesakes = [...there].filter(([, { account }]) => twice.has(account.name))
+    const placeName = placeNames(namesakes.map(([, person]) => person))
+    return new Map(namesakes.map(([userId, person]) => [userId, placeName(person)]))
+  })
 
   /** The same for lists of all companies: who bears the name of somebody elsewhere is told apart by their company. */
   const placeAmongAll = (account: Stored<Account>) => {

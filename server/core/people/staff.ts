@@ -266,16 +266,15 @@ export const openStaff = (store: Store) => {
     left.find({ userId, organizationId }).filter(({ heldUntil, closedBy }) => heldUntil || closedBy)
 
   /** Everybody who works in the organization, with their account. */
-  const people = (organizationId: OrganizationId): readonly Employee[] =>
-    keep(`${organizationId}`, () => {
-      const places = memberships.some(memberships.ids({ organizationId }).sort((one, other) => one - other))
-      placeIds.set(organizationId, new Map(places.map(({ userId, id }) => [userId, id])))
-      const persons = new Map(accounts.some(places.map(({ userId }) => userId)).map(account => [account.id, account]))
-      return places.flatMap((place): Employee[] => {
-        const account = persons.get(place.userId)
-        return account?.state === 'active' ? [{ ...place, account }] : []
-      })
+  const people = keep((organizationId: OrganizationId): readonly Employee[] => {
+    const places = memberships.some(memberships.ids({ organizationId }).sort((one, other) => one - other))
+    placeIds.set(organizationId, new Map(places.map(({ userId, id }) => [userId, id])))
+    const persons = new Map(accounts.some(places.map(({ userId }) => userId)).map(account => [account.id, account]))
+    return places.flatMap((place): Employee[] => {
+      const account = persons.get(place.userId)
+      return account?.state === 'active' ? [{ ...place, account }] : []
     })
+  })
 
   /** The departments that somebody heads, with all below, also those that are gone: their days were. */
   const headed = (userId: UserId, organizationId: OrganizationId) => {

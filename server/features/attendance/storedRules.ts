@@ -112,28 +112,27 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
 
   /** What holds for everybody here: worked out once, until a rule, a person or a department changes. */
   const keep = derivedCache(rules, staff.accounts, staff.memberships, staff.departments)
-  const everybody = (organizationId: OrganizationId) =>
-    keep(`${organizationId}`, () => {
-      const all = of(organizationId)
-      const named = new Set(
-        all.flatMap(({ ruleMembers, leftOut = [] }) => [
-          ...ruleMembers.map(({ objectId }) => Number(objectId)),
-          ...leftOut,
+  const everybody = keep((organizationId: OrganizationId) => {
+    const all = of(organizationId)
+    const named = new Set(
+      all.flatMap(({ ruleMembers, leftOut = [] }) => [
+        ...ruleMembers.map(({ objectId }) => Number(objectId)),
+        ...leftOut,
+      ]),
+    )
+    const departments = byPlace(departmentId => departmentsOf(organizationId, departmentId))
+    const others = byPlace(departmentId => ruleFor({ id: 0, departments: departments(departmentId) }, all))
+    return new Map(
+      staff
+        .people(organizationId)
+        .map(({ userId, departmentId }) => [
+          userId,
+          named.has(userId)
+            ? ruleFor({ id: userId, departments: departments(departmentId) }, all)
+            : others(departmentId),
         ]),
-      )
-      const departments = byPlace(departmentId => departmentsOf(organizationId, departmentId))
-      const others = byPlace(departmentId => ruleFor({ id: 0, departments: departments(departmentId) }, all))
-      return new Map(
-        staff
-          .people(organizationId)
-          .map(({ userId, departmentId }) => [
-            userId,
-            named.has(userId)
-              ? ruleFor({ id: userId, departments: departments(departmentId) }, all)
-              : others(departmentId),
-          ]),
-      )
-    })
+    )
+  })
 
   const refuseDoubles = ({ ruleMembers }: Bound, organizationId: OrganizationId, own?: number) => {
     const wanted = new Set(ruleMembers.map(keyOf))

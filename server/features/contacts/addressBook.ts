@@ -40,40 +40,62 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
   /** The book is read far more often than it changes. */
   const keep = derivedCache(accounts, departments, memberships, organizations)
 
-  const read = (organizationId: OrganizationId) =>
-    keep(`${organizationId}`, () => {
-      const all = new Map(departments.find({ organizationId }).map(department => [department.id, department]))
-      const staff = people(organizationId)
-      const placeName = placeNames(staff, id => pathOf(all, id))
-      return {
-        all,
-        staff: staff.map(member => person(member, placeName(member), isNamesake(member.userId, organizationId))),
-      }
+  const read = keep((organizationId: OrganizationId) => {
+    const all = new Map(departments.find({ organizationId }).map(department => [department.id, department]))
+    const staff = people(organizationId)
+    const placeName = placeNames(staff, id => pathOf(all, id))
+    return {
+      all,
+      staff: staff.map(member => person(member, placeName(member), isNamesake(member.userId, organizationId))),
+    }
+  })
+  /** As whoever runs these departments sees it. */
+  const treeFor = keep((organizationId: OrganizationId, run: number[]): readonly AddressBookNode[] => {
+    const { all, staff } = read(organizationId)
+    const own = new Set(run)
+    const below = new Map<number, AddressBookNode[]>([[organizationId, []]])
+    for (const { id } of all.values()) below.set(id, [])
+    for (const { id, name, parentId } of all.values())
+      below.get(parentId)?.push({
+        id,
+        type: nodeTypes.department,
+        name,
+        parentId,
+        path: pathOf(all, parentId),
+        organizationId,
+        ifDepartmentManager: own.has(id),
+        children: below.get(id),
+      })
+    for (const node of staff) (below.get(Number(node.parentId)) ?? below.get(organizationId)!).push(node)
+    return Object.freeze(below.get(organizationId)!)
+  })
+  const everybody = keep((organizationId: OrganizationId) => {
+    const staff = people(organizationId)
+    const [placeName, organizationName] = [placeNames(staff), organizations.get(organizationId)?.name ?? '']
+    return staff.map(member => {
+      const {
+        userId,
+        employeeType: type,
+        account: { name, avatar, mobile, imId },
+      } = member
+      return Object.freeze({
+        userId,
+        name,
+        avatar,
+        mobile,
+        imId,
+        departmentName: placeName(member),
+        isNamesake: isNamesake(member.userId, organizationId),
+        organizationName,
+        type,
+      })
     })
+  })
 
   return {
     /** Whole and at once; `runs` tells which departments the asking user may manage. */
-    tree(organizationId: OrganizationId, runs: (id: number) => boolean): readonly AddressBookNode[] {
-      const { all, staff } = read(organizationId)
-      const own = new Set([...all.keys()].filter(runs))
-      return keep(`${organizationId} ${[...own]}`, () => {
-        const below = new Map<number, AddressBookNode[]>([[organizationId, []]])
-        for (const { id } of all.values()) below.set(id, [])
-        for (const { id, name, parentId } of all.values())
-          below.get(parentId)?.push({
-            id,
-            type: nodeTypes.department,
-            name,
-            parentId,
-            path: pathOf(all, parentId),
-            organizationId,
-            ifDepartmentManager: own.has(id),
-            children: below.get(id),
-          })
-        for (const node of staff) (below.get(Number(node.parentId)) ?? below.get(organizationId)!).push(node)
-        return Object.freeze(below.get(organizationId)!)
-      })
-    },
+    tree: (organizationId: OrganizationId, runs: (id: number) => boolean) =>
+      treeFor(organizationId, [...read(organizationId).all.keys()].filter(runs)),
 
     /** Whoever and whatever bears the name, people first; departments with all they hold, as in the tree. */
     search(organizationId: OrganizationId, name: string, runs: (id: number) => boolean): AddressBookNode[] {
@@ -84,31 +106,8 @@ const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
       ]
     },
 
-    employees(organizationId: OrganizationId, name = '', type?: number): EmployeeRecord[] {
-      const found = keep(`${organizationId} employees`, () => {
-        const staff = people(organizationId)
-        const [placeName, organizationName] = [placeNames(staff), organizations.get(organizationId)?.name ?? '']
-        return staff.map(member => {
-          const {
-            userId,
-            employeeType: type,
-            account: { name, avatar, mobile, imId },
-          } = member
-          return Object.freeze({
-            userId,
-            name,
-            avatar,
-            mobile,
-            imId,
-            departmentName: placeName(member),
-            isNamesake: isNamesake(member.userId, organizationId),
-            organizationName,
-            type,
-          })
-        })
-      })
-      return found.filter(it => isFound(it.name, name) && (!type || it.type === type))
-    },
+    employees: (organizationId: OrganizationId, name = '', type?: number): EmployeeRecord[] =>
+      everybody(organizationId).filter(it => isFound(it.name, name) && (!type || it.type === type)),
   }
 }
 

@@ -46,33 +46,36 @@ export const serveGrantedLeave = ({ office, serve }: FeatureContext) => {
       row.isLimit ? { ...row, taken: takenBy(userId, { leaveType, inDays: row.leaveUnit === 1 }) } : row,
     )
 
+  /** What each of them is granted. */
+  const grantedTo = keep((organizationId: OrganizationId, year: number) => {
+    const known = new Map<number, Quota[]>()
+    for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year'))
+      known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
+    const people = staff.people(organizationId)
+    const placeName = staff.placeNames(people)
+    const unset = rowsOf([])
+    const rows = inTurns('everybody’s leave', [...people], 300, some =>
+      some.map(person => ({
+        employeeVo: {
+          id: person.userId,
+          name: person.account.name,
+          avatar: person.account.avatar,
+          departmentName: placeName(person),
+        },
+        year,
+        leaveMembers: known.has(person.userId) ? rowsOf(known.get(person.userId)!) : unset,
+      })),
+    )
+    // Thousands of rows are written and packed once for all who ask.
+    return rows.then(found => Object.freeze(found) as typeof found)
+  })
+
   serve(personnelProfileApi, profileBodies, {
     getLeaveMemberList: {
       role: manager,
       async run(asked) {
         const [organizationId, year] = [asked.here(), yearOf(asked)]
-        const everybody = await keep(`${organizationId} ${year}`, () => {
-          const known = new Map<number, Quota[]>()
-          for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year'))
-            known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
-          const people = staff.people(organizationId)
-          const placeName = staff.placeNames(people)
-          const unset = rowsOf([])
-          const rows = inTurns('everybody’s leave', [...people], 300, some =>
-            some.map(person => ({
-              employeeVo: {
-                id: person.userId,
-                name: person.account.name,
-                avatar: person.account.avatar,
-                departmentName: placeName(person),
-              },
-              year,
-              leaveMembers: known.has(person.userId) ? rowsOf(known.get(person.userId)!) : unset,
-            })),
-          )
-          // Thousands of rows are written and packed once for all who ask.
-          return rows.then(found => Object.freeze(found) as typeof found)
-        })
+        const everybody = await grantedTo(organizationId, year)
         if (!everybody.some(({ leaveMembers }) => leaveMembers.some(({ isLimit }) => isLimit))) return everybody
         return inTurns('leave that everybody has taken', [...everybody], 10, some => {
           const isLimited = some.filter(({ leaveMembers }) => leaveMembers.some(({ isLimit }) => isLimit))

@@ -87,12 +87,11 @@ export const openPeople = ({ store, staff }: Parts) => {
   }
   /** Worked out anew with each call in a transaction that changes staff: there, `isColleague` is quicker. */
   const keep = derivedCache(accounts, memberships)
-  const friends = () =>
-    keep('friends', () =>
-      query<string>(`SELECT DISTINCT a.data ->> 'imId' FROM ${placed} WHERE a.data ->> 'state' = 'active' ORDER BY 1`)
-        .pluck()
-        .all(),
-    ) as readonly string[]
+  const friends = keep((): readonly string[] =>
+    query<string>(`SELECT DISTINCT a.data ->> 'imId' FROM ${placed} WHERE a.data ->> 'state' = 'active' ORDER BY 1`)
+      .pluck()
+      .all(),
+  )
 
   const people = {
     /** Answers whose records are others now: theirs, and those of colleagues who bear the same name, or did so before. */
