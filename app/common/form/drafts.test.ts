@@ -285,14 +285,15 @@ test('people survive a reload, and aren’t written with each letter', async () 
   expect(JSON.stringify({ ...sessionStorage })).not.toContain('"id":2')
 })
 
-test('what was typed outlives a form that is closed before its record has come again', () => {
+test.each(['after', 'before'])('what was typed %s its record had come outlives a form that is closed', when => {
   const open = () => {
+    training.id++
     const scope = effectScope()
     const form = scope.run(() => useForm([{ key: 'name', label: '', kind: 'text' }]))!
     return { form, close: () => scope.stop() }
   }
   const first = open()
-  first.form.load({ name: '学习' })
+  if (when === 'after') first.form.load({ name: '学习' })
   first.form.set({ key: 'name' }, '集中学习')
   first.close()
   open().close()
@@ -338,6 +339,50 @@ test.each([
       next.close()
     }
 })
+
+test('what was left earlier, shown again and refused stays when the record is read anew', () => {
+  const open = (id: number) => {
+    training.id = id
+    const scope = effectScope()
+    const fields: Field[] = [{ key: 'place', label: '', kind: 'text' }]
+    const form = scope.run(() => useForm(fields, { record: { id: 3, place: '一楼' } }))!
+    return { form, close: () => scope.stop() }
+  }
+  const left = open(7)
+  left.form.set({ key: 'place' }, '三楼')
+  left.close()
+  const { form, close } = open(8)
+  form.load({ id: 3, place: '二楼' })
+  expect(form.values.place).toBe('三楼')
+  form.done()
+  close()
+})
+
+test.each(['given', 'loaded', 'said by a refusal'])(
+  'the first row of a list stays beside the one that a colleague has added meanwhile, once that is %s',
+  async how => {
+    const columns: Field[] = ['id', 'name'].map(key => ({ key, label: '', kind: 'text' }))
+    const fields: Field[] = [{ key: 'stages', label: '', kind: 'rows', columns }]
+    const open = (stages: object[]) => {
+      const scope = effectScope()
+      const form = scope.run(() => useForm(fields, how === 'loaded' ? {} : { record: { id: 3, stages } }))!
+      if (how === 'loaded') form.load({ id: 3, stages })
+      return { form, close: () => scope.stop() }
+    }
+    vi.useFakeTimers()
+    const before = open([])
+    before.form.set({ key: 'stages' }, [added])
+    await nextTick()
+    vi.advanceTimersByTime(1000)
+    vi.useRealTimers()
+    const isRefused = how === 'said by a refusal'
+    const { form, close } = isRefused ? before : open([plan])
+    if (isRefused) form.rebase({ now: { stages: [plan] }, clashes: ['stages'] })
+    expect((form.values.stages as Values[]).map(({ name }) => name)).toEqual([plan.name, added.name])
+    form.done()
+    close()
+  },
+)
 
 test('what was left earlier and is rubbed out now doesn’t come back with what arrives late', () => {
   const open = () => {

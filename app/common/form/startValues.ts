@@ -37,24 +37,34 @@ export const asTyped = ({ values, then = {}, ...left }: Partial<Typed> & { value
 }
 
 interface Left extends Pick<Typed, 'typed' | 'then'> {
-  /** Of it, what was typed on a page that is closed; undefined once that has stood beside what the office has. */
+  /** Of it, what was typed on a page that is closed, beside what the office had; nothing once it has stood beside what it has by now. */
   earlier?: Values
 }
 
+/** What was typed beside what others have changed since. Nobody has written the row that an empty list has to fill in. */
+export const mergeTyped = (fields: Field[], now: Values, typed: Values, then: Values) => {
+  const written = (values: Values) => {
+    const lists = fields.filter(({ key, kind }) => kind === 'rows' && Array.isArray(values[key]))
+    const rows = lists.map(({ key, columns = [] }) => {
+      const blank = startOf(columns)
+      return [key, (values[key] as Row[]).filter(row => !isSame(row, blank))]
+    })
+    return { ...values, ...Object.fromEntries(rows) }
+  }
+  return mergeChanges(written(now), typed, written(then))
+}
+
 /** What was typed and still counts: on this page all of it, on an earlier one what nobody else has changed since; what was added to a list of files or people joins theirs. */
-const stillTyped = (fields: Field[], { typed, then, earlier }: Left, now: Values): Values => {
+const stillTyped = (fields: Field[], { typed, then, earlier = {} }: Left, now: Values): Values => {
   const isList = (key: string) =>
     fields.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) &&
     Array.isArray(now[key])
-  return Object.fromEntries(
-    Object.entries(typed).flatMap(([key, value]) => {
-      if (earlier && isList(key))
-        return [[key, mergeRows(value as Row[], (then[key] ?? []) as Row[], now[key] as Row[])]]
-      const { changes, clashes } = mergeChanges({ [key]: now[key] }, { [key]: value }, { [key]: then[key] })
-      const isEarlier = !!earlier && key in earlier && isSame(value, earlier[key])
-      return clashes.length && isEarlier ? [] : Object.entries(changes)
-    }),
-  )
+  const { changes, clashes } = mergeTyped(fields, now, typed, then)
+  const givesWay = (key: string) => key in earlier && isSame(typed[key], earlier[key])
+  for (const key of Object.keys(typed).filter(givesWay))
+    if (isList(key)) changes[key] = mergeRows(typed[key] as Row[], (then[key] ?? []) as Row[], now[key] as Row[])
+    else if (clashes.includes(key)) delete changes[key]
+  return changes
 }
 
 /** What was typed, over what stands there as it has come by now: from `opened` its changes count. */

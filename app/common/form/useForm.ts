@@ -1,11 +1,10 @@
 import { computed, reactive, type Ref, ref, shallowReactive, shallowRef, toRaw, toValue, watch } from 'vue'
-import { mergeChanges } from '~/model/rules/mergeChanges'
 import { type Check, type Field, isSame, toWire, type Values } from '~/model/rules/formFields'
 import { isOwnOffice } from '~/app/common/request'
 import { appProjectId } from '~/app/common/buildSettings'
 import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
-import { asTyped, changesOf, isShared, merge, startOf, type Typed } from './startValues'
+import { asTyped, changesOf, isShared, merge, mergeTyped, startOf, type Typed } from './startValues'
 import { drafts } from './drafts'
 import { createFieldNotes } from './fieldNotes'
 import { justSaved } from './justSaved'
@@ -76,7 +75,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
           // What is typed unseen lies nowhere.
           const typed = only(changes(), key => !fieldAt(key)?.masked)
           return last.once || Object.keys(typed).length
-            ? { typed, then: only(opened, key => key in typed), isTouched, ...last }
+            ? { typed, then: only(opened, key => key in typed && (isHere || key in before.then)), isTouched, ...last }
             : undefined
         },
         {
@@ -94,8 +93,10 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       )
     : undefined
   const before = asTyped(draft?.takeUp() ?? {})
+  /** What stands at the office is known by now. */
+  let isHere = !!record
   /** Typed on a page that is closed: where a colleague has changed the same since, it gives way once the record is here. */
-  let earlier = draft?.isOfPage ? undefined : before.typed
+  let earlier = draft?.isOfPage ? undefined : only(before.typed, key => key in before.then)
   /** Some of it was typed earlier. */
   let isBegun = Object.keys(before.typed).length > 0
   isTouched = before.isTouched ?? isBegun
@@ -128,8 +129,10 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     opened = { ...startOf(now, base.value), ...opened }
     for (const { key } of now) if (!(key in values)) values[key] = opened[key]
   })
+  if (stands) earlier = undefined
   /** It has come, or come again. */
   const take = (now: () => Values) => {
+    isHere = true
     const { shown, ...merged } = merge(fields.value, { typed: changes(), then: opened, earlier }, now)
     opened = merged.opened
     Object.assign(values, shown)
@@ -187,7 +190,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       base.value = { ...base.value, ...now }
       opened = startOf(fields.value, base.value)
       // In a list, what others have added stays beside what was added here.
-      const own = mergeChanges(opened, toRaw(values), before)
+      const own = mergeTyped(fields.value, opened, toRaw(values), before)
       Object.assign(values, opened, own.changes)
       turn.value++
       // The office may know a field by another name.
