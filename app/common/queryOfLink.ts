@@ -10,6 +10,8 @@ const isHarmless = (value: string) =>
 
 /** In an address it stands for a record that the page was handed: no link carries one. */
 const record = '*'
+/** Links of others write it out; a title may begin like one. */
+const isRecord = (value: string) => value === record || /^[{[]["{[\d]/.test(value)
 
 /**
  * Anybody writes links, and pages show what they are opened with: words and addresses would stand there as the office's
@@ -19,7 +21,7 @@ const record = '*'
 export const queryOfLink = (search: string): Record<string, string> | undefined => {
   const kept: Record<string, string> = {}
   for (const [key, value] of new URLSearchParams(search)) {
-    if (/^[*{[]/.test(value)) return undefined
+    if (isRecord(value)) return undefined
     const [, path, more = ''] = (key === 'paths' && /^([\w/]+)(?:\?(.*))?$/s.exec(value)) || []
     if (path) kept[key] = `${path}?${new URLSearchParams(queryOfLink(more))}`
     else if (isHarmless(value)) kept[key] = value
