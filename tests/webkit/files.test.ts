@@ -217,3 +217,32 @@ test('a page opens without a network, though WebKit has lost the way to what the
   }
   await toSettings()
 })
+
+test('photos of an ID card outlive a reload behind the camera; one that the phone has lost is asked for again', async () => {
+  const iphone = await phone()
+  await iphone.logIn(line.address, '13800000006')
+  await iphone.tap('个人中心')
+  await iphone.tap('实名认证')
+  const choose = async (file: string, side: string) => {
+    await iphone.chooses([file])
+    await iphone.tap(side, { kind: 'button' })
+  }
+  await choose(join(files, '丢失.png'), '身份证正面照')
+  await iphone.sees('文件已丢失，请重新选择')
+  const sides = ['身份证正面照', '身份证反面照']
+  const isThere = (side: string) =>
+    iphone.until(
+      side,
+      `document.querySelector('[aria-label=删除${side}]') && document.querySelector('[aria-label=${side}] img')?.naturalWidth`,
+    )
+  for (const side of sides) {
+    await choose(photo, side)
+    await isThere(side)
+  }
+  await iphone.reload()
+  for (const side of sides) await isThere(side)
+  await iphone.back()
+  await iphone.tap('放弃修改')
+  await iphone.sees('未实名')
+  expect(await iphone.js(`return JSON.stringify({ ...sessionStorage })`)).not.toContain('data:image')
+})
