@@ -11,6 +11,7 @@ test.each([
   [next('subpkg/pages/notice/noticedetail?id=7&name=请致电'), { paths: 'subpkg/pages/notice/noticedetail?id=7' }],
   [next('https://a.example/pages'), {}],
   ['id=7&name=[重要]放假通知', { id: '7' }],
+  ['id=7&name=[2027]放假通知', { id: '7' }],
 ])('a link with %s opens its page with %o', (search, query) => expect(queryOfLink(search)).toEqual(query))
 
 test.each([

@@ -11,7 +11,7 @@ const isHarmless = (value: string) =>
 /** In an address it stands for a record that the page was handed: no link carries one. */
 const record = '*'
 /** Links of others write it out; a title may begin like one. */
-const isRecord = (value: string) => value === record || /^[{[]["{[\d]/.test(value)
+const isRecord = (value: string) => value === record || /^(\{".*\}|\[["{[\d].*\])$/s.test(value)
 
 /**
  * Anybody writes links, and pages show what they are opened with: words and addresses would stand there as the office's
