@@ -17,7 +17,7 @@ const twice = 15
 export const pressedOnce = (times: number[]) => times.filter((time, at) => !at || time - times[at - 1] > twice)
 /** Whoever is back sooner hasn't been home: they ate, or clocked out before all was done. */
 const shortest = 120
-/** Whether they were at work until then the day itself has judged: some press twice when they come, or at noon. */
+/** Whether they were at work until then the day itself has judged, whatever they pressed when they came, or at noon. */
 const mayGoHome = (day: Day | undefined) =>
   day && day.duty.workDuration === undefined ? day.details.at(-1)!.end - 60 : -Infinity
 
@@ -40,7 +40,9 @@ export const staysOf = ({ date, day, punches }: Presence): Range[] => {
   const [first, ...more] = all
   if (!more.length) return []
 
-  const times = pressedOnce(all)
+  const home = mayGoHome(day)
+  const evening = pressedOnce(all).filter(time => time >= home)
+  const times = first < home ? [first, ...evening] : evening
   const gone = times.flatMap((time, at): Range[] => (at % 2 && at + 1 < times.length ? [[time, times[at + 1]]] : []))
   const breaks = details.slice(1).flatMap(({ span, in: next }, at): Range[] => {
     const [out, back] = [minute(details[at].out), minute(next)]
@@ -51,9 +53,6 @@ export const staysOf = ({ date, day, punches }: Presence): Range[] => {
   return minus(
     [[first, more.at(-1)!]],
     // With a press too many or too few nobody knows when they weren't.
-    [
-      ...breaks,
-      ...(times.length % 2 ? [] : gone.filter(([from, to]) => from >= mayGoHome(day) && to - from >= shortest)),
-    ],
+    [...breaks, ...(times.length % 2 ? [] : gone.filter(([from, to]) => to - from >= shortest))],
   )
 }

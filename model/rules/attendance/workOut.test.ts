@@ -958,6 +958,18 @@ test('an evening is paid while they are there, however often they press the cloc
     expect(paid(presses, agreed, date), about).toBe(minutes)
 })
 
+test('who is called back in the evening is paid from then on, whatever they clocked at noon', () => {
+  const halves = terms([shift(1, [['09:00', '12:00'], ['13:00', '18:00']])]) // prettier-ignore
+  for (const it of halves.overtimes) it.calculationType = byPunches
+  for (const [about, noon] of [
+    ['goes out to eat', '12:05,12:50'],
+    ['clocks out and in within some minutes', '12:20,12:32'],
+  ]) {
+    const presses = `08:55,${noon},18:05,21:00,22:30`
+    expect(said([{ versions: [always(halves)], presses }]), about).toEqual(['1/1 1/1 +90'])
+  }
+})
+
 test('a shift that is made afterwards holds for the night for which it is planned', () => {
   const rest: ClockShift = { id: 9, isWorkday: 0 }
   const late = shift(1, [['14:00', '22:00']])
