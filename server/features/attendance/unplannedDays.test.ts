@@ -236,10 +236,10 @@ test('who isn’t planned where colleagues are has the day free, and nobody asks
   expect(later.records.map(person => person.name)).toContain(name)
 })
 
-test('a guard who was forgotten when the next month was planned is missed each morning', async () => {
-  const [guard, forgotten] = ['13900000020', '13900000021']
+test('who was forgotten when the next month was planned is missed each morning, whether their free days are planned or left out', async () => {
+  const [guard, forgotten, clerk] = ['13900000020', '13900000021', '13900000010']
   await at('2027-05-09T10:00:00')
-  const rule = clockRule('门卫', [guard, forgotten].map(member), { clockType: 3, clockShifts: [shifts.day] })
+  const rule = clockRule('门卫', [guard, forgotten, clerk].map(member), { clockType: 3, clockShifts: [shifts.day] })
   const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
   const { records } = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
   const rest = records.find(({ name }) => name === '休息')!
@@ -252,12 +252,21 @@ test('a guard who was forgotten when the next month was planned is missed each m
   const userClockShiftSchedules = [
     { userId: id(guard), clockShiftSchedules: may(31) },
     { userId: id(forgotten), clockShiftSchedules: may(24) },
+    {
+      userId: id(clerk),
+      clockShiftSchedules: [10, 11, 12, 13, 14, 17, 18, 19, 20, 21].map(day => ({
+        shiftDate: `2027-05-${day}`,
+        shiftId: work.id,
+      })),
+    },
   ]
   const plan = { ruleId, startDate: '2027-05-10', endDate: '2027-05-31', userClockShiftSchedules }
   expect(await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))).toMatchObject({ code: 0 })
-  for (const day of [25, 26]) {
+  const missed = async (day: number) => {
     await at(`2027-05-${day}T09:00:30`)
     const { unplanned } = (await office().ask(boss, () => attendanceApi.getUnruled())).data
-    expect(unplanned!.records.map(({ userId }) => userId)).toContain(id(forgotten))
+    return unplanned!.records.map(({ userId }) => userId)
   }
+  expect(await missed(22)).not.toContain(id(clerk))
+  for (const day of [25, 26, 31]) expect(await missed(day)).toEqual(expect.arrayContaining([forgotten, clerk].map(id)))
 })

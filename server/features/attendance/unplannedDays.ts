@@ -3,7 +3,7 @@ import { leave } from '~/model/rules/applicationTypes'
 import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { dutyOf } from '~/model/rules/attendance/requiredWork'
 import { isSpared } from '~/model/rules/attendance/ruleOfPerson'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { dayAfter, minuteIn, momentAt, wholeDay } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
 import type { Employee } from '../../core/people/staff'
 import type { Days } from './workedDays'
@@ -33,14 +33,16 @@ export const openPlans = ({ calendar }: Pick<Office, 'calendar'>, rules: Rules, 
       let onLeave: Set<UserId> | undefined
       return among(organizationId, date, ruleId => {
         const planned = new Set(rules.schedule.between(ruleId, date, date).map(({ userId }) => userId))
-        const lately = new Map<UserId, string[]>()
-        if (planned.size)
-          for (const it of rules.schedule.between(ruleId, dayAfter(date, -14), dayAfter(date, -1)))
-            lately.set(it.userId, [...(lately.get(it.userId) ?? []), it.date].sort())
-        /** Where others are planned, who was it lately has this day free; whose last week had no day left out was forgotten. */
+        /** Where others are planned, who isn't has the day free; who is planned regularly, and never had so many of them in a row, was forgotten. */
         const isFree = (userId: UserId) => {
-          const dates = lately.get(userId)
-          return !!dates && dates.at(-7) !== dayAfter(dates.at(-1)!, -6)
+          if (!planned.size) return false
+          const lately = rules.schedule.between(ruleId, dayAfter(date, -28), date, { userId }).map(it => it.date)
+          if (!lately.length) return false
+          const pauses = [...lately.sort(), dayAfter(date)].map((it, at, all) =>
+            minuteIn(all[at - 1] ?? it, momentAt(it, 0)),
+          )
+          const last = pauses.pop()!
+          return last <= (lately.length < 7 ? 14 * wholeDay : Math.max(...pauses))
         }
         onLeave ??= new Set(
           days
@@ -49,9 +51,9 @@ export const openPlans = ({ calendar }: Pick<Office, 'calendar'>, rules: Rules, 
         )
         return userId =>
           !planned.has(userId) &&
-          !isFree(userId) &&
           !onLeave!.has(userId) &&
-          !rules.schedule.isBetweenPlanned(userId, ruleId, date)
+          !rules.schedule.isBetweenPlanned(userId, ruleId, date) &&
+          !isFree(userId)
       })
     },
     /** Whose last planned day this is, and that of their whole rule: else they are free after it. */
