@@ -4,7 +4,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { leave, overtime, reclock } from '~/model/rules/applicationTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { paramsOf } from '~/model/rules/templateFields'
-import { clockRule, inside, shifts } from '~/tests/clocking'
+import { clockRule, inside, interval, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
 const { office, boss, at, id, member, organizationId, punch, apply, sheet } = clockingOffice('2026-11-02T07:00:00')
@@ -472,5 +472,46 @@ describe('a leave that is under way', () => {
       const sum = hours.reduce((all, one) => all + Number(one), 0)
       expect(`${line?.['请假（小时）'] ?? ''}`, about).toBe(String(sum))
     }
+  })
+
+  test('of leave that was taken back they are blamed for no hour of it, and lose none that they worked', async () => {
+    const day = '2026-12-01'
+    const [forgets, eats] = ['13800000005', '13900000010']
+    await at('2026-11-29T08:00:00')
+    const intervals = [
+      interval('09:00', '12:00', ['04:00', '11:59'], ['09:01', '12:29']),
+      interval('13:00', '18:00', ['12:30', '17:59'], ['13:01', '23:59']),
+    ]
+    const halves = { clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: intervals }] }
+    for (const rule of [clockRule('整天', [member(forgets)]), clockRule('两段', [member(eats)], halves)])
+      expect(await office().ask(boss, () => attendanceApi.addRule(rule))).toMatchObject({ code: 0 })
+    const papers = new Map<string, number>()
+    for (const [who, from, to] of [
+      [forgets, '00:00', '23:59'],
+      [eats, '13:00', '18:00'],
+    ]) {
+      const leaveParams = { startDate: `${day} ${from}:00`, endDate: `${day} ${to}:00`, leaveType: '1' }
+      expect(await apply(who, leave, leaveParams)).toBe('审批通过')
+      papers.set(who, await lastOf(who, office()))
+    }
+    for (const [time, ...does] of [
+      ['08:50', eats],
+      ['09:06', 'back', forgets],
+      ['12:05', eats],
+      ['14:00', 'back', eats],
+      ['15:00', eats],
+      ['18:05', forgets, eats],
+    ]) {
+      await at(`${day}T${time}:00`)
+      const people = does.filter(it => it !== 'back')
+      for (const who of people)
+        if (does.length > people.length) expect(await recall(who, papers.get(who)!, office())).toBe(true)
+        else expect(await punch(who)).toBe('打卡成功')
+    }
+    await at('2026-12-02T08:00:00')
+    const told = async (who: string) =>
+      (await sheet(who, day)).map(line => `${line['请假（小时）'] ?? ''}/${line['迟到（分钟）'] ?? ''}`)
+    expect(await told(forgets)).toEqual(['0.1/'])
+    expect(await told(eats)).toEqual(['/', '2/'])
   })
 })

@@ -15,6 +15,7 @@ import { dayAfter, momentAt, wholeDay } from '~/model/rules/dayMinutes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { longestOvertime, reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
+import { pressedOnce } from '~/model/rules/attendance/presence'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
 import { passed, pending } from '~/model/rules/decisionStates'
@@ -158,17 +159,21 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     const { duty } = days.asked(userId, organizationId!, { from: date, to: date })(date)
     // Who needn't clock has no press to tell.
     if (!duty?.spans.length) return endedAt
-    const [first, ...more] = days.punchesOf(userId, organizationId!, date).map(({ time }) => time)
-    if (first > from) return Math.min(to, first)
+    const over = momentAt(date, Math.max(...duty.spans.map(({ out }) => out)))
+    /** Who first clocks when work is over has been there since they took it back. */
+    const since = (came: number) => Math.min(to, came < over ? came : endedAt)
+    const pressed = days.punchesOf(userId, organizationId!, date).map(({ time }) => time)
+    const [first] = pressed
+    if (first > from) return since(first)
     /** What they have filed since for the rest of it. */
     const others = days
       .excusesOf(userId, organizationId!, date)
       .flatMap(it => (it.applicationId !== id && endedAt <= it.from && it.from < to ? it.from : []))
-    const [next] = [...more, ...others].filter(time => time >= endedAt).sort((one, other) => one - other)
-    // Who had clocked out for it comes back with the next press; all others were there.
-    const isGone = more.filter(time => from <= time && time < endedAt).length % 2 > 0
-    if (first && next) return isGone ? Math.min(to, next) : endedAt
-    return Math.min(to, momentAt(date, Math.max(wholeDay, ...duty.spans.map(({ out }) => out))), ...others)
+    const next = pressed.find(time => time >= endedAt)
+    // Who had clocked out comes back with the next press; all others were there.
+    const isThere = pressedOnce(pressed.flatMap(time => (time < endedAt ? time / 60_000 : []))).length % 2 > 0
+    if (isThere && (next ?? others.length)) return endedAt
+    return Math.min(next ? since(next) : to, Math.max(momentAt(date, wholeDay), over), ...others)
   }
   /** Something has become known of a day on which they may have taken leave back. */
   const endAnew = ({ userId, organizationId, date }: Pick<PunchRow, 'userId' | 'organizationId' | 'date'>) => {
