@@ -124,14 +124,15 @@ export const openLeaveHours = (
       if (known === undefined) known = usualWeek(leave) ?? null
       const told = days.asked(userId, organizationId, { from: week[0], to: week[6] })
       const all = week.flatMap((date, at) => {
-        const { duty, terms, spared = duty } = told(date)
+        const asked = told(date)
+        const { duty, terms, spared = duty } = asked
         if (!terms || calendar(date)?.isHoliday || rules.isDayOff(organizationId, date)) return []
         const usual = known ? known[at] : isWorkday(date, calendar(date)) ? officeDay : undefined
         const isUsual = isWork(usual)
         // An office asks for no weekend instead of another day.
         const mayBeAsked = isUsual || !!known
         const isAway = hasPartIn(leave, date) || isOnLeave(userId, organizationId, date)
-        const isLeft = mayBeAsked && isAway && isBlank(userId, date, told(date))
+        const isLeft = mayBeAsked && isAway && isBlank(userId, date, asked)
         // Where the plan hasn't come so far yet they will work as usual.
         const isWorked = spared?.isUntold ? isUsual && !isLeft : isWork(spared)
         return { date, usual, isUsual, isLeft, isWorked, isPlanned: isAway && isWork(duty) && !duty.isUntold }
