@@ -14,7 +14,9 @@ export interface Presence {
 /** Pressed again so soon, in minutes, it is the same press: many do so once more at the gate. */
 const twice = 15
 /** Times in minutes, each press once. */
-export const pressedOnce = (times: number[]) => times.filter((time, at) => !at || time - times[at - 1] > twice)
+const pressedOnce = (times: number[]) => times.filter((time, at) => !at || time - times[at - 1] > twice)
+/** Whether they have come and not gone, by the moments at which they pressed. */
+export const hasStayed = (pressed: number[]) => pressedOnce(pressed.map(time => time / 60_000)).length % 2 > 0
 /** Whoever is back sooner hasn't been home: they ate, or clocked out before all was done. */
 const shortest = 120
 /** Whether they were at work until then the day itself has judged, whatever they pressed when they came, or at noon. */

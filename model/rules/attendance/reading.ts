@@ -2,7 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { Duty, Span } from '~/model/records/attendance'
 import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { type Excuse, expectedIn, type Punch } from './lateAndAbsent'
-import { pressedOnce } from './presence'
+import { hasStayed } from './presence'
 import { isExtraSpan } from './requiredWork'
 
 /** Whose work each press of the clock began or ended: nobody knows it in the moment of the press. */
@@ -41,7 +41,7 @@ const spared = 240
 export const longest = 18 * hour
 /** Whether a press may still end free hours: who seems to have gone home has rested by then, and comes anew. */
 export const mayEnd = (time: number, pressed: number[]) =>
-  time - pressed.at(-1)! <= (pressedOnce(pressed.map(it => it / minute)).length % 2 ? longest : 12 * hour)
+  time - pressed.at(-1)! <= (hasStayed(pressed) ? longest : 12 * hour)
 /** A press without its other one, or a second clock-out hours after the first. */
 const single = 1000
 
@@ -103,7 +103,7 @@ const looseBorder = (since: number, one: Slot, next: Slot, times: number[]) => {
   const free = [next, one].find(({ kind }) => kind === 'free')
   const until = momentAt(next.date, free ? freeNight(free.span!) : wholeDay / 2)
   const night = times.filter(time => end <= time && time < until)
-  const out = free ? night.at(-1) : own.length % 2 ? night[0] : undefined
+  const out = free ? night.at(-1) : hasStayed(own) ? night[0] : undefined
   return out !== undefined && mayEnd(out, own) ? out + minute : end
 }
 

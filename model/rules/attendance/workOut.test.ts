@@ -954,6 +954,13 @@ test('an evening is paid while they are there, however often they press the cloc
     ['forgets the clock before they are called back: nobody knows since when', '08:55,21:00,22:30', '', 240],
     ['works on a Saturday, and presses twice', '09:00,09:08,12:30,12:38', '', 218, saturday],
     ['is called twice on a Saturday', '10:00,11:30,15:00,17:00', '', 210, saturday],
+    [
+      'comes on its evening, presses twice, and stays into the night',
+      '20:00,20:08,2026-11-22 00:30',
+      '',
+      240,
+      saturday,
+    ],
   ] as [string, string, string, number, string?][])
     expect(paid(presses, agreed, date), about).toBe(minutes)
 })

@@ -15,7 +15,7 @@ import { dayAfter, momentAt, wholeDay } from '~/model/rules/dayMinutes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { longestOvertime, reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
-import { pressedOnce } from '~/model/rules/attendance/presence'
+import { hasStayed } from '~/model/rules/attendance/presence'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
 import { passed, pending } from '~/model/rules/decisionStates'
@@ -171,8 +171,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
       .flatMap(it => (it.applicationId !== id && endedAt <= it.from && it.from < to ? it.from : []))
     const next = pressed.find(time => time >= endedAt)
     // Who had clocked out comes back with the next press; all others were there.
-    const isThere = pressedOnce(pressed.flatMap(time => (time < endedAt ? time / 60_000 : []))).length % 2 > 0
-    if (isThere && (next ?? others.length)) return endedAt
+    if (hasStayed(pressed.filter(time => time < endedAt)) && (next ?? others.length)) return endedAt
     return Math.min(next ? since(next) : to, Math.max(momentAt(date, wholeDay), over), ...others)
   }
   /** Something has become known of a day on which they may have taken leave back. */
