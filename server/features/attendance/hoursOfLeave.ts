@@ -113,8 +113,9 @@ export const openLeaveHours = (
       .map(dates => dates.map(date => days.day(userId, organizationId, date)?.duty))
       .filter(duties => duties.every(duty => duty?.clockType === byShifts) && duties.some(isWork))
     const shiftsIn = (duties: (Duty | undefined)[]) => duties.filter(isWork).length
-    const middle = weeks.map(shiftsIn).sort()[(weeks.length - 1) >> 1]
-    return weeks.find(duties => shiftsIn(duties) === middle)
+    const counts = weeks.map(shiftsIn).sort()
+    const asked = weeks.find(duties => shiftsIn(duties) === counts[(weeks.length - 1) >> 1])
+    return asked && { asked, fewest: counts[0] }
   }
   /** A week asks of somebody what their usual one asked: what no plan names of it their leave has taken. */
   const withUsual = (leave: Leave, asked: (date: string) => Told) => {
@@ -127,7 +128,7 @@ export const openLeaveHours = (
         const asked = told(date)
         const { duty, terms, spared = duty } = asked
         if (!terms || calendar(date)?.isHoliday || rules.isDayOff(organizationId, date)) return []
-        const usual = known ? known[at] : isWorkday(date, calendar(date)) ? officeDay : undefined
+        const usual = known ? known.asked[at] : isWorkday(date, calendar(date)) ? officeDay : undefined
         const isUsual = isWork(usual)
         // An office asks for no weekend instead of another day.
         const mayBeAsked = isUsual || !!known
@@ -137,9 +138,10 @@ export const openLeaveHours = (
         const isWorked = spared?.isUntold ? isUsual && !isLeft : isWork(spared)
         return { date, usual, isUsual, isLeft, isWorked, isPlanned: isAway && isWork(duty) && !duty.isUntold }
       })
-      // Of somebody new nothing is known but this plan: made for days of the leave, it is whole.
-      if (!known && all.some(it => it.isPlanned)) return new Map<string, Duty>()
-      const missing = all.filter(it => it.isUsual).length - all.filter(it => it.isWorked).length
+      const worked = all.filter(it => it.isWorked).length
+      // Made for days of the leave, a plan is whole that has as many shifts as some other week, or of somebody new any.
+      if (worked >= (known?.fewest ?? 0) && all.some(it => it.isPlanned)) return new Map<string, Duty>()
+      const missing = all.filter(it => it.isUsual).length - worked
       const both = all.filter(it => it.isUsual && it.isLeft)
       const left = [...both, ...all.filter(it => it.isLeft && !it.isUsual)].slice(0, Math.max(0, missing))
       const hours = [...both, ...all.filter(it => it.isUsual && !it.isLeft)]

@@ -124,3 +124,25 @@ test('leave takes of a week what the plan doesn’t name of the usual one, whate
     expect([paid, await taken(who)]).toEqual([all, all])
   }
 })
+
+test('four days on and two off, a week that is planned whole takes its own shifts, though most have one more', async () => {
+  const guard = '13900000014'
+  const begins = '2026-09-28'
+  await at('2026-09-27T08:00:00')
+  const rule = clockRule('门卫', [member(guard)], { clockType: 3, clockShifts: [shifts.day] })
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
+  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const dates = Array.from({ length: 84 }, (_, day) => dayAfter(begins, day))
+  const clockShiftSchedules = dates.flatMap((shiftDate, day) => (day % 6 < 4 ? { shiftDate, shiftId } : []))
+  const body = { ruleId, startDate: begins, endDate: dates.at(-1)! }
+  const userClockShiftSchedules = [{ userId: id(guard), days: dates, clockShiftSchedules }]
+  await office().ask(boss, () => attendanceApi.saveShiftSchedule({ ...body, userClockShiftSchedules }))
+  for (let week = 1; week < 10; week++) await at(`${dayAfter(begins, 7 * week)}T08:00:00`)
+  const leave = { startDate: '2026-12-07 00:00:00', endDate: '2026-12-13 23:59:00', leaveType: '1' }
+  expect(await apply(guard, 11, leave)).toBe('审批通过')
+  const { records } = (await office().ask(guard, () => applicationApi.myApplication({ pageSize: 1 }))).data
+  expect(paramOf(records[0], 'duration')).toBe('32.0')
+  await at('2026-12-15T08:00:00')
+  const lines = await sheet(guard, '2026-12-07', '2026-12-13')
+  expect(lines.map(line => line['请假（小时）'])).toEqual(Array(4).fill('8'))
+})
