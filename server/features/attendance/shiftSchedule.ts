@@ -69,14 +69,13 @@ export const openSchedule = (store: Office['store']) => {
           date,
         ),
       ),
-    /** Who has a shift or a rest on this day, if nobody has any after it. */
+    /** Who has a shift or a rest on this day and nothing after it; `isLast` where nobody has. */
     endingOn: (ruleId: number, date: string) =>
-      query<{ userId: UserId }>(
-        `SELECT userId FROM shift_day s WHERE ruleId = ? AND date = ? AND NOT EXISTS
-           (SELECT 1 FROM shift_day n WHERE n.ruleId = s.ruleId AND n.date > s.date)`,
-      )
-        .all(ruleId, date)
-        .map(({ userId }) => userId),
+      query<{ userId: UserId; isLast: number }>(
+        `SELECT userId, NOT EXISTS (SELECT 1 FROM shift_day n WHERE n.ruleId = s.ruleId AND n.date > s.date) isLast
+         FROM shift_day s WHERE ruleId = ? AND date = ? AND NOT EXISTS
+           (SELECT 1 FROM shift_day n WHERE n.ruleId = s.ruleId AND n.userId = s.userId AND n.date > s.date)`,
+      ).all(ruleId, date),
     plan: (
       userId: UserId,
       ruleId: RecordId,

@@ -267,6 +267,9 @@ test('who was forgotten when the next month was planned is missed each morning, 
     const { unplanned } = (await office().ask(boss, () => attendanceApi.getUnruled())).data
     return unplanned!.records.map(({ userId }) => userId)
   }
+  await at('2027-05-21T09:00:30')
+  const { name } = office().account(forgotten)
+  expect((await said()).join(), 'in time to go on with it').toContain(`${name}的排班到5月24日 周一为止，请继续排班`)
   expect(await missed(22)).not.toContain(id(clerk))
   for (const day of [25, 26, 31]) expect(await missed(day)).toEqual(expect.arrayContaining([forgotten, clerk].map(id)))
 })

@@ -27,22 +27,27 @@ export const openPlans = ({ calendar }: Pick<Office, 'calendar'>, rules: Rules, 
               !isSpared(rule, { id: userId, departments: rules.departmentsOf(organizationId, departmentId) }),
           )
       })
+  const lately = (userId: UserId, ruleId: number, date: string) =>
+    rules.schedule
+      .between(ruleId, dayAfter(date, -28), date, { userId })
+      .map(it => it.date)
+      .sort()
+  /** Who has worked only now and then is free on all other days. */
+  const isRegular = (dates: string[]) => dates.length >= 7
   return {
     /** Without an entry on this day, and not on leave. */
     unplanned(organizationId: OrganizationId, date: string) {
       let onLeave: Set<UserId> | undefined
       return among(organizationId, date, ruleId => {
         const planned = new Set(rules.schedule.between(ruleId, date, date).map(({ userId }) => userId))
-        /** Where others are planned, who isn't has the day free; who is planned regularly, and never had so many of them in a row, was forgotten. */
+        /** Where others are planned, who isn't has the day free; who is planned regularly and never had so many in a row was forgotten. */
         const isFree = (userId: UserId) => {
           if (!planned.size) return false
-          const lately = rules.schedule.between(ruleId, dayAfter(date, -28), date, { userId }).map(it => it.date)
-          if (!lately.length) return false
-          const pauses = [...lately.sort(), dayAfter(date)].map((it, at, all) =>
-            minuteIn(all[at - 1] ?? it, momentAt(it, 0)),
-          )
+          const dates = lately(userId, ruleId, date)
+          if (!dates.length) return false
+          const pauses = [...dates, dayAfter(date)].map((it, at, all) => minuteIn(all[at - 1] ?? it, momentAt(it, 0)))
           const last = pauses.pop()!
-          return last <= (lately.length < 7 ? 14 * wholeDay : Math.max(...pauses))
+          return last <= (isRegular(dates) ? Math.max(...pauses) : 14 * wholeDay)
         }
         onLeave ??= new Set(
           days
@@ -56,11 +61,11 @@ export const openPlans = ({ calendar }: Pick<Office, 'calendar'>, rules: Rules, 
           !isFree(userId)
       })
     },
-    /** Whose last planned day this is, and that of their whole rule: else they are free after it. */
+    /** Whose last planned day this is; of those who work now and then, only where it is the last one of their rule. */
     ending: (organizationId: OrganizationId, date: string) =>
       among(organizationId, date, ruleId => {
-        const last = new Set(rules.schedule.endingOn(ruleId, date))
-        return userId => last.has(userId)
+        const last = new Map(rules.schedule.endingOn(ruleId, date).map(({ userId, isLast }) => [userId, !!isLast]))
+        return userId => last.has(userId) && (last.get(userId)! || isRegular(lately(userId, ruleId, date)))
       }),
   }
 }
