@@ -266,7 +266,7 @@ export default defineConfig({
           name: 'roads',
           include: ['tests/roads/**/*.test.ts'],
           // These take minutes: `npm run pages`.
-          exclude: process.env.EVERY_PAGE ? [] : ['tests/roads/{covered,crowd,dayOfData}.test.ts'],
+          exclude: process.env.EVERY_PAGE ? [] : ['tests/roads/{covered,crowd,dayOfData,sentWhole}.test.ts'],
           globalSetup: 'tests/built.ts',
           env: { TZ: morning() },
           environment: 'node',

@@ -5,6 +5,7 @@ process.argv.push(
   'tests/roads/borrowedFaces',
   'tests/roads/lateAnswers',
   'tests/roads/ownWork',
+  'tests/roads/sentWhole',
   'tests/roads/covered',
   'tests/roads/crowd',
   'tests/roads/dayOfData',

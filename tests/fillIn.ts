@@ -15,10 +15,12 @@ export interface Reading {
   parts: string[]
 }
 export interface Made extends Reading {
+  /** What each field was given to say, by its name. */
+  words: [name: string, word: string][]
   /** What its button would have the office write. */
   sent: string[]
-  /** It did so, or said what is missing. */
-  changes: boolean
+  /** What was said instead, such as what is missing. */
+  said: string[]
 }
 export interface Maker {
   /** Opens a page above, and fills in whatever can be; undefined where there is nothing, or it has led on: then it is closed again. */
@@ -83,7 +85,7 @@ export const equip = () => {
   const veil = () => [...document.querySelectorAll<HTMLElement>('.veil')].at(-1)
   const isComing = () =>
     office.waiting > 0 ||
-    !!document.querySelector('[class*="-leave-"]') ||
+    !!document.querySelector('[class*="-leave-"], [data-moves]') ||
     !!top().querySelector('.page-waits, .awaits:empty')
   const rest = async () => {
     const end = performance.now() + 30_000
@@ -170,9 +172,13 @@ export const equip = () => {
       parts: partsOf((document.querySelector('#app') as unknown as { _vnode: Drawn })._vnode, page),
     }
   }
-  const type = (field: HTMLElement, text: string) => {
+  const mobile = '1358800'
+  /** No two fields of a page say the same, but for figures. */
+  const type = (field: HTMLElement, text: string, at = 0) => {
     const figure = String(text.length)
-    const said = { decimal: figure, numeric: figure, tel: `1358800112${figure}` }[field.inputMode] ?? text
+    const said =
+      { decimal: figure, numeric: figure, tel: `${mobile}${100 + at}${figure}` }[field.inputMode] ??
+      text + String.fromCodePoint(0x4e00 + at)
     Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, said)
     for (const event of ['input', 'change']) field.dispatchEvent(new Event(event, { bubbles: true }))
   }
@@ -183,6 +189,7 @@ export const equip = () => {
   /** On a sheet, or on a page that answers this one. */
   const choose = async (row: HTMLElement) => {
     const { at } = history.state
+    const isEnd = /结束|截止|毕业/.test(row.innerText)
     const isBack = () => history.state.at <= at
     said().splice(0)
     row.click()
@@ -191,11 +198,18 @@ export const equip = () => {
     await rest()
     if (veil()) {
       await press(veil()!.querySelector<HTMLElement>('[role=radio], [role=checkbox], [role=option]'))
+      const place = veil()?.querySelector<HTMLElement>('.text-sheet input')
+      if (place) type(place, '灯')
+      // Whatever begins now ends later.
+      const wheels = isEnd ? [...(veil()?.querySelectorAll('[role=spinbutton]') ?? [])].slice(0, -1) : []
+      const later = wheels.map(wheel => wheel.querySelector('[class*=--selected]')?.nextElementSibling)
+      await press(later.findLast(Boolean) as HTMLElement | undefined)
       await press(confirm())
       await escape()
     }
     if (isBack()) return
-    await press(ofTop('[role=checkbox], [role=radio]')[0] ?? ofTop('.address-name')[0])
+    // Whoever is chosen already would be taken away.
+    await press(ofTop('[role=checkbox]:not([aria-checked=true]), [role=radio]')[0] ?? ofTop('.address-name')[0])
     if (!isBack()) await press(ofTop('.footer .button').at(-1))
     await until(isBack, 30)
     await escape()
@@ -208,23 +222,35 @@ export const equip = () => {
     ofTop(
       'input:not([type=file]):not([readonly]):not(:disabled), textarea:not([readonly]):not(:disabled)',
     ) as HTMLInputElement[]
+  const nameOf = (field: HTMLInputElement) =>
+    (field.ariaLabel || field.labels?.[0]?.innerText || field.placeholder).trim().split('\n')[0]
   const fill = async (text: string) => {
     const { page } = history.state
     const isHere = () => history.state.page === page
     // What is to be changed first, or isn't there yet.
     for (const opener of ofTop('[aria-label^="编辑"], .rows-add').slice(0, 2)) if (isHere()) await press(opener)
-    const fields = fieldsHere()
-    for (const field of fields) type(field, text)
-    const marked = ofTop(marks).slice(0, 3)
-    for (const mark of marked) if (isHere()) await press(mark)
-    const empty = ofTop(rows)
-    for (const row of empty) if (isHere() && row.isConnected) await choose(row)
-    return fields.length + marked.length + empty.length > 0
+    const seen = new Set<HTMLElement>()
+    const isEmpty = (row: HTMLElement) => row.matches(rows) && (!seen.has(row) || !!row.querySelector('.none'))
+    // One choice may ask for more, or take another one back.
+    for (let rounds = 0; rounds < 2 && isHere(); rounds++) {
+      for (const field of fieldsHere()) if (!seen.has(field)) type(field, text, seen.add(field).size)
+      for (const mark of rounds ? [] : ofTop(marks).slice(0, 3)) if (isHere()) await press((seen.add(mark), mark))
+      for (const question of ofTop('[role=radiogroup]:not(:has([aria-checked=true]))'))
+        if (isHere()) await press(question.querySelector<HTMLElement>('[role=radio]'))
+      for (const row of ofTop(rows).toReversed())
+        if (isHere() && row.isConnected && isEmpty(row)) {
+          seen.add(row)
+          await choose(row)
+        }
+    }
+    return seen.size > 0
   }
+  const uploads = () => ofTop('.tile-add, .upload > .link')
+  const haveArrived = () => until(() => !ofTop('.tile-state, .file-row small').length)
   const send = async () => {
     const { at } = history.state
     sent.splice(0)
-    const button = ofTop('.footer .button').at(-1)
+    const button = ofTop('.footer .button, .section-save .button').at(-1)
     // What is on the phone is ticked no more.
     if (!button?.innerText.startsWith('下载')) await press(button)
     if (veil()) await press(confirm())
@@ -308,10 +334,10 @@ export const equip = () => {
       const { page } = history.state
       const isFilled = await fill(text)
       if (isFilled && history.state.page === page) {
-        ofTop('.tile-add, .upload > .link')[0]?.click()
+        uploads()[0]?.click()
         await sleep(0)
         look('hidden')
-        await until(() => !ofTop('.tile-state, .file-row small').length)
+        await haveArrived()
         await sleep(100)
         return read()
       }
@@ -326,10 +352,16 @@ export const equip = () => {
       await visit(path, query)
       const { page } = history.state
       const isFilled = await fill(text)
+      if (isFilled && history.state.page === page) {
+        for (const upload of uploads()) await press(upload)
+        await haveArrived()
+      }
+      const words = fieldsHere()
+        .filter(({ value }) => value.startsWith(text) || value.startsWith(mobile))
+        .map((field): [string, string] => [nameOf(field), field.value])
       said().splice(0)
       const written = isFilled ? await send() : []
-      if (isFilled && history.state.page === page)
-        return { ...(await read()), sent: written, changes: written.length + said().length > 0 }
+      if (isFilled && history.state.page === page) return { ...(await read()), words, sent: written, said: [...said()] }
       while (history.state.at > at) await goBack()
     },
   }

@@ -383,6 +383,9 @@ export const someOf = <Page extends [path: string, ...rest: unknown[]]>(pages: I
   return [...pages].filter(([path], at) => new RegExp(PAGES).test(path) && (PAGES || EVERY_PAGE || at % every === 0))
 }
 
+/** Of those that `PAGES` names, none may have a form, or wait for anything. */
+export const isSweep = !process.env.PAGES
+
 /** What hangs in `npm test` may cost five minutes; all pages take longer than some. */
 export const patienceForPages = process.env.EVERY_PAGE ? 1_800_000 : 600_000
 

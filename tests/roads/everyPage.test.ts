@@ -11,7 +11,7 @@ import { paramsOf } from '~/model/rules/templateFields'
 import { askByFetch, type OfficeToRead, onlyRead } from '../askByFetch'
 import { type Looks, watchLooks } from '../looks'
 import { openingsOf } from '../pages'
-import { patienceForPages, phones, someOf } from '../phone'
+import { isSweep, patienceForPages, phones, someOf } from '../phone'
 
 /** How the office answers: nothing at all yet, that a record is gone, a proxy in its place that it is away; with long names, or with nothing in its lists. */
 type Line = 'open' | 'held' | 'gone' | 'away' | 'long' | 'empty'
@@ -564,7 +564,7 @@ test(
     }
     await Promise.all(Array.from({ length: 4 }, walk))
     expect(found).toEqual([])
-    expect(hasWaited, 'else the office was never slow').toBe(true)
+    if (isSweep) expect(hasWaited, 'else the office was never slow').toBe(true)
   },
   patienceForPages,
 )

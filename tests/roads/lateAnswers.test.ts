@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { tabs } from '~/app/routes'
 import { askByFetch } from '../askByFetch'
 import { openingsOf } from '../pages'
-import { askAs, patienceForPages, phones, someOf, stored } from '../phone'
+import { askAs, isSweep, patienceForPages, phones, someOf, stored } from '../phone'
 
 /** Waits by what happens, never by time: all of it runs in the page's own thread, whose timers keep their order on a busy machine, too. */
 const equip = () => {
@@ -214,7 +214,7 @@ test(
     }
     await Promise.all(Array.from({ length: 4 }, walk))
     expect(found).toEqual([])
-    expect(waits, 'else nothing was held up').toBeGreaterThan(0)
+    if (isSweep) expect(waits, 'else nothing was held up').toBeGreaterThan(0)
   },
   patienceForPages,
 )

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { askByFetch, onlyRead } from '../askByFetch'
 import { equip, type Maker } from '../fillIn'
 import { look } from '../badLines'
-import { askAs, openAbove, openingsFor, patienceForPages, phones, says, someOf, top } from '../phone'
+import { askAs, isSweep, openAbove, openingsFor, patienceForPages, phones, says, someOf, top } from '../phone'
 
 const { as } = phones()
 const home = '/pages/my/my'
@@ -135,7 +135,7 @@ test(
       }
       return found
     })
-    expect(made.flat().length, 'else nothing was filled in').toBeGreaterThan(0)
+    if (isSweep) expect(made.flat().length, 'else nothing was filled in').toBeGreaterThan(0)
     await each(async (window, _, others) => {
       for (const opening of others) {
         const made = makers.has(opening.path) && (await window.make(opening, '一号音响'))
@@ -174,7 +174,7 @@ test(
       for (const opening of pages) {
         const it = await window.make(opening, '灯光')
         if (!it) continue
-        if (!it.changes) {
+        if (!it.sent.length && !it.said.length) {
           await window.close(it)
           continue
         }
@@ -267,8 +267,7 @@ test(
       }
       return found
     })
-    const isWhole = process.env.EVERY_PAGE && !process.env.PAGES
-    const left = isWhole ? forms.filter(form => !tried.has(form)) : []
+    const left = isSweep && process.env.EVERY_PAGE ? forms.filter(form => !tried.has(form)) : []
     expect([...wrong.flat(), ...left.map(form => `nobody has written into ${form}`)]).toEqual([])
   },
   patienceForPages,
