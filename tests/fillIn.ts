@@ -234,7 +234,11 @@ export const equip = () => {
     // One choice may ask for more, or take another one back.
     for (let rounds = 0; rounds < 2 && isHere(); rounds++) {
       for (const field of fieldsHere()) if (!seen.has(field)) type(field, text, seen.add(field).size)
-      for (const mark of rounds ? [] : ofTop(marks).slice(0, 3)) if (isHere()) await press((seen.add(mark), mark))
+      for (const mark of rounds ? [] : ofTop(marks).slice(0, 3))
+        if (isHere()) {
+          seen.add(mark)
+          await press(mark)
+        }
       for (const question of ofTop('[role=radiogroup]:not(:has([aria-checked=true]))'))
         if (isHere()) await press(question.querySelector<HTMLElement>('[role=radio]'))
       for (const row of ofTop(rows).toReversed())

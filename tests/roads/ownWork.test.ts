@@ -109,6 +109,10 @@ const changed = (before: string[], now: string[]) => {
     ? [`${without(now, before).slice(0, 4).join(' | ') || 'nothing'} instead of ${gone.slice(0, 4).join(' | ')}`]
     : []
 }
+/** Of a patrol: it goes out by itself, says how long it has waited, and belongs to its task wherever the phone is by then. */
+const isOwed = (request: string) => request.includes('"waited":')
+/** It invites to what has begun by now. */
+const isOver = (request: string) => request.startsWith('POST meeting/invitation ')
 /** What begins anew on purpose. */
 const personal = 'what somebody tells of themselves lies on no phone'
 const sample = 'shows what such a form looks like'
@@ -152,7 +156,10 @@ test(
         const differs = [
           ...changed(before.typed, now.typed),
           ...changed(before.chosen, now.chosen),
-          ...changed(before.sent, sent),
+          ...changed(
+            before.sent.filter(request => !isOwed(request) && !isOver(request)),
+            sent,
+          ),
         ]
         found.push(...differs.map(what => `${before.path}: ${what}`))
         now = await window.close(before)
@@ -179,7 +186,7 @@ test(
           continue
         }
         made.push(it)
-        const sent = await window.sendElsewhere()
+        const sent = (await window.sendElsewhere()).filter(request => !isOwed(request))
         if (sent.length) found.push(`${it.path} sends to another company: ${sent.join()}`)
       }
       await window.page.reload()
