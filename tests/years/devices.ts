@@ -66,7 +66,7 @@ interface Book {
 /** A broker without a network: what devices say, the office hears at once. */
 class Line extends EventEmitter {
   static last: Line
-  /** Two, while an earlier server lives through the same. */
+  /** Several, while offices are compared. */
   static open = new Set<Line>()
   connected = true
   topics = new Set<string>()
@@ -175,9 +175,8 @@ const count = async (book: Book, company: Company) => {
   for (const { id } of recent.records) known.add(id)
   return known.size
 }
-/** Each alarm is told once, by itself or together with others. */
-const tellsAll = async (book: Book, company: Company) => {
-  const { town, told } = book
+/** How many alarms the notices of the managers tell of, each by itself or together with others. */
+const countTold = async ({ town, told }: Book, company: Company) => {
   const { count: before, until } = told.get(company) ?? { count: 0, until: 0 }
   const { records } = await town.need(
     company.boss,
@@ -187,7 +186,6 @@ const tellsAll = async (book: Book, company: Company) => {
   const news = records.filter(({ id, approvalType }) => approvalType === 100 && Number(id) > until)
   const now = news.reduce((sum, { name }) => sum + Number(/ 等(\d+)条告警$/.exec(name ?? '')?.[1] ?? 1), before)
   told.set(company, { count: now, until: Math.max(until, ...news.map(({ id }) => Number(id))) })
-  expect(now, `alarms of ${company.name} that were told`).toBe(await count(book, company))
 }
 
 const form = ({
@@ -565,12 +563,18 @@ export const devices: Life<Book> = {
     },
   },
 
-  async holds(book) {
-    const { town } = book
-    for (const company of town.companies) await tellsAll(book, company)
+  async notes(book) {
+    for (const company of book.town.companies) {
+      await countTold(book, company)
+      await count(book, company)
+    }
     vi.setSystemTime(Date.now() + 3000)
     for (const thing of live(book)) if (thing.isOn) await signs(book, thing, 0)
+  },
+  async holds(book) {
+    const { town, told, records } = book
     for (const company of town.companies) {
+      expect(told.get(company)!.count, `alarms of ${company.name} that were told`).toBe(records.get(company)!.size)
       const own = live(book).filter(thing => thing.company === company)
       const reader = town.members(company).at(-1)!
       for (const type of new Set(own.map(({ type }) => type))) {
