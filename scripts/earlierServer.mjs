@@ -2,10 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 
-/** Where tests find the server of an earlier commit. */
-export const buildEarlier = commit => {
-  const place = resolve('.cache/earlier')
-  rmSync(place, { recursive: true, force: true })
+/** Tests find the servers of earlier commits under their numbers. */
+export const buildEarlier = commits => {
+  rmSync(resolve('.cache/earlier'), { recursive: true, force: true })
+  for (const [at, commit] of commits.entries()) build(commit, resolve('.cache/earlier', String(at)))
+}
+const build = (commit, place) => {
   mkdirSync(place, { recursive: true })
   const sources = execFileSync('git', ['archive', commit, 'model', 'server', 'package.json', 'vite.server.config.ts'], {
     maxBuffer: Infinity,

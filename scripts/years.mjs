@@ -21,7 +21,7 @@ const side = Number(values.side ?? (minutes === '0' ? 1 : Math.max(1, Math.floor
 const first = Number(seed ?? Math.floor(Math.random() * 1e6) * 1000)
 
 // Its office is updated in the middle of the story.
-if (from) buildEarlier(from)
+if (from) buildEarlier([from])
 
 const live = at =>
   new Promise(done => {

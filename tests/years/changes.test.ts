@@ -1,21 +1,26 @@
 import { isDeepStrictEqual } from 'node:util'
 import { unzipSync } from 'fflate'
 import { afterAll, expect, test, vi } from 'vitest'
+import { attendanceApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
 import { linesOf } from '~/tests/sheet'
 import { type Difference, differences } from './differences'
 import { sheets } from './attendance'
-import { dayAfter } from './hours'
+import { leave } from './hours'
 import { liveOn } from './life'
 import { openQuestions, walk } from './questions'
 import { leaves } from './leaves'
 import { everything } from './tellYears'
 import type { Town } from './town'
-import { tidyAll, type World } from './world'
+import { type Question, tidyAll } from './world'
 
 const { YEARS_SEED, YEARS_FROM, YEARS_EACH } = process.env
-/** Days with the earlier server alone, and those that both live through. */
-const [before, together] = [173, 10]
+/** One for each earlier release: then the office gets the next one, at last today's. */
+const updates = ['2026-01-03', '2026-04-03'].slice(-YEARS_FROM!.split(',').length)
+const end = '2026-04-13'
+/** Wages are paid some days after a month's end: nobody has those of March yet. */
+const paid = ['2025-10-01', '2026-02-28']
+const unpaid = ['2026-03-01', '2026-05-31']
 
 interface Kind extends Difference {
   request: string
@@ -67,18 +72,19 @@ const inShort = (value: object = {}) =>
     .join(', ')
     .slice(0, 160)
 
-const openReport = ({ companies, world }: Town) => {
+/** What one report has told the next ones leave out. */
+const told = new Set<string>()
+/** Where all should be the same, each other value is a kind of its own. */
+const openReport = ({ companies, world }: Town, { isSame = false } = {}) => {
   const newest = world.office.store.sql.prepare<[], number>('SELECT id FROM last_id').pluck().get()!
   const kinds = new Map<string, Kind>()
-  const requests = new Set<string>()
   /** What the earlier server told: a new field is no difference. */
   const fields = new Set<string>()
   let answers = 0
 
-  const compare: World['compare'] = ({ person, company, line, path, data }, then, now) => {
+  const compare = ({ person, company, line, path, data }: Question, then: Envelope, now: Envelope) => {
     answers++
     const request = `${line.method} ${line.path.replace('api/v1/', '')}`
-    requests.add(request)
     const learn = (told: unknown) => walk(told, (field, value) => isNothing(value) || fields.add(`${request} ${field}`))
     learn({ data: then.data })
     const read = ({ data }: Envelope) => cleaned(Buffer.isBuffer(data) ? sheetsIn(data) : { data }, newest)
@@ -96,7 +102,8 @@ const openReport = ({ companies, world }: Town) => {
           : compareData()
     for (const it of found) {
       const title = `${request} ${it.field}`
-      const name = isWanted(title) ? `${title} ${shown([it.row, it.then, it.now], 1e6)}` : title
+      const values = shown([isWanted(title) && it.row, it.then, it.now], 1e6)
+      const name = isSame || isWanted(title) ? `${title} ${values}` : title
       const known = kinds.get(name)
       const people = known?.people ?? new Set()
       const isShorter = !known || lengthOf(it) < lengthOf(known)
@@ -110,7 +117,8 @@ const openReport = ({ companies, world }: Town) => {
   }
   const lengthOf = ({ then, now }: Difference) => shown(then, 1e6).length + shown(now, 1e6).length
 
-  const tell = () => {
+  const tell = (about: string) => {
+    expect(answers, 'everybody has asked').toBeGreaterThan(0)
     const real = [...kinds.values()]
       .filter(
         ({ request, field, then }) => then !== undefined || fields.has(`${request} ${field.replace(/\[\]$/, '')}`),
@@ -121,74 +129,28 @@ const openReport = ({ companies, world }: Town) => {
     for (const kind of real) {
       const { request, field, then, now, row } = kind
       const story = shown([field.split('.').at(-1), then, now, isWanted(`${request} ${field}`) && row], 1e6)
-      stories.set(story, [...(stories.get(story) ?? []), kind])
+      if (!told.has(story)) stories.set(story, [...(stories.get(story) ?? []), kind])
     }
-    for (const all of stories.values()) {
-      const [{ then, now, asked, row }] = all
-      console.log(
-        [
-          '',
-          ...all.map(
-            ({ request, field, people, times }) => `${request}  ${field}  (${people.size} people, ${times} times)`,
-          ),
-          `    then  ${shown(then)}`,
-          `    now   ${shown(now)}`,
-          ...(row ? [`    in    ${inShort(row)}`] : []),
-          `    asked by ${asked}`,
-        ].join('\n'),
-      )
+    console.log(`\n${about}: ${stories.size || 'no'} differences in ${answers} answers`)
+    for (const [story, all] of stories) {
+      told.add(story)
+      const [{ request, field, then, now, asked, row }] = all
+      const places = all.map(it => `${it.request}  ${it.field}  (${it.people.size} people, ${it.times} times)`)
+      const example = [`${shown(then)} → ${shown(now)}`, inShort(row), isWanted(`${request} ${field}`) && asked]
+      console.log([...places, ...example.flatMap(it => (it ? `    ${it}` : []))].join('\n'))
     }
-    expect(answers, 'everybody has asked').toBeGreaterThan(0)
-    console.log(`\n${answers} answers to ${requests.size} requests compared: ${real.length || 'no'} differences.`)
-    if (real.length && !YEARS_EACH)
-      console.log(`One of each is shown: add --each ${real[0].request.split(' ')[1]} for all that are told there.`)
   }
   return { compare, tell }
 }
 
-/** People were paid by these: nothing but what names those very days may change them. */
-const openPaidMonths = () => {
-  const found: string[] = []
-  let lines = 0
-  return {
-    async compare({ world, companies, places, ask, today }: Town, begun: string) {
-      const { compare } = world
-      for (let first = `${begun.slice(0, 7)}-01`; ;) {
-        const next = `${dayAfter(first, 31).slice(0, 7)}-01`
-        if (next > today()) break
-        const range = { startDate: `${first} 00:00:00`, endDate: `${dayAfter(next, -1)} 23:59:59` }
-        for (const company of companies) {
-          world.compare = (_, ...answers) => {
-            const [then, now] = answers.map(({ data }) =>
-              (data ? [sheetsIn(data as Uint8Array)].flat() : []).flatMap(({ line }) =>
-                line.map(cells => JSON.stringify(cells)),
-              ),
-            )
-            const left = [...now]
-            const gone = then.filter(line => {
-              const at = left.indexOf(line)
-              if (at >= 0) left.splice(at, 1)
-              return at < 0
-            })
-            lines += then.length
-            const changed = Math.max(gone.length, left.length)
-            if (changed) found.push(`    ${first.slice(0, 7)}, ${company.name}: ${changed} of ${then.length} lines`)
-          }
-          const userIds = places.filter(place => place.company === company).map(({ person }) => person.id)
-          const asked = { ...range, organizationId: company.id, userIds, result: 1 }
-          await ask(company.boss, () => sheets.team(asked), company)
-        }
-        first = next
-      }
-      world.compare = compare
-    },
-    tell() {
-      expect(lines, 'somebody has worked').toBeGreaterThan(0)
-      console.log(
-        `\nAttendance sheets of closed months, ${lines} lines: ${found.length ? 'these differ' : 'none differs'}`,
-      )
-      if (found.length) console.log(found.join('\n'))
-    },
+/** People are paid by these sheets; of leave that is still to come only the statistics tell. */
+const askForHours = async ({ companies, places, ask }: Town, [first, last]: string[]) => {
+  const range = { startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` }
+  for (const company of companies) {
+    const userIds = places.filter(place => place.company === company).map(({ person }) => person.id)
+    const asked = { ...range, organizationId: company.id, userIds, result: 1 }
+    await ask(company.boss, () => sheets.team(asked), company)
+    await ask(company.boss, () => attendanceApi.getAttendanceAll({ ...range, attendanceType: leave } as never), company)
   }
 }
 
@@ -197,21 +159,30 @@ test(`what differs from ${YEARS_FROM}`, { timeout: 3_600_000 }, async () => {
   const greetings = vi.spyOn(console, 'log').mockImplementation(() => {})
   const { town, until } = await liveOn([...everything[0][1], leaves], Number(YEARS_SEED))
   const { world } = town
-  const begun = town.today()
-  const afternoon = (days: number) => Date.parse(`${dayAfter(begun, days)}T14:00:00+08:00`)
+  const afternoon = (date: string) => Date.parse(`${date}T14:00:00+08:00`)
   const questions = openQuestions(town)
-  await until(afternoon(before))
   await world.part()
-  const report = openReport(town)
-  world.compare = report.compare
-  await questions.askAll()
-  await until(afternoon(before + together))
-  await questions.askAll()
-  const paid = openPaidMonths()
-  await paid.compare(town, begun)
+  for (const date of updates) {
+    await until(afternoon(date))
+    await world.update()
+  }
+  const [ofPaid, ofUnpaid, ofAll] = [{ isSame: true }, { isSame: true }, {}].map(it => openReport(town, it))
+  const askAll = async () => {
+    world.compare = (question, now, [, last]) => ofPaid.compare(question, last, now)
+    await askForHours(town, paid)
+    world.compare = (question, now, [always]) => ofUnpaid.compare(question, always, now)
+    await askForHours(town, unpaid)
+    world.compare = (question, now, [, last]) => ofAll.compare(question, last, now)
+    await questions.askAll()
+  }
+  await askAll()
+  await until(afternoon(end))
+  await askAll()
   await town.close()
   greetings.mockRestore()
-  paid.tell()
-  report.tell()
+  ofPaid.tell('Months that were paid')
+  ofUnpaid.tell('What nobody was paid by yet, and leave to come, beside an office that always had this version')
+  ofAll.tell('All that can be asked')
+  if (!YEARS_EACH) console.log('\nOne of each kind is shown: --each attendance/export tells all of that request.')
 })
 afterAll(tidyAll)

@@ -43,11 +43,11 @@ const present = { blockedThread, buildServer, furnish, openOffice }
 const { YEARS_FROM, YEARS_CHANGES } = process.env
 /** `npm run changes`: what people do is all the same, and what the office answers is only compared. */
 const isCompared = !!YEARS_CHANGES
-/** The server of an earlier commit works for some days, and leaves half-finished things of every kind to this one. */
-const earlier = YEARS_FROM
-  ? ((await import(resolve('.cache/earlier/dist.next/server/parts.js'))) as typeof present)
-  : present
-const earlierFor = isCompared ? Infinity : 10 * 24 * hour
+/** Those of earlier commits, in their order, and today's. Each works for some time, and leaves half-finished things of every kind to the next one. */
+const servers: (typeof present)[] = [present]
+for (const at of (YEARS_FROM || undefined)?.split(',').keys() ?? [])
+  servers.splice(at, 0, await import(resolve(`.cache/earlier/${at}/dist.next/server/parts.js`)))
+const earlierFor = 10 * 24 * hour
 
 const root = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'years-'))
 const newFolder = () => mkdtempSync(join(root, 'data-'))
@@ -56,7 +56,7 @@ const firstDays = new Map<string, string>()
 
 const realNow = performance.now.bind(performance)
 // Half a year in a minute: that something takes its time is no news.
-for (const server of [present, earlier]) server.blockedThread.told = () => {}
+for (const server of servers) server.blockedThread.told = () => {}
 const drop = (folder: string) => rmSync(folder, { recursive: true, force: true })
 export const tidyAll = () => drop(root)
 
@@ -93,8 +93,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
   const timers = [vi.spyOn(globalThis, 'setInterval'), vi.spyOn(globalThis, 'setTimeout')]
   /** As when the process ends once a request is on disk: nobody hears of it, and the next office has to make do with that. */
   let isCut = false
-  const open = async (isEarlier = !!YEARS_FROM && Date.now() < begun + earlierFor, data = given.data) => {
-    const server = isEarlier ? earlier : present
+  const open = async ({ server, data }: { server: typeof present; data: string }) => {
     const office = server.openOffice({ ...given, data })
     const said = await server.furnish(office)
     office.demo.isFresh = false
@@ -107,28 +106,28 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     const app = await server.buildServer(office)
     // Who is locked out is so from the start, not from the first request.
     await app.ready()
-    if (!isEarlier) watchLost(store)
-    return { office, app, said, isEarlier, data, tokens: new Map<string, string>() }
+    if (server === present) watchLost(store)
+    return { server, office, app, said, data, tokens: new Map<string, string>() }
   }
   const key = `${begin} ${JSON.stringify(settings)}`
   const firstDay = firstDays.get(key)
   if (firstDay) cpSync(firstDay, given.data, { recursive: true })
-  let now = await open()
-  /** Lives through the same beside it, once they are compared: the server of then, with data of its own. */
-  let then: typeof now | undefined
+  type Opened = Awaited<ReturnType<typeof open>>
+  /** The office, and beside it those that live through the same with other servers, to be compared: each has data of its own. */
+  let all: Opened[] = [await open({ server: servers[0], data: given.data })]
   const tick = async (at?: number) => {
-    for (const { office } of [now, then ?? []].flat()) await office.scheduledJobs.tick(at)
+    for (const { office } of all) await office.scheduledJobs.tick(at)
     alignIds()
   }
-  /** What is new has the same id in both. */
+  /** What is new has the same id in each. */
   const alignIds = () => {
-    if (!then) return
-    const stores = [now.office.store, then.office.store]
+    if (all.length < 2) return
+    const stores = all.map(({ office }) => office.store)
     const last = Math.max(...stores.map(({ sql }) => sql.prepare<[], number>('SELECT id FROM last_id').pluck().get()!))
     for (const { sql } of stores) sql.prepare('UPDATE last_id SET id = ?').run(last)
   }
   const shut = async () => {
-    for (const { office, app } of [now, then ?? []].flat()) {
+    for (const { office, app } of all) {
       office.scheduledJobs.stop()
       await app.close()
     }
@@ -136,26 +135,29 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
       for (const { value } of made.mock.results) clearTimeout(value as NodeJS.Timeout)
       made.mockClear()
     }
-    for (const { office } of [now, then ?? []].flat()) office.store.close()
+    for (const { office } of all) office.store.close()
   }
   const move = (before: string) => {
     const data = newFolder()
     cpSync(before, data, { recursive: true })
     return data
   }
-  const reopen = async (minutes = 0, isParting = false) => {
+  const reopen = async (minutes = 0, offices: Pick<Opened, 'server' | 'data'>[] = all) => {
     if (!isCut) await tick()
     isCut = false
     await shut()
     vi.setSystemTime(Date.now() + minutes * 60_000)
-    const before = [given.data, then?.data ?? []].flat()
-    given.data = move(before[0])
+    const isUpdated = !isCompared && Date.now() >= begun + earlierFor
+    const moved = offices.map(({ server, data }) => ({ server: isUpdated ? present : server, data: move(data) }))
+    for (const { data } of all) drop(data)
+    given.data = moved[0].data
     const lists = join(given.data, 'holidays.json')
-    if (then && existsSync(lists)) cpSync(lists, join(then.data, 'holidays.json'))
-    const beside = then || isParting ? move(before.at(-1)!) : ''
-    before.forEach(drop)
-    now = await open(beside ? false : undefined)
-    if (beside) then = await open(true, beside)
+    const opened: Opened[] = []
+    for (const it of moved) {
+      if (opened.length && existsSync(lists)) cpSync(lists, join(it.data, 'holidays.json'))
+      opened.push(await open(it))
+    }
+    all = opened
     // Its first minute, unless that is the next day's: whoever leaves today is still there.
     const next = Date.now() + 60_000
     if (formatDate(new Date(next)) === world.today()) await tick(next)
@@ -167,7 +169,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
 
   let asking: Asked | undefined
   let presses = 0
-  const tokenOf = ({ office, tokens }: typeof now, { person, home }: Asked) => {
+  const tokenOf = ({ office, tokens }: Opened, { person, home }: Asked) => {
     const key = `${person.id} ${home}`
     const known = tokens.get(key)
     if (known && office.sessions.find(known)) return known
@@ -191,8 +193,8 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     const ends = line.method !== 'GET' && presses % cutEvery === 0
     // Its last minute, as in life.
     if (ends) await tick()
-    isCut = ends && !world.isEarlier && !then
-    const answerOf = async (at: typeof now) => {
+    isCut = ends && !world.isEarlier && all.length < 2
+    const answerOf = async (at: Opened) => {
       const reply = await injectLine(at.app, { token: tokenOf(at, asked), company, once }, line, path, data)
       const isText = reply.headers['content-type']?.toString().includes('json')
       const answer = isText
@@ -200,13 +202,13 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
         : { code: 0, msg: '', data: reply.rawPayload }
       return { reply, answer }
     }
-    const { reply, answer } = await answerOf(now)
+    const { reply, answer } = await answerOf(all[0])
     const question = { ...asked, line, path, data }
     if (!once) world.hear(question)
-    if (then) {
-      world.compare(question, (await answerOf(then)).answer, answer)
-      if (once) alignIds()
-    }
+    const others: Envelope[] = []
+    for (const other of all.slice(1)) others.push((await answerOf(other)).answer)
+    if (others.length) world.compare(question, answer, others)
+    if (once) alignIds()
     if (line.method !== 'GET')
       write(
         `${person.name}: ${line.method} ${path.replace('api/v1/', '')} ${data ? JSON.stringify(data) : ''} → ${answer.code} ${answer.msg}`,
@@ -227,10 +229,16 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     told,
     write,
     send,
-    /** From now on the earlier server and today's live through the same, each with its own copy of the data. */
-    part: () => reopen(0, true),
-    /** Hears what both have answered. */
-    compare: (_question: Question, _then: Envelope, _now: Envelope) => {},
+    /** From now on an office with today's server lives through the same beside it, with a copy of its data. */
+    part: () => reopen(0, [...all, { ...all[0], server: present }]),
+    /** It gets the next server. Once that is today's, one that keeps the last goes on beside it. */
+    update() {
+      const [last, ...beside] = all
+      const server = servers[servers.indexOf(last.server) + 1]
+      return reopen(0, [{ ...last, server }, ...beside, ...(server === present ? [last] : [])])
+    },
+    /** Hears what the office and those beside it have answered. */
+    compare: (_question: Question, _answer: Envelope, _others: Envelope[]) => {},
     /** What people wanted to know. */
     hear: (_question: Question) => {},
     /** When each of them last opened the app. */
@@ -242,27 +250,27 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     /** What they do at a certain minute. */
     later: [] as { at: number; does(): Promise<unknown> }[],
     get office() {
-      return now.office
+      return all[0].office
     },
     get app() {
-      return now.app
+      return all[0].app
     },
     /** Not yet the one that these lives describe. */
     get isEarlier() {
-      return now.isEarlier
+      return all[0].server !== present
     },
     settings: given,
     /** What comes there without a request, such as bytes. */
-    async inside<T>(work: (at: { office: Office; app: typeof now.app }) => T | Promise<T>): Promise<T> {
+    async inside<T>(work: (at: { office: Office; app: Opened['app'] }) => T | Promise<T>): Promise<T> {
       alignIds()
-      const result = await work(now)
-      if (then) await work(then)
+      const results: T[] = []
+      for (const it of all) results.push(await work(it))
       alignIds()
-      return result
+      return results[0]
     },
     /** What its last start told the operator. */
     get said() {
-      return now.said
+      return all[0].said
     },
     today: () => formatDate(new Date()),
 
@@ -315,7 +323,8 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
       try {
         await work()
       } catch (error) {
-        if (!isCompared) throw error
+        // Unless it can't be opened any more.
+        if (!isCompared || !world.office.store.sql.open) throw error
         write(`  otherwise than promised: ${(error as Error).message}`)
       }
     },
@@ -324,14 +333,13 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     listen() {
       if (isCompared) return
       if (complaints.mock.calls.length) throw new Error('The office complained on its terminal')
-      const lost = now.isEarlier ? [] : lostIn(now.office)
+      const lost = world.isEarlier ? [] : lostIn(world.office)
       if (lost.length) throw new Error(`Nobody will read what they were told:\n${lost.join('\n')}`)
     },
 
     async close() {
       await shut()
-      drop(given.data)
-      if (then) drop(then.data)
+      for (const { data } of all) drop(data)
       for (const spy of [complaints, ...timers]) spy.mockRestore()
       performance.now = realNow
       vi.useRealTimers()
