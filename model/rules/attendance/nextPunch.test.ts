@@ -11,9 +11,11 @@ test('the clock offers the side that comes next', () => {
     [{ shift: 'A', punches: ['08:55'] }, '+00:20', '下班 18:00'],
     // They work another shift than planned: that was no end.
     [{ shift: 'T', punches: ['15:50'] }, '+00:20', '下班 16:00'],
-    [{ shift: 'A', punches: ['08:55', '18:02'] }, '+00:20', ''],
+    // They pressed as work ended, and stayed.
+    [{ shift: 'A', punches: ['08:55', '18:02'] }, '+00:20', '下班 18:00'],
+    [{ shift: 'A', punches: ['08:55', '18:02'] }, '+04:20', '上班 09:00'],
     [{ shift: 'B', punches: ['11:55'] }, '+00:20', '下班 18:00'],
-    [{ shift: 'B', punches: ['08:55', '12:02'] }, '+00:20', ''],
+    [{ shift: 'B', punches: ['08:55', '12:02'] }, '+00:20', '下班 18:00'],
     // Forgotten in the morning.
     [{ shift: 'B', punches: ['12:02', '12:48'] }, '+00:20', '下班 18:00'],
     [{ shift: 'C', punches: ['08:55', '12:33'] }, '13:49', '上班 14:00'],
@@ -26,6 +28,8 @@ test('the clock offers the side that comes next', () => {
     [{ shift: 'N', next: 'T', punches: ['21:55', '+07:40'] }, '+07:41', '上班 08:00'],
     [{ shift: 'L', punches: ['13:50'] }, '+06:05', '下班 22:00'],
     [{ shift: 'L', next: 'T', punches: ['13:50'] }, '+07:05', '上班 08:00'],
+    [{ shift: 'L', punches: ['13:50', '22:03'] }, '+03:05', '下班 22:00'],
+    [{ shift: 'L', punches: ['13:50', '22:03'] }, '+06:05', ''],
     [{ shift: 'L' }, '+06:05', ''],
     [{ shift: 'E', punches: ['09:20'] }, '18:00', '下班 18:20'],
     [{ shift: 'F', punches: ['10:20'] }, '+01:00', '下班 04:59'],

@@ -5,7 +5,7 @@ import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
 import { isExtraSpan } from './requiredWork'
 import type { Day } from './lateAndAbsent'
-import { freeNight, latestOut, longest, mayEnd } from './reading'
+import { freeNight, latestOut, longest, mayEnd, nightEnds } from './reading'
 
 /** Which punch comes next. */
 
@@ -64,16 +64,14 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           const end = isIn(span.outWindow)
             ? [{ rank: isToday ? (done ? 2 : 1) : begun && !done ? 0 : last, place: place(0) }]
             : []
-          // They may have worked another shift, of which nobody has told the office yet: then it hasn't seen them come, or took
-          // that for an end.
-          const isThere = !pressed.length || isStillThere(details)
-          // On leave at its end they have gone home before, and who hasn't come doesn't stay.
-          const isMissed = pressed.length > 0 && detail.out.result !== punched.notNeeded
+          // On leave at its end they have gone home before.
+          const isMissed = isStillThere(details) && detail.out.result !== punched.notNeeded
+          // In the night anybody may: some press as work ends, and stay; others have worked a shift of which nobody has told the
+          // office yet.
           const staysLate =
             duty.date < today &&
-            isThere &&
             span === duty.spans.at(-1) &&
-            (minuteIn(today, now) < 240 || (isMissed && now < latestOut(duty.date, span)))
+            (minuteIn(today, now) < nightEnds || (isMissed && now < latestOut(duty.date, span)))
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
             ...(end.length || !staysLate ? end : [{ rank: 3, place: place(0) }]),

@@ -46,7 +46,7 @@ export const mayEnd = (time: number, pressed: number[]) =>
 const single = 1000
 
 /** Until then, in minutes, people stay on; a shift that begins earlier is one of that night. */
-const nightEnds = 240
+export const nightEnds = 240
 /** Whoever is still there goes home by the day that they began, until four in the morning or after a second shift. */
 export const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
   Math.max(
