@@ -198,8 +198,6 @@ const press = async (
 }
 /** Whoever presses once more has been there until then. */
 const pressAgain = async (town: Town, { person, there }: Worker, company: Company, date: string, isGoing: boolean) => {
-  // Without power until now, they press once.
-  if (there.get(date)!.presses.at(-1) === minuteIn(date, Date.now())) return
   const clock = () => attendanceApi.clockIn({ ...inside, organizationId: company.id } as never)
   const { msg } = await town.ask(person, clock, company)
   const { presses } = there.get(date)!
@@ -364,8 +362,7 @@ const liveThrough = (book: Book, date: string) => {
     if (!presses.length || forgets.has(date)) continue
     const [{ at, minute: goesAt }, ends] = [presses.at(-1)!, spans.at(-1)![1]]
     const more = [
-      // After midnight, as when the power is gone until then, the clock is shut to who seems to have gone home.
-      ...(worker.isCareful && ends + 1 < goesAt && goesAt < 1260 ? [ends + 1] : []),
+      ...(worker.isCareful && ends + 1 < goesAt ? [ends + 1] : []),
       ...(worker.gate ? [goesAt + worker.gate] : []),
     ]
     for (const minute of more) {

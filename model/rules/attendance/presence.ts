@@ -15,10 +15,12 @@ export interface Presence {
 const twice = 15
 /** Times in minutes, each press once. */
 const pressedOnce = (times: number[]) => times.filter((time, at) => !at || time - times[at - 1] > twice)
-/** Whether they have come and not gone, by the moments at which they pressed. */
-export const hasStayed = (pressed: number[]) => pressedOnce(pressed.map(time => time / 60_000)).length % 2 > 0
+/** The same of moments: how many there were. */
+export const countOnce = (pressed: number[]) => pressedOnce(pressed.map(time => time / 60_000)).length
+/** Whether they have come and not gone. */
+export const isStillIn = (pressed: number[]) => countOnce(pressed) % 2 > 0
 /** Whoever is back sooner hasn't been home: they ate, or clocked out before all was done. */
-const shortest = 120
+export const shortest = 120
 /** Whether they were at work until then the day itself has judged, whatever they pressed when they came, or at noon. */
 const mayGoHome = (day: Day | undefined) =>
   day && day.duty.workDuration === undefined ? day.details.at(-1)!.end - 60 : -Infinity

@@ -2,7 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { Duty, Span } from '~/model/records/attendance'
 import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { type Excuse, expectedIn, type Punch } from './lateAndAbsent'
-import { hasStayed } from './presence'
+import { countOnce, isStillIn, shortest } from './presence'
 import { isExtraSpan } from './requiredWork'
 
 /** Whose work each press of the clock began or ended: nobody knows it in the moment of the press. */
@@ -41,7 +41,7 @@ const spared = 240
 export const longest = 18 * hour
 /** Whether a press may still end free hours: who seems to have gone home has rested by then, and comes anew. */
 export const mayEnd = (time: number, pressed: number[]) =>
-  time - pressed.at(-1)! <= (hasStayed(pressed) ? longest : 12 * hour)
+  time - pressed.at(-1)! <= (isStillIn(pressed) ? longest : 12 * hour)
 /** A press without its other one, or a second clock-out hours after the first. */
 const single = 1000
 
@@ -96,14 +96,15 @@ const slotsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Slot[]
         },
       ]
 
-/** Between days without set times: who came and hasn't gone may go home after midnight. */
+/** Between days without set times: who came and hasn't gone may go home after midnight, and who pressed as work ended, too. */
 const looseBorder = (since: number, one: Slot, next: Slot, times: number[]) => {
   const end = Math.max(one.out + minute, next.opens)
   const own = times.filter(time => since <= time && time < end)
   const free = [next, one].find(({ kind }) => kind === 'free')
   const until = momentAt(next.date, free ? freeNight(free.span!) : wholeDay / 2)
   const night = times.filter(time => end <= time && time < until)
-  const out = free ? night.at(-1) : hasStayed(own) ? night[0] : undefined
+  const isThere = isStillIn(own) || night[0] - own.at(-1)! < shortest * minute
+  const out = free ? night.at(-1) : isThere ? night.findLast(time => countOnce([night[0], time]) < 2) : undefined
   return out !== undefined && mayEnd(out, own) ? out + minute : end
 }
 
@@ -130,11 +131,21 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
     !hasCome && !isSameDay && next.kind === 'set' && Math.abs(first - next.in) < 4 * hour
   /** Very late: their first press began the period, and hardly ended it. */
   const isLate = !hasCome && isSameDay && one.mustIn && minuteIn(one.date, near[0]) <= one.span!.inWindow[1]
+  const isNight = (time: number) => minuteIn(next.date, time) < nightEnds
+  /** Whether they hadn't been home before a day without set times: some press as work ends, and stay, and many once more at the gate. */
+  const hasStayed = (last: number | undefined, first: number) =>
+    last === undefined
+      ? hasCome && isNight(first)
+      : countOnce([last, first]) < 2 ||
+        first - last < (isNight(first) ? 8 * hour : last - one.out < 5 * minute ? shortest * minute : 0)
+  const unpaired = (own: number[]) =>
+    countOnce(own) % 2 === 0 ? 0 : own.length % 2 ? single : countOnce(own.slice(0, 2)) < 2 ? spared : 0
   const costOf = (at: number) => {
     const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
     // Only who has the next day off stays for a whole one: else they have come again.
     const isBack = next.kind === 'set' && last >= next.opens && last > Math.max(one.in + longest, one.out + 4 * hour)
-    if (last > one.latest || isBack || first < next.opens) return Infinity
+    const isStill = next.kind !== 'set' && first !== undefined && hasStayed(last, first)
+    if (last > one.latest || isBack || isStill || first < next.opens) return Infinity
     const ends =
       last !== undefined
         ? Math.abs(last - one.out) / minute + (former >= one.out && last - former > 4 * hour ? single : 0)
@@ -145,7 +156,7 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
             (!isSameDay && next.kind === 'set' ? 240 : 0)
     const begins =
       next.kind !== 'set'
-        ? ((near.length - at) % 2) * single
+        ? unpaired(near.slice(at))
         : first === undefined
           ? // Who is on leave in the morning presses the clock when they come.
             missingIn(last, end, next, next.mustIn || !isSameDay)

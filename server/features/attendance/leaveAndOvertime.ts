@@ -15,7 +15,7 @@ import { dayAfter, momentAt, wholeDay } from '~/model/rules/dayMinutes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { longestOvertime, reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
-import { hasStayed } from '~/model/rules/attendance/presence'
+import { isStillIn } from '~/model/rules/attendance/presence'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { punched } from '~/model/rules/attendance/attendanceCodes'
 import { passed, pending } from '~/model/rules/decisionStates'
@@ -171,7 +171,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
       .flatMap(it => (it.applicationId !== id && endedAt <= it.from && it.from < to ? it.from : []))
     const next = pressed.find(time => time >= endedAt)
     // Who had clocked out comes back with the next press; all others were there.
-    if (hasStayed(pressed.filter(time => time < endedAt)) && (next ?? others.length)) return endedAt
+    if (isStillIn(pressed.filter(time => time < endedAt)) && (next ?? others.length)) return endedAt
     return Math.min(next ? since(next) : to, Math.max(momentAt(date, wholeDay), over), ...others)
   }
   /** Something has become known of a day on which they may have taken leave back. */
