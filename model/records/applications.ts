@@ -64,6 +64,8 @@ export interface ApplicationRecord extends ApplicationDetails {
   endedAt?: number
   /** It has passed, but its reader may still take it back. */
   mayRecall?: boolean
+  /** Leave that is taken back today ends at that moment: whoever is on it needn't clock. */
+  endsAtOnce?: boolean
   /** A document: the current approver has signed. */
   ifSign?: boolean
   meetingRoomId?: Id

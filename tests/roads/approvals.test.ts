@@ -183,7 +183,7 @@ test('leave under way ends first; its days are taken back only after a question 
   await notices(approver)
   await notice(approver, '的请假').getByRole('button', { name: '同意' }).click()
   await notice(approver, '的请假').getByText('已同意').waitFor()
-  const takeBack = async (page: Page, question: string) => {
+  const takeBack = async (page: Page, question: string | RegExp) => {
     await press(page, '撤回')
     await page.getByRole('alertdialog').getByText(question).waitFor()
     await page.getByRole('alertdialog').getByRole('button', { name: '撤回' }).click()
@@ -191,7 +191,8 @@ test('leave under way ends first; its days are taken back only after a question 
   }
   await home(applicant, '已提交')
   await card(applicant, '请假').first().click()
-  await takeBack(applicant, '请假至今天为止')
+  // On a day off nobody waits for a press of their clock.
+  await takeBack(applicant, /请假至今天为止|剩余时间随即取消/)
   await notice(approver, '的请假已提前结束').getByText('查看详情').click()
   await takeBack(approver, '不再算请假，未打卡的日子将记为旷工')
   await notices(applicant)

@@ -38,6 +38,8 @@ interface Effect {
   apply?(application: Stored<Filed>, by: UserId): void
   /** Its day isn't over yet: it takes effect later. */
   isUnderWay?(application: Stored<Filed>): boolean
+  /** Taken back today, it ends at that moment, not with the day. */
+  endsAtOnce?(application: Stored<Filed>): boolean
   /** How what has been agreed is taken back, as long as it may; a refusal leaves all as it is. What was under way answers what is left of it. */
   recall?(application: Stored<Filed>, by: UserId): (() => Partial<Application> | void) | undefined
   /** Who may do so; without it only whoever filed it. */
@@ -69,6 +71,8 @@ export const openApplicationEffects = () => {
       of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
     isUnderWay: (application: Stored<Filed>) =>
       of(application.applicationType).some(({ isUnderWay }) => isUnderWay?.(application)),
+    endsAtOnce: (application: Stored<Filed>) =>
+      of(application.applicationType).some(({ endsAtOnce }) => endsAtOnce?.(application)),
     mayRecall,
     recall(application: Stored<Filed>, by: UserId) {
       const all = mayRecall(application, by)

@@ -100,7 +100,9 @@ export const serveDecisions = (
       const now = isCounted ? applicationEffects.fill(record) : {}
       return {
         ...shown({ ...record, ...now }, user.id),
-        ...(recallOf(record, user.id) ? { mayRecall: true } : {}),
+        ...(recallOf(record, user.id)
+          ? { mayRecall: true, ...(applicationEffects.endsAtOnce(record) && { endsAtOnce: true }) }
+          : {}),
       }
     },
     auditPass: decide(passed),

@@ -459,6 +459,11 @@ describe('a leave that is under way', () => {
     const deeds = table.flatMap(([, , does], index) =>
       Object.entries(does).map(([time, deed]) => ({ time, deed, index })),
     )
+    await at(`${day}T09:05:00`)
+    const atOnce = await Promise.all(
+      people.map(async (who, index) => !!(await detail(who, papers[index], office())).endsAtOnce),
+    )
+    expect(atOnce, 'the question says what happens to them').toEqual(table.map(([about]) => about === 'needn’t clock'))
     for (const { time, deed, index } of deeds.toSorted((one, other) => one.time.localeCompare(other.time))) {
       await at(`${day}T${time}:00`)
       const who = people[index]

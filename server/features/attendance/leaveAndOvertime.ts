@@ -149,6 +149,9 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     days.excuse({ ...excuseOf(left), hours: Number(hoursOf(left)) || 0 })
     return { params, endedAt: record.endedAt ?? Date.now() }
   }
+  /** None where they needn't clock: no press tells when they came. */
+  const clockedOn = ({ userId, organizationId }: Filed, date: string) =>
+    days.asked(userId, organizationId!, { from: date, to: date })(date).duty?.spans ?? []
   /**
    * Leave that is taken back ends when they came that day, or at once if they were there before it began. Until something
    * tells of that it ends with the day: nobody misses the hours of a day that they were granted.
@@ -156,10 +159,9 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
   const endOfLeave = (record: Stored<Filed>, endedAt = Date.now()) => {
     const { id, userId, organizationId } = record
     const [{ from, to }, date] = [periodOf(record), formatDate(new Date(endedAt))]
-    const { duty } = days.asked(userId, organizationId!, { from: date, to: date })(date)
-    // Who needn't clock has no press to tell.
-    if (!duty?.spans.length) return endedAt
-    const over = momentAt(date, Math.max(...duty.spans.map(({ out }) => out)))
+    const spans = clockedOn(record, date)
+    if (!spans.length) return endedAt
+    const over = momentAt(date, Math.max(...spans.map(({ out }) => out)))
     /** Who first clocks when work is over has been there since they took it back. */
     const since = (came: number) => Math.min(to, came < over ? came : endedAt)
     const pressed = days.punchesOf(userId, organizationId!, date).map(({ time }) => time)
@@ -191,6 +193,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
       mayRecall: (record, by) => !!record.organizationId && mayRecall(record, by),
       recall: record => () => takeBack(record),
     })
+  applicationEffects.on(leave, { endsAtOnce: record => !clockedOn(record, getFormattedDate()).length })
   days.onPress(endAnew)
 
   const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
