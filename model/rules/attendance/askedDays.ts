@@ -121,7 +121,12 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       const own = duty && kept.length ? placedBy(duty) : []
       return [...own, ...(isGiven ? [] : (found.get(date) ?? []))].map(punch => {
         const { lon, lat } = presses.find(({ id }) => id === punch.id)!
-        const isThere = punch.scope === scopes.abnormal && lon !== null && !!terms && isInArea(terms, [lon, lat!])
+        // On their first day nobody suffers for a place that was wrong and has been mended since.
+        const said = duty?.isFirst ? company.versionsOf(Number(terms?.id)).map(it => it.terms) : []
+        const isThere =
+          punch.scope === scopes.abnormal &&
+          lon !== null &&
+          [terms, ...said].some(it => it && isInArea(it, [lon, lat!]))
         return isThere ? { ...punch, scope: scopes.inside } : punch
       })
     }

@@ -289,4 +289,33 @@ describe('a mended rule', () => {
     await office().ask(boss, () => attendanceApi.mendDays(shop))
     expect(await paid()).toEqual([Array(3).fill(right), [right, '2 正常', right]])
   })
+
+  test('a wrong place stays with nobody’s first day once it is mended, and of the others HR is asked', async () => {
+    const worker = '13900000018'
+    const name = '工地'
+    const place = { name, address: '', lat: inside.lat + 0.01, lon: inside.lon, rangeLimit: 300 }
+    const results = async () =>
+      (await sheet(worker, '2026-12-04', '2026-12-07')).map(line => `${line.上班结果} ${line.下班结果}`)
+    await at('2026-12-04T08:00:00')
+    const rule = clockRule(name, [member(worker)], { clockPositions: [place] })
+    const ruleId = Number((await office().ask(boss, () => attendanceApi.addRule(rule))).data.id)
+    for (const date of ['2026-12-04', '2026-12-07'])
+      for (const time of ['08:50', '18:05']) {
+        await at(`${date}T${time}:00`)
+        await punch(worker)
+      }
+    const [known] = (await office().ask(boss, () => attendanceApi.inquireLocation({ ruleId } as never))).data.records
+    const wrong = '地点异常 地点异常'
+    expect(await results()).toEqual([wrong, wrong])
+    for (const [day, lat, expected, since] of [
+      ['08', inside.lat, ['正常 正常', wrong], '2026-12-07'],
+      // The shop moves.
+      ['09', inside.lat - 0.02, ['正常 正常', wrong], undefined],
+    ] as const) {
+      await at(`2026-12-${day}T08:00:00`)
+      await office().ask(boss, () => attendanceApi.putLocation(ruleId, known.id!, { ...known, lat }))
+      expect((await office().ask(boss, () => attendanceApi.getMendable(ruleId))).data.since, day).toBe(since)
+      expect(await results(), day).toEqual(expected)
+    }
+  })
 })

@@ -501,12 +501,17 @@ export const openDayBook = (store: Store) => {
       query<string>('SELECT DISTINCT date FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND ruleId = ?')
         .pluck()
         .all(organizationId, from, to, ruleId) as string[],
-    /** Where people clocked on days on which somewhere was the wrong place. */
-    placesOf: (organizationId: OrganizationId, ruleId: number, { from, to }: { from: string; to: string }) =>
+    /** Where people clocked on days on which somewhere was the wrong place: on their first under a rule, or on all others. */
+    placesOf: (
+      organizationId: OrganizationId,
+      ruleId: number,
+      { from, to, isFirst }: { from: string; to: string; isFirst: boolean },
+    ) =>
       query<{ date: string; userId: UserId; lon: number; lat: number }>(
-        `SELECT date, userId, lon, lat FROM day CROSS JOIN punch USING (userId, date, organizationId)
-         WHERE organizationId = ? AND date >= ? AND date <= ? AND day.ruleId = ? AND other > 0 AND lon IS NOT NULL`,
-      ).all(organizationId, from, to, ruleId),
+        `SELECT date, userId, lon, lat FROM day CROSS JOIN punch USING (userId, date, organizationId) JOIN duty ON duty.id = dutyId
+         WHERE organizationId = ? AND date >= ? AND date <= ? AND day.ruleId = ? AND other > 0 AND lon IS NOT NULL
+           AND coalesce(text ->> 'isFirst', 0) = ?`,
+      ).all(organizationId, from, to, ruleId, Number(isFirst)),
     /** Days on which these people were asked by any rule, each since a day of their own. */
     datesSince: (organizationId: OrganizationId, people: { userId: UserId; since: string }[], to: string) =>
       query<string>(

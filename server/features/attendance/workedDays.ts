@@ -18,7 +18,7 @@ import type { Facts } from '~/model/rules/attendance/facts'
 import { isInArea } from '~/model/rules/attendance/outsideTheArea'
 import { asksOtherwise, termsOn } from '~/model/rules/attendance/termsOfDay'
 import { type Worked, workOut } from '~/model/rules/attendance/workOut'
-import { formatDate } from '~/model/rules/dates'
+import { firstOfLastMonth, formatDate } from '~/model/rules/dates'
 import { dayAfter, minuteIn, momentAt, wholeDay } from '~/model/rules/dayMinutes'
 import { nowWorkingFor } from '../../core/jobs/blockedThread'
 import { turn } from '../../core/jobs/inTurns'
@@ -236,7 +236,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
   ): { date: string; userIds?: UserId[] }[] => {
     if (!words) return []
     const days = { from: words.since, to: dayAfter(todayAt(Date.now()), -1) }
-    const places = book.placesOf(organizationId, id, days)
+    const places = book.placesOf(organizationId, id, { ...days, isFirst: false })
     return book.datesOf(organizationId, id, days).flatMap(date => {
       const [is, would] = [words.versions, words.dated].map(all => termsOn(all, date))
       if (is === would) return []
@@ -247,6 +247,18 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       return userIds.length ? { date, userIds } : []
     })
   }
+
+  // A first day is cleared of a wrong place as soon as that is mended: who didn't clock on it at all has no fault, either.
+  whose.onChange(({ organizationId, version }) => {
+    if (!version) return
+    const { ruleId, termsId } = version
+    const [was, is] = [termsId, whose.termsIdOf(ruleId)].map(book.termsOf)
+    if (JSON.stringify(was.clockPositions) === JSON.stringify(is.clockPositions)) return
+    const today = todayAt(Date.now())
+    const days = { from: firstOfLastMonth(today), to: dayAfter(today, -1), isFirst: true }
+    for (const { userId, date, lon, lat } of book.placesOf(organizationId, ruleId, days))
+      if (isInArea(is, [lon, lat])) touchAround([userId], { from: date })
+  })
 
   const pressed: ((press: PunchRow) => void)[] = []
   const it = {
