@@ -116,6 +116,8 @@ export interface Case {
   festival?: number
   since?: string
   isOff?: boolean
+  /** They come on a day of rest. */
+  isExtra?: boolean
 }
 export const monday = '2026-11-02'
 
@@ -137,6 +139,7 @@ export const office = ({
   festival = 1,
   since,
   isOff,
+  isExtra,
 }: Case) => {
   const byShift = ['N', 'T', 'L', 'D'].includes(name)
   const rule: ClockRule = {
@@ -163,6 +166,7 @@ export const office = ({
       calendar,
       schedule: plan[day] ?? (byShift ? { id: 0, isWorkday: 0 } : undefined),
       since: since ? moment(date, since) : undefined,
+      isExtra: isExtra && day === date,
     })
     return found && isOff && day === date ? { ...found, isOff } : found
   }

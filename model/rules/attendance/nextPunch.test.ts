@@ -31,6 +31,8 @@ test('the clock offers the side that comes next', () => {
     [{ shift: 'L', punches: ['13:50', '22:03'] }, '+03:05', '下班 22:00'],
     [{ shift: 'L', punches: ['13:50', '22:03'] }, '+06:05', ''],
     [{ shift: 'L' }, '+06:05', ''],
+    [{ shift: 'L', isExtra: true, punches: ['14:20', '22:31'] }, '+00:09', '下班 23:59'],
+    [{ shift: 'L', isExtra: true, punches: ['14:20', '22:31'] }, '+08:09', ''],
     [{ shift: 'E', punches: ['09:20'] }, '18:00', '下班 18:20'],
     [{ shift: 'F', punches: ['10:20'] }, '+01:00', '下班 04:59'],
     [{ shift: 'G', punches: ['10:20'] }, '+01:30', '下班 23:59'],

@@ -43,6 +43,9 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
             due: momentAt(duty.date, side ? span.in : detail.end),
           })
           const isToday = duty.date === today
+          // In the night anybody may still go home: some press as work ends, and stay; others have worked a shift of which nobody
+          // has told the office yet.
+          const staysOn = duty.date < today && minuteIn(today, now) < nightEnds
           const begun = detail.in.time !== undefined
           const done = detail.out.time !== undefined
           // Nobody knows when work ends that wasn't planned: the next day begins once they can't be at it any more.
@@ -51,7 +54,7 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
               ? [{ rank: isToday ? 5 : !done && now < detail.in.time! + longest ? 4 : 6, place: place(begun ? 0 : 1) }]
               : []
           if (duty.workDuration !== undefined) {
-            const goesNext = begun && !done
+            const goesNext = begun && (!done || (staysOn && isExtraSpan(span.id)))
             // Nobody begins free hours in the night: they end those of yesterday.
             const isNight = duty.date < today && minuteIn(today, now) < freeNight(span) && !isExtraSpan(span.id)
             if (isNight && begun && mayEnd(now, pressed)) return [{ rank: -1, place: place(0) }]
@@ -66,12 +69,9 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
             : []
           // On leave at its end they have gone home before.
           const isMissed = isStillThere(details) && detail.out.result !== punched.notNeeded
-          // In the night anybody may: some press as work ends, and stay; others have worked a shift of which nobody has told the
-          // office yet.
           const staysLate =
-            duty.date < today &&
             span === duty.spans.at(-1) &&
-            (minuteIn(today, now) < nightEnds || (isMissed && now < latestOut(duty.date, span)))
+            (staysOn || (duty.date < today && isMissed && now < latestOut(duty.date, span)))
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
             ...(end.length || !staysLate ? end : [{ rank: 3, place: place(0) }]),
