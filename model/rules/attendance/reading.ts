@@ -138,8 +138,9 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
       ? hasCome && isNight(first)
       : countOnce([last, first]) < 2 ||
         first - last < (isNight(first) ? 8 * hour : last - one.out < 5 * minute ? shortest * minute : 0)
+  /** A press without its other one, or one that was made twice. */
   const unpaired = (own: number[]) =>
-    countOnce(own) % 2 === 0 ? 0 : own.length % 2 ? single : countOnce(own.slice(0, 2)) < 2 ? spared : 0
+    own.length % 2 ? single : countOnce(own) % 2 && countOnce(own.slice(0, 2)) < 2 ? spared : 0
   const costOf = (at: number) => {
     const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
     // Only who has the next day off stays for a whole one: else they have come again.
