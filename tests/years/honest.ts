@@ -107,10 +107,8 @@ interface Worker {
   waits: Set<string>
   /** Days on which the clock was shut to them. */
   refused: Set<string>
-  /** When they go home. */
-  until: number
-  /** When they stood at the clock, whether it took them or not, and what they had to work. */
-  there: Map<string, { date: string; presses: number[]; set: number[][] }>
+  /** When they stood at the clock, whether it took them or not, what they had to work, and when they go home. */
+  there: Map<string, { date: string; presses: number[]; set: number[][]; until: number }>
   /** Days of which nobody promises the overtime: another rule holds for them since, or their hours moved while they ran. */
   unsure: Set<string>
 }
@@ -189,7 +187,7 @@ const press = async (
     () => attendanceApi.clockIn({ ...inside, organizationId: company.id } as never),
     company,
   )
-  if (isKnown) expect(msg, `${person.name} presses the clock`).toBe('打卡成功')
+  if (isKnown && !town.world.isEarlier) expect(msg, `${person.name} presses the clock`).toBe('打卡成功')
   if (msg !== '打卡成功') refused.add(date)
   const [{ presses }, minute] = [there.get(date)!, minuteIn(date, Date.now())]
   // Without power from before lunch until after it, they can only say that they are back: when they went nobody knows.
@@ -349,14 +347,17 @@ const liveThrough = (book: Book, date: string) => {
         { at, minute: isLast ? Math.max(end + goes, (end === to && worker.stays.get(date)) || 0) : end + lunch },
       ]
     })
-    there.set(date, { date, presses: [], set: isOff(worker, date) ? [] : spans })
+    const day = { date, presses: [], set: isOff(worker, date) ? [] : spans, until: 0 }
+    there.set(date, day)
+    // What an earlier server has counted stays.
+    if (town.world.isEarlier) worker.unsure.add(date)
     for (const [index, { at, minute }] of presses.entries()) {
       if (forgets.get(date)?.includes(index)) continue
-      worker.until = momentAt(date, minute)
+      day.until = momentAt(date, minute)
       // After midnight the clock is shut to who seems to have gone home at noon.
       const isThere = minute < 1440 || !forgets.has(date)
       const does = () => press(town, worker, town.companies[halves[at]], date, isKnown && isThere)
-      town.world.later.push({ at: worker.until, does })
+      town.world.later.push({ at: day.until, does })
     }
     if (forgets.get(date)?.some(index => index < presses.length)) mend(book, worker, date)
     if (!presses.length || forgets.has(date)) continue
@@ -421,7 +422,6 @@ export const honest: Life<Book> = {
         forgets: new Map(),
         waits: new Set(),
         refused: new Set(),
-        until: 0,
         there: new Map(),
         unsure: new Set(),
         stays: new Map(),
@@ -767,6 +767,7 @@ export const honest: Life<Book> = {
     },
   },
 
+  notes: book => liveThrough(book, book.town.today()),
   async holds(book) {
     const { town, workers, newcomers } = book
     const today = town.today()
@@ -788,10 +789,10 @@ export const honest: Life<Book> = {
       const read = async (result: number) =>
         linesOf((await town.need(company.boss, () => sheets.team({ ...query, result }), company)) as Uint8Array)
       const isOver = (worker: Worker, date: string) => {
-        const { person, waits, refused, stays, until } = worker
+        const { person, waits, refused, stays, there } = worker
         // What one company refused the other one can't know, nor anybody that they were there for hours after work.
         if (refused.has(date) && (town.companiesOf(person).length > 1 || stays.has(date))) return false
-        return isTold(worker, date) && !waits.has(date) && (date < dayAfter(today, -1) || until < Date.now())
+        return isTold(worker, date) && !waits.has(date) && (there.get(date)?.until ?? 0) < Date.now()
       }
       const isOfOver = (line: Record<string, string>) =>
         isOver(
@@ -842,6 +843,5 @@ export const honest: Life<Book> = {
         )
       expect(wrong, 'overtime is what they were there for').toEqual([])
     }
-    liveThrough(book, today)
   },
 }
