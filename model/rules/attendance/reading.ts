@@ -138,18 +138,21 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
       ? hasCome && isNight(first)
       : countOnce([last, first]) < 2 ||
         first - last < (isNight(first) ? 8 * hour : last - one.out < 5 * minute ? shortest * minute : 0)
-  /** A press without its other one, or one that was made twice. */
-  const unpaired = (own: number[]) =>
-    own.length % 2 ? single : countOnce(own) % 2 && countOnce(own.slice(0, 2)) < 2 ? spared : 0
+  /** A press without its other one; where some were made twice, nobody knows. */
+  const unpaired = (own: number[]) => {
+    const [isOdd, isOddOnce] = [own.length, countOnce(own)].map(count => count % 2 > 0)
+    return isOdd && isOddOnce ? single : isOdd || (isOddOnce && countOnce(own.slice(0, 2)) < 2) ? spared : 0
+  }
   const costOf = (at: number) => {
     const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
     // Only who has the next day off stays for a whole one: else they have come again.
     const isBack = next.kind === 'set' && last >= next.opens && last > Math.max(one.in + longest, one.out + 4 * hour)
+    const isAnew = (former >= one.out && last - former > 4 * hour) || (next.kind !== 'set' && last - one.out > 8 * hour)
     const isStill = next.kind !== 'set' && first !== undefined && hasStayed(last, first)
     if (last > one.latest || isBack || isStill || first < next.opens) return Infinity
     const ends =
       last !== undefined
-        ? Math.abs(last - one.out) / minute + (former >= one.out && last - former > 4 * hour ? single : 0)
+        ? Math.abs(last - one.out) / minute + (isAnew ? single : 0)
         : isAbsent(first)
           ? 0
           : // The first press after a night ends it, unless it is much nearer to what comes next.
