@@ -131,7 +131,7 @@ const openReport = ({ companies, world }: Town, { isSame = false } = {}) => {
       const story = shown([field.split('.').at(-1), then, now, isWanted(`${request} ${field}`) && row], 1e6)
       if (!told.has(story)) stories.set(story, [...(stories.get(story) ?? []), kind])
     }
-    console.log(`\n${about}: ${stories.size || 'no'} differences in ${answers} answers`)
+    console.log(`\n${about}: ${answers} answers, kinds of differences: ${stories.size}`)
     for (const [story, all] of stories) {
       told.add(story)
       const [{ request, field, then, now, asked, row }] = all
@@ -180,9 +180,9 @@ test(`what differs from ${YEARS_FROM}`, { timeout: 3_600_000 }, async () => {
   await askAll()
   await town.close()
   greetings.mockRestore()
-  ofPaid.tell('Months that were paid')
-  ofUnpaid.tell('What nobody was paid by yet, and leave to come, beside an office that always had this version')
-  ofAll.tell('All that can be asked')
+  ofPaid.tell('Months that were paid, last version → this one')
+  ofUnpaid.tell('Months not paid yet and leave to come, an office that always had this version → the updated one')
+  ofAll.tell('All that can be asked, last version → this one')
   if (!YEARS_EACH) console.log('\nOne of each kind is shown: --each attendance/export tells all of that request.')
 })
 afterAll(tidyAll)
