@@ -41,12 +41,20 @@ test('two people chat: unread, read, quoted, recalled', async () => {
   for (const page of [one, other]) await top(page).getByText('马骏: 引用的消息已撤回').waitFor()
 
   await one.context().setOffline(true)
+  // What hasn't left yet is taken back at once.
+  await say(one, '写错了')
+  await top(one).locator('.bubble', { hasText: '写错了' }).click({ button: 'right' })
+  await one.getByRole('button', { name: '撤回' }).click()
   await say(one, '改在大厅')
   await top(one).locator('.bubble', { hasText: '改在大厅' }).click({ button: 'right' })
   await one.getByRole('button', { name: '引用' }).click()
-  await say(one, '还是舞台')
+  await field(one).fill('还是舞台')
+  await one.getByRole('button', { name: '返回' }).click()
+  await top(one).getByText('还是舞台').click()
+  await one.getByRole('button', { name: '发送' }).click()
   await one.context().setOffline(false)
   await top(other).getByText('马骏: 改在大厅').waitFor()
+  await expect.poll(() => top(other).getByText('写错了').count()).toBe(0)
 
   // Drawn in the colour of one's own words, they could be read by everybody else.
   await say(one, '好的👌👍🙏😄')

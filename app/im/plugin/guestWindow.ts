@@ -15,7 +15,11 @@ export const createGuestWindow = (local: LocalRecords) => {
   let ids = noIds
   const isOwn = (id: number) => id >= ids.from && id < ids.next
   local.newId = () => {
-    if (!isGuest()) return local.place.nextId++
+    if (!isGuest()) {
+      // What has outlived its database kept its id.
+      while (local.messages.has(local.place.nextId)) local.place.nextId++
+      return local.place.nextId++
+    }
     if (ids === noIds) {
       // Ids have 31 bits.
       const from = together * Math.floor(2 ** 23 * (1 + Math.random()))

@@ -134,6 +134,9 @@ test('what hasn’t left yet outlives a logout and an emptied database; what has
   const after = openWindow('e')
   await after.opened
   expect([after.texts(), after.waiting()]).toEqual([['收到'], ['收到']])
+  // An answer that waits with it names it by its id: nothing else may have that.
+  for (const text of ['一', '二', '三', '四']) after.write(text)
+  expect(after.local.findChat(key)!.list.map(({ id }) => id)).toEqual([3, 1, 2, 4, 5])
 })
 
 test('the database gives each message back as it was, also with what most have not', () => {

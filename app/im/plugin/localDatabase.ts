@@ -114,7 +114,8 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
     if (!guest.isGuest()) {
       for (const kept of notes.missing()) {
         local.chatOf(kept.chatId)
-        local.addMessage({ ...kept, id: local.newId() })
+        // By its id an answer that waits with it names what it quotes.
+        local.addMessage({ ...kept, id: local.messages.has(kept.id) ? local.newId() : kept.id })
       }
       notes.write(() => true)
     }

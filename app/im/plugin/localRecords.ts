@@ -40,6 +40,8 @@ export interface KeptMessage {
   key?: string
   /** Fetched by itself, no part of the conversation's unbroken run; gone after a reload. */
   fetchedAlone?: boolean
+  /** Deleted before the office had it. */
+  isWithdrawn?: boolean
 }
 
 /** A chat as this device keeps it. */
@@ -153,6 +155,8 @@ export const createLocalRecords = () => {
 
     /** Made when first needed: a start has no time for it. */
     uids: () => (uids ??= new Map([...local.messages.values()].filter(({ uid }) => uid).map(kept => [kept.uid, kept]))),
+    /** What hasn't left yet is named by its id, below the -1 of all that have no uid. */
+    byUid: (uid: string) => local.uids().get(uid) ?? local.messages.get(-1 - Number(uid)),
     /** Gives a message of the office a place on this device. */
     keptOf(message: WireMessage): KeptMessage {
       const { from, to, content, time, clock, uid } = message
@@ -214,7 +218,7 @@ export const createLocalRecords = () => {
     /** Takes messages off this device for good, though the office still has them. */
     deleteHere(kept: KeptMessage) {
       local.takeOut(kept)
-      if (!kept.uid) return
+      if (!kept.uid) return void (kept.isWithdrawn = true)
       local.gone.uids.add(kept.uid)
       local.markChanged('state', 'gone')
     },

@@ -131,7 +131,7 @@ export const messageOperations = ({ local, inbox, connection, emit, call, ask }:
 
   return {
     getMessage: (id: number) => one(local.messages.get(id)),
-    getMessageByUid: (uid: string) => one(local.uids().get(uid)),
+    getMessageByUid: (uid: string) => one(local.byUid(uid)),
 
     getMessages: (conv: string, contents: number[], from: number, older: boolean, count: number, user: string) =>
       page(listOf(conv), from, by(user, contents), { older, count }),

@@ -166,6 +166,19 @@ test('what is answered without a network is quoted after a reload', async () => 
   await vi.waitFor(() => expect(messages(b, toC).map(quoteIn)).toEqual([undefined, '六点装台']), 10_000)
 })
 
+test('what is deleted while it is on its way to the office is taken back there', async () => {
+  const { send: write } = WebSocket.prototype
+  const line = vi.spyOn(WebSocket.prototype, 'send').mockImplementation(function (this: WebSocket, data) {
+    if (String(data).includes('发错人了')) a.deleteMessage(messages(a, toB).at(-1)!.messageId)
+    write.call(this, data)
+  })
+  void send(a, toB, '发错人了')
+  const last = (by: MessagingPlugin, chat: string) => messages(by, chat).at(-1)!.content
+  await vi.waitFor(() => expect(last(b, toA)).toMatchObject({ type: 80, content: a.getUserId() }))
+  await vi.waitFor(() => expect(last(a, toB)).toMatchObject({ type: 80, content: a.getUserId() }))
+  line.mockRestore()
+})
+
 test('a message that failed because its answer was lost, sent again, is the same message', async () => {
   const before = messages(b, toA).length
   network.isDeaf = true

@@ -94,12 +94,13 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
 
   /** Each resolves when its message has left, or has failed. */
   const departures = new WeakMap<KeptMessage, Promise<void>>()
-  /** What hadn't left when somebody answered it is named by its id here, below the -1 of all that have no uid. */
+  /** What hadn't left when somebody answered it. */
   const nameQuoted = async (kept: KeptMessage, letPass: () => void) => {
     if (kept.content.type !== Type.Text) return
     const answer = new TextMessageContent()
     answer.decode(kept.content as MessagePayload)
-    const quoted = local.messages.get(-1 - Number(answer.quoteInfo?.messageUid))
+    const { messageUid = 0n } = answer.quoteInfo ?? {}
+    const quoted = messageUid < 0 && local.byUid(String(messageUid))
     if (!quoted) return
     // A file that needs long is still on its way.
     if (quoted.status === MessageStatus.Sending) {
@@ -169,6 +170,8 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       const sent = await insist(() =>
         connection.line.ask('send', { key: key!, conversation, content: kept.content, to }),
       )
+      // Too late to hold it back: nobody is to read it all the same.
+      if (kept.isWithdrawn) void connection.line.ask('recall', { uid: sent.uid }).catch(reportFault)
       // What it quotes may read otherwise by now.
       if (sent.content) change(kept, sent.content)
       local.confirmSent(kept, sent)

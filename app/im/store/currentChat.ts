@@ -12,6 +12,7 @@ import {
   Message,
   MessageContentType as Type,
   MessageStatus,
+  QuoteInfo,
   type UserInfo,
   writtenAt,
 } from '~/model/im'
@@ -45,6 +46,13 @@ export const _patchMessage = (message: Message, users?: Map<string, UserInfo>): 
     for (const inner of message.messageContent.messages) _patchMessage(inner)
   return shown
 }
+
+/** Quotes what hasn't left yet, too: that is known here by its id. */
+export const quoteOf = (message: Message) =>
+  Object.assign(
+    QuoteInfo.initWithMessage(message, qln),
+    !gt(message.messageUid, 0) && { messageUid: BigInt(-1 - message.messageId) },
+  )
 
 export const getMessageByUid = (uid: Long): ShownMessage | null => {
   const message = qln.getMessageByUid(uid)

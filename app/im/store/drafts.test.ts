@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { Conversation } from '~/model/im'
+import { Conversation, TextMessageContent } from '~/model/im'
 import { devices, openPhone } from '~/tests/storePhone'
 import qln from '../client'
+import store from '.'
 import { DraftUtil, openDraft } from './drafts'
 
 // Pages need a browser.
@@ -44,6 +45,17 @@ test('whom a draft mentions is known wherever it is finished', () => {
   expect(openDraft(chat)).toMatchObject({ text: '', mentions: [] })
 })
 
+test('what hasn’t left yet stays quoted while somebody looks elsewhere, but means nothing on another device', async () => {
+  const chat = new Conversation(0, devices.account('13800000003').imId, 0)
+  qln.sendConversationMessage(chat, new TextMessageContent('六点装台'))
+  const [waiting] = qln.getMessages(chat)
+  const quote = store.quoteOf(waiting)
+  openDraft(chat).leave('改到七点', quote)
+  expect(openDraft(chat).quotedMessage).toMatchObject({ messageId: waiting.messageId })
+  DraftUtil.setConversationDraft(chat, '改到七点', Object.assign(quote, { messageDigest: '那里写的' }))
+  expect(openDraft(chat)).toMatchObject({ text: '改到七点', quotedMessage: null })
+})
+
 test('a draft that a reload interrupted comes back once', () => {
   const chat = new Conversation(0, devices.account('13800000005').imId, 0)
   const tab = new Map<string, string>()
@@ -65,6 +77,6 @@ test('a draft that a reload interrupted comes back once', () => {
     expect(openDraft(chat).text).toBe('')
   } finally {
     vi.useRealTimers()
-    vi.unstubAllGlobals()
+    vi.stubGlobal('sessionStorage', undefined)
   }
 })

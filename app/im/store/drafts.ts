@@ -53,10 +53,14 @@ export class DraftUtil {
     const draft = info?.draft ?? ''
     if (!draft.startsWith('{')) return { text: draft, mentions: [], quotedMessage: null }
     const { content, mentions, quoteInfo } = JSON.parse(_reverseToJsLongString(draft, 'messageUid'))
+    const quoted = quoteInfo && store.getMessageByUid(longValue(quoteInfo.messageUid))
+    // What hadn't left yet another device knows nothing of, and has something else under that id.
+    const isSame =
+      quoted && (quoteInfo.messageUid > 0 || store.quoteOf(quoted).messageDigest === quoteInfo.messageDigest)
     return {
       text: content ?? '',
       mentions: mentions ?? [],
-      quotedMessage: quoteInfo ? store.getMessageByUid(longValue(quoteInfo.messageUid)) : null,
+      quotedMessage: isSame ? quoted : null,
     }
   }
 }
@@ -77,7 +81,7 @@ export const openDraft = (conversation: Conversation) => {
   }
   let known = stored()
   const opened = DraftUtil.getConversationDraftEx({ draft: known })
-  let last = said(opened.text, opened.quotedMessage, opened.mentions)
+  let last = said(opened.text, opened.quotedMessage && store.quoteOf(opened.quotedMessage), opened.mentions)
   const put = (text: string, quote?: QuoteInfo | null, mentions: Mention[] = []) => {
     const before = stored()
     const people = mentions.map(({ uid, displayName }) => ({ uid, displayName }))
