@@ -128,10 +128,11 @@ test('a part of a page whose code is gone comes after a reload, pictures with th
     isReloaded ? route.continue() : route.fulfill({ status: 404 }),
   )
   const open = () => top(page).getByRole('tab', { name: '统计' }).click()
+  const loaded = page.waitForEvent('load')
   await open()
-  const again = top(page).getByText('加载失败，点击重试')
-  await again.waitFor()
-  await Promise.all([page.waitForEvent('load'), again.click()])
+  // Where the office takes seconds to answer, the app begins anew by itself.
+  await Promise.race([loaded, top(page).getByText('加载失败，点击重试').click()])
+  await loaded
   await open()
   await top(page).getByText('我的月报').waitFor()
 })
