@@ -86,6 +86,16 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await top(me).getByRole('button', { name: '海澜演艺有限公司', pressed: true }).waitFor()
   await press(me, '提交申请')
   await says(me, '提交成功，请等待管理员审核')
+  // Refused by mistake while they wait there.
+  await top(me).getByText('已申请加入海澜演艺有限公司，等待审核').waitFor()
+  await boss.goto('/subpkgRoomClient/pages/managerOrganize/OrganizeList')
+  await top(boss).getByText('沈小满').waitFor()
+  await press(boss, '更多')
+  await boss.getByRole('menuitem', { name: '驳回' }).click()
+  await says(boss, '驳回成功!')
+  await press(me, '申请加入海澜演艺有限公司')
+  await press(me, '提交申请')
+  await says(me, '提交成功，请等待管理员审核')
   // The app is closed while somebody decides.
   await me.goto('/app.webmanifest')
 
