@@ -26,6 +26,14 @@ test('in turn: the second approver sees it when the first has agreed, and each l
   ]).toEqual([false, true, true])
   expect((await decide(boss, mine, 'pass')).code).toBe(0)
   expect(isThere(await list(brand, 'copy/list/me?status=1'))).toBe(true)
+  const unread = async () =>
+    Number(
+      (await office().ask(tech, () => noticeApi.querynotice({}))).data.records.find(({ code }) => code === 'APPROVAL')
+        ?.messageNumber,
+    )
+  const answers = await unread()
+  await office().ask(tech, () => applicationApi.auditDetail({ applicationId: mine.id }))
+  expect(await unread(), 'the answer was read on the paper itself').toBe(answers - 1)
   expect(
     (await office().ask(planner, () => applicationApi.auditDetail({ applicationId: mine.id }))).code,
     'a stranger to it',

@@ -21,7 +21,7 @@ export const serveDecisions = (
   chain: Applications,
   { shown, open }: ShownApplications,
 ) => {
-  const { files, applicationEffects } = office
+  const { files, applicationEffects, notices } = office
   const { records } = chain
   const recallOf = (record: Stored<Filed>, by: UserId) => {
     // What a company has agreed with somebody who has left it stays.
@@ -95,6 +95,7 @@ export const serveDecisions = (
 
     auditDetail({ query, user }) {
       const record = open({ user }, query.applicationId)
+      notices.readElsewhere(user.id, record.id)
       // Leave is often filed before its shifts are planned: its hours are those of the plan by now.
       const isCounted = record.applicationType === leave && [pending, passed].includes(record.status)
       const now = isCounted ? applicationEffects.fill(record) : {}

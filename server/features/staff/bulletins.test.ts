@@ -21,11 +21,17 @@ test('a bulletin is for those it names', async () => {
   expect((await office.as(brand)('GET', `release/bulletin/detail/${data.id}`)).code).toBe(404)
   await office.as(tech)('PUT', `release/bulletin/liked/${data.id}`)
   await office.as(tech)('PUT', `release/bulletin/liked/${data.id}`)
+  const unread = async () =>
+    (await office.as(tech)('GET', 'message/type/list?type=0,1&pageSize=-1')).data.records.find(
+      ({ code }: { code: string }) => code === 'BULLETIN',
+    ).messageNumber
+  const before = await unread()
   expect((await office.as(tech)('GET', `release/bulletin/detail/${data.id}`)).data).toMatchObject({
     likeNumber: 1,
     ifLike: 1,
     readNumber: 1,
   })
+  expect(await unread(), 'no red number for what they have read').toBe(before - 1)
   expect((await office.as(boss)('POST', 'release/bulletin', { ...body, visibleUserIds: [] })).code).toBe(0)
   expect(await list(brand)).toBe(0)
   const told = async () =>

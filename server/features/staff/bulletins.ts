@@ -107,6 +107,7 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
       run(asked) {
         const bulletin = open(asked)
         readings.read(bulletin.id)
+        notices.readElsewhere(asked.user.id, bulletin.id)
         return shown(bulletin, asked.user.id)
       },
     },
