@@ -112,6 +112,13 @@ test('a room’s day is there to look at: its slots take no tap, and one button 
   await row(page, '预定时间').click()
   await top(page).getByRole('heading', { name: '一号会议室' }).waitFor()
   await expect.poll(() => top(page).getByRole('button', { name: '预定', exact: true }).count()).toBe(0)
+  for (let steps = 2; steps--;) await page.goBack()
+  // What is asked for takes no half hour yet.
+  await top(page).getByText('待审批的预定在').waitFor()
+
+  // As a colleague opens it who was sent its address.
+  await page.goto(page.url())
+  await top(page).getByRole('heading', { name: '一号会议室' }).waitFor()
 })
 
 test('a booking afterwards: more people, another time, an answer, and somebody who leaves', async () => {
