@@ -2,7 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { Duty, Span } from '~/model/records/attendance'
 import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { type Excuse, expectedIn, type Punch } from './lateAndAbsent'
-import { countOnce, isStillIn, shortest } from './presence'
+import { countOnce, shortest } from './presence'
 import { isExtraSpan } from './requiredWork'
 
 /** Whose work each press of the clock began or ended: nobody knows it in the moment of the press. */
@@ -39,9 +39,9 @@ const missing = wholeDay
 /** The same where nobody asks for it. */
 const spared = 240
 export const longest = 18 * hour
-/** Whether a press may still end free hours: who seems to have gone home has rested by then, and comes anew. */
+/** Whether a press may still end what began without set times: who has pressed more than once may have gone home, and rested by then. */
 export const mayEnd = (time: number, pressed: number[]) =>
-  time - pressed.at(-1)! <= (isStillIn(pressed) ? longest : 12 * hour)
+  time - pressed.at(-1)! <= (countOnce(pressed) === 1 ? longest : 10 * hour)
 /** A press without its other one, or a second clock-out hours after the first. */
 const single = 1000
 
@@ -96,14 +96,17 @@ const slotsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Slot[]
         },
       ]
 
-/** Between days without set times: who came and hasn't gone may go home after midnight, and who pressed as work ended, too. */
+/** Some press as work ends, and stay, and many once more at the gate: nobody has been home so soon, least of all at night. */
+const hasStayed = (last: number, first: number, { date }: Slot) =>
+  first - last < (minuteIn(date, first) < nightEnds ? 8 * hour : shortest * minute)
+/** Between days without set times: who came and hasn't gone may go home after midnight. */
 const looseBorder = (since: number, one: Slot, next: Slot, times: number[]) => {
   const end = Math.max(one.out + minute, next.opens)
   const own = times.filter(time => since <= time && time < end)
   const free = [next, one].find(({ kind }) => kind === 'free')
   const until = momentAt(next.date, free ? freeNight(free.span!) : wholeDay / 2)
   const night = times.filter(time => end <= time && time < until)
-  const isThere = isStillIn(own) || night[0] - own.at(-1)! < shortest * minute
+  const isThere = countOnce(own) === 1 || hasStayed(own.at(-1)!, night[0], next)
   const out = free ? night.at(-1) : isThere ? night.findLast(time => countOnce([night[0], time]) < 2) : undefined
   return out !== undefined && mayEnd(out, own) ? out + minute : end
 }
@@ -125,42 +128,33 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
   if (!near.length) return Math.max(half + minute, next.kind === 'set' ? Math.min(next.opens, end) : next.opens)
   const missingIn = (from: number, to: number, { isOff }: Slot, isMust: boolean) =>
     isOff || elsewhere.some(time => from < time && time < to) ? 0 : isMust ? missing : spared
-  const hasCome = times.some(time => Math.max(since, one.opens) <= time && time <= half)
+  const seen = times.filter(time => Math.max(since, one.opens) <= time && time <= half)
+  const hasCome = seen.length > 0
   /** A night without any press is one fault: who comes for the day after it never was there. */
   const isAbsent = (first: number) =>
     !hasCome && !isSameDay && next.kind === 'set' && Math.abs(first - next.in) < 4 * hour
   /** Very late: their first press began the period, and hardly ended it. */
   const isLate = !hasCome && isSameDay && one.mustIn && minuteIn(one.date, near[0]) <= one.span!.inWindow[1]
-  const isNight = (time: number) => minuteIn(next.date, time) < nightEnds
-  /** Whether they hadn't been home before a day without set times: some press as work ends, and stay, and many once more at the gate. */
-  const hasStayed = (last: number | undefined, first: number) =>
-    last === undefined
-      ? hasCome && isNight(first)
-      : countOnce([last, first]) < 2 ||
-        first - last < (isNight(first) ? 8 * hour : last - one.out < 5 * minute ? shortest * minute : 0)
-  /** A press without its other one; where some were made twice, nobody knows. */
-  const unpaired = (own: number[]) => {
-    const [isOdd, isOddOnce] = [own.length, countOnce(own)].map(count => count % 2 > 0)
-    return isOdd && isOddOnce ? single : isOdd || (isOddOnce && countOnce(own.slice(0, 2)) < 2) ? spared : 0
-  }
   const costOf = (at: number) => {
     const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
     // Only who has the next day off stays for a whole one: else they have come again.
     const isBack = next.kind === 'set' && last >= next.opens && last > Math.max(one.in + longest, one.out + 4 * hour)
-    const isAnew = (former >= one.out && last - former > 4 * hour) || (next.kind !== 'set' && last - one.out > 8 * hour)
-    const isStill = next.kind !== 'set' && first !== undefined && hasStayed(last, first)
-    if (last > one.latest || isBack || isStill || first < next.opens) return Infinity
+    const hasRested = at === 1 && countOnce(seen) > 1 && last - seen.at(-1)! > 13 * hour
+    const isAnew = former >= one.out && last - former > 4 * hour
+    const isStill =
+      last === undefined ? hasCome && minuteIn(next.date, first) < nightEnds : hasStayed(last, first, next)
+    if (last > one.latest || isBack || hasRested || (next.kind !== 'set' && isStill) || first < next.opens)
+      return Infinity
     const ends =
       last !== undefined
         ? Math.abs(last - one.out) / minute + (isAnew ? single : 0)
         : isAbsent(first)
           ? 0
           : // The first press after a night ends it, unless it is much nearer to what comes next.
-            missingIn(half, first, one, one.mustOut || (next.kind !== 'set' && first - one.out < hour)) +
-            (!isSameDay && next.kind === 'set' ? 240 : 0)
+            missingIn(half, first, one, one.mustOut) + (!isSameDay && next.kind === 'set' ? 240 : 0)
     const begins =
       next.kind !== 'set'
-        ? unpaired(near.slice(at))
+        ? (countOnce(near.slice(at)) % 2) * single
         : first === undefined
           ? // Who is on leave in the morning presses the clock when they come.
             missingIn(last, end, next, next.mustIn || !isSameDay)

@@ -888,6 +888,7 @@ test('who begins free hours before five has come on each of them', () => {
     // As most rules have it, the day begins at midnight.
     ['00:00', `2026-11-16 04:40,2026-11-16 13:10,${today} 04:40,${today} 13:10`, ['1/1', '1/1']],
     ['00:00', `2026-11-16 04:40,2026-11-16 13:10,2026-11-16 13:14,${today} 04:40,${today} 13:10`, ['1/1', '1/1']],
+    ['00:00', `2026-11-16 04:40,2026-11-16 13:10,2026-11-16 16:30,${today} 04:40,${today} 13:10`, ['1/1', '1/1']],
   ] as const) {
     const rule = terms([shift(1, [], { workDuration: 480, startNewDayClockTime: begins })], { clockType: freeHours })
     const days = ['2026-11-16', today].flatMap(date => said([{ versions: [always(rule)], presses }], date))
