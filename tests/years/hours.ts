@@ -199,7 +199,9 @@ export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
   const [isCut, isCutAgain] = [date, dayAfter(date)].map(it => beginsAtMidnight(clocker, it))
   const before = isCut ? days.get(dayAfter(date, -1)) : undefined
   const worked = [...(before ? [{ date: dayAfter(date, -1), day: before }] : []), { date, day }].map(it => {
-    const { came, went } = it.day
+    const { went, clocked = [] } = it.day
+    // A weekend that turns out to be worked may have begun when nobody could clock in any more: they were there all the same.
+    const came = it.day.came ?? clocked[0]
     return {
       date: it.date,
       presence: came === undefined || went === undefined ? [] : between(came, went),
