@@ -136,6 +136,12 @@ test('each press counts for the work that it began or ended', () => {
     ],
     ['and back for some hours', '夜休', '0/22:17 1/06:41 1/06:55 1/11:41 1/14:14 1/14:28', '22:17-06:55 | 11:41-14:28'],
     [
+      'the same, pressed as they had done what they came for, too',
+      '夜休',
+      '0/22:25 1/06:31 1/07:53 1/08:07 1/13:33 1/14:43 1/16:05 1/16:19',
+      '22:25-08:07 | 13:33-16:19',
+    ],
+    [
       'the same after midnight',
       '日休休',
       '0/08:50 0/18:01 1/00:30 1/00:37 1/18:00 1/23:31 2/00:20 2/00:27 2/10:00 2/15:00',

@@ -136,11 +136,15 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
   /** Very late: their first press began the period, and hardly ended it. */
   const isLate = !hasCome && isSameDay && one.mustIn && minuteIn(one.date, near[0]) <= one.span!.inWindow[1]
   const costOf = (at: number) => {
-    const [former, last, first] = [near[at - 2], near[at - 1], near[at]]
+    const [last, first] = [near[at - 1], near[at]]
+    const own = [...seen, ...near.slice(0, at)]
     // Only who has the next day off stays for a whole one: else they have come again.
     const isBack = next.kind === 'set' && last >= next.opens && last > Math.max(one.in + longest, one.out + 4 * hour)
-    const hasRested = at === 1 && countOnce(seen) > 1 && last - seen.at(-1)! > 13 * hour
-    const isAnew = former >= one.out && last - former > 4 * hour
+    // With a single press they may still be there, after a whole day, too.
+    const hasRested = own.some(
+      (time, index) => own[index + 1] - time > 13 * hour && countOnce(own.slice(0, index + 1)) > 1,
+    )
+    const isAnew = own.some((time, index) => time >= one.out && own[index + 1] - time > 4 * hour)
     const isStill =
       last === undefined ? hasCome && minuteIn(next.date, first) < nightEnds : hasStayed(last, first, next)
     if (last > one.latest || isBack || hasRested || (next.kind !== 'set' && isStill) || first < next.opens)
