@@ -117,12 +117,17 @@ export const equip = () => {
       await escape()
       history.back()
       await until(() => isGone() || !!veil(), 200)
-      // What would be lost with its page is asked about.
-      ;[...(veil()?.querySelectorAll('button') ?? [])].find(({ innerText }) => innerText.startsWith('放弃'))?.click()
+      // A page that asks what becomes of its work stands there again a moment later.
+      await rest()
+      const discard = [...(veil()?.querySelectorAll('button') ?? [])].find(({ innerText }) =>
+        innerText.startsWith('放弃'),
+      )
+      if (!discard) continue
+      discard.click()
       await until(isGone, 200)
+      await rest()
     }
     if (!isGone()) throw new Error(`nobody gets away from ${path}`)
-    await rest()
   }
   const press = async (button: HTMLElement | undefined | null) => {
     button?.click()

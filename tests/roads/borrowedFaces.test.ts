@@ -4,6 +4,7 @@ import { CompositeMessageContent, Conversation, Message, type MessageContent, Te
 import { MessageContents } from '~/model/im/readContent'
 import { flagOf, MessageContentType as Type, PersistFlag } from '~/model/im/constants'
 import { linkOfQuery, queryOfLink } from '~/app/common/queryOfLink'
+import { routes } from '~/app/routes'
 import { chatWith, say } from '../chatting'
 import { openLine } from '../line'
 import { openingsFor, phones, someOf, stored, top } from '../phone'
@@ -43,7 +44,7 @@ test('a link in a chat opens any page as its address bar names it, but no words 
 
   await chatWith(page, '马骏')
   await say(page, `${office()}/pages/my/my`)
-  const link = top(page).locator('.bubble a')
+  const link = top(page).locator('.bubble a').first()
   await link.waitFor()
   const asked: string[] = []
   page.on('request', request => request.url().startsWith(theirs) && asked.push(request.url()))
@@ -88,7 +89,8 @@ test('a link in a chat opens any page as its address bar names it, but no words 
       const here = await follow(`${office()}${path}${search}`)
       if (search !== own) opened += Number(here.isOpen)
       // As copied from the address bar.
-      else if (own && (here.isOpen !== !!queryOfLink(own) || here.isMissing)) found.push(path + own)
+      else if (own && (here.isOpen !== (!!queryOfLink(own) || !!routes[path].leadsOn) || here.isMissing))
+        found.push(path + own)
       found.push(...here.found.map(it => `${path}: ${it}`))
       if (here.isOpen && here.isInChat) await page.goBack()
       const isBack = await link.waitFor({ timeout: here.isInChat ? 3000 : 1 }).then(
