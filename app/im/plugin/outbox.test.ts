@@ -289,7 +289,7 @@ test.each([
   outbox.resume()
   await vi.advanceTimersByTimeAsync(3000)
   vi.setSystemTime(Date.now() + asleep * 60_000)
-  vi.stubGlobal('document', { hidden: true })
+  vi.stubGlobal('document', { hidden: true, images: [], querySelectorAll: () => [] })
   await vi.advanceTimersByTimeAsync(inPocket * 60_000)
   vi.unstubAllGlobals()
   await vi.advanceTimersByTimeAsync(3000)
