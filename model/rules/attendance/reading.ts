@@ -140,18 +140,17 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
     const own = [...seen, ...near.slice(0, at)]
     // Only who has the next day off stays for a whole one: else they have come again.
     const isBack = next.kind === 'set' && last >= next.opens && last > Math.max(one.in + longest, one.out + 4 * hour)
-    // With a single press they may still be there, after a whole day, too.
+    // With a single press they may still be there, after a whole day, too; with more, only if no other day takes the next one.
     const hasRested = own.some(
       (time, index) => own[index + 1] - time > 13 * hour && countOnce(own.slice(0, index + 1)) > 1,
     )
     const isAnew = own.some((time, index) => time >= one.out && own[index + 1] - time > 4 * hour)
     const isStill =
       last === undefined ? hasCome && minuteIn(next.date, first) < nightEnds : hasStayed(last, first, next)
-    if (last > one.latest || isBack || hasRested || (next.kind !== 'set' && isStill) || first < next.opens)
-      return Infinity
+    if (last > one.latest || isBack || (next.kind !== 'set' && isStill) || first < next.opens) return Infinity
     const ends =
       last !== undefined
-        ? Math.abs(last - one.out) / minute + (isAnew ? single : 0)
+        ? Math.abs(last - one.out) / minute + (hasRested ? 9 * missing : 0) + (isAnew ? single : 0)
         : isAbsent(first)
           ? 0
           : // The first press after a night ends it, unless it is much nearer to what comes next.
