@@ -143,6 +143,18 @@ test('each press counts for the work that it began or ended', () => {
       '22:25-08:07 | 13:33-16:19',
     ],
     [
+      'the same, back sooner, and gone a while after that',
+      '夜休',
+      '0/22:05 1/06:31 1/07:47 1/11:10 1/16:47 1/17:03',
+      '22:05-07:47 | 11:10-17:03',
+    ],
+    [
+      'there until ten, and back in the evening',
+      '夜休',
+      '0/22:05 1/06:31 1/10:00 1/18:00 1/21:00',
+      '22:05-10:00 | 18:00-21:00',
+    ],
+    [
       'the same after midnight',
       '日休休',
       '0/08:50 0/18:01 1/00:30 1/00:37 1/18:00 1/23:31 2/00:20 2/00:27 2/10:00 2/15:00',

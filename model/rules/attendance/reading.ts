@@ -2,7 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { Duty, Span } from '~/model/records/attendance'
 import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { type Excuse, expectedIn, type Punch } from './lateAndAbsent'
-import { countOnce, shortest } from './presence'
+import { countOnce, isStillIn, shortest } from './presence'
 import { isExtraSpan } from './requiredWork'
 
 /** Whose work each press of the clock began or ended: nobody knows it in the moment of the press. */
@@ -99,6 +99,9 @@ const slotsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Slot[]
 /** Some press as work ends, and stay, and many once more at the gate: nobody has been home so soon, least of all at night. */
 const hasStayed = (last: number, first: number, { date }: Slot) =>
   first - last < (minuteIn(date, first) < nightEnds ? 8 * hour : shortest * minute)
+/** Whoever was there two hours before their last press has gone with it, also if they pressed as work ended. */
+const isUnpaired = (pressed: number[]) =>
+  isStillIn(pressed) && !isStillIn(pressed.filter(time => pressed.at(-1)! - time >= shortest * minute))
 /** Between days without set times: who came and hasn't gone may go home after midnight. */
 const looseBorder = (since: number, one: Slot, next: Slot, times: number[]) => {
   const end = Math.max(one.out + minute, next.opens)
@@ -157,7 +160,7 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
             missingIn(half, first, one, one.mustOut) + (!isSameDay && next.kind === 'set' ? 240 : 0)
     const begins =
       next.kind !== 'set'
-        ? (countOnce(near.slice(at)) % 2) * single
+        ? Number(isUnpaired(near.slice(at))) * single
         : first === undefined
           ? // Who is on leave in the morning presses the clock when they come.
             missingIn(last, end, next, next.mustIn || !isSameDay)
