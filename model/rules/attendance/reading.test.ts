@@ -36,6 +36,7 @@ const shifts: Record<string, ClockShift | undefined> = {
   日: shift(6, ['09:00', '18:00']),
   长: shift(7, ['08:00', '07:30']),
   卫: shift(8, ['07:00', '19:00']),
+  守: shift(13, ['19:00', '07:00']),
   零: shift(10, ['00:00', '08:00']),
   半: shift(12, ['09:00', '12:00']),
   免: shift(11, ['09:00', '12:00'], ['13:00', '18:00']),
@@ -166,6 +167,14 @@ test('each press counts for the work that it began or ended', () => {
       '0/07:36 0/12:18 0/12:48 0/17:12 0/17:14 1/07:46 1/12:18 1/12:48 1/17:01 1/18:33 1/18:47',
       '07:36-17:14 早退316 | 07:46-18:47',
     ],
+    [
+      'the same with a short lunch, and in at the same time the next day',
+      '中空',
+      '0/07:43 0/12:16 0/12:48 0/18:50 1/07:44 1/12:35 1/12:48 1/17:18 1/17:20',
+      '07:43-18:50 早退220 | 07:44-17:20',
+    ],
+    ['pressed at a late noon, and again after midnight', '日休', '0/08:50 0/13:40 1/02:10', '08:50-02:10 | -'],
+    ['pressed twice as they came for a night of twelve hours', '守休', '0/18:43 0/19:00 1/07:05', '18:43-07:05 | -'],
     ['a night that was worked instead of a late shift', '中休', '0/22:23 0/22:28 1/06:35', '22:23-06:35 迟到473 | -'],
     [
       'pressed twice as they came, and as work ended, on days that nobody planned',

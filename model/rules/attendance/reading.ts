@@ -143,9 +143,12 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
     const own = [...seen, ...near.slice(0, at)]
     // Only who has the next day off stays for a whole one: else they have come again.
     const isBack = next.kind === 'set' && last >= next.opens && last > Math.max(one.in + longest, one.out + 4 * hour)
-    // With a single press they may still be there, after a whole day, too; with more, only if no other day takes the next one.
+    // Who has pressed only as they came may still be there after a whole day; all others at night, or if no other day takes the next press.
     const hasRested = own.some(
-      (time, index) => own[index + 1] - time > 13 * hour && countOnce(own.slice(0, index + 1)) > 1,
+      (time, index) =>
+        time - own[0] >= shortest * minute &&
+        own[index + 1] - time > 12 * hour &&
+        minuteIn(next.date, own[index + 1]) >= nightEnds,
     )
     const isAnew = own.some((time, index) => time >= one.out && own[index + 1] - time > 4 * hour)
     const isStill =
