@@ -109,7 +109,7 @@ interface Worker {
   refused: Set<string>
   /** When they stood at the clock, whether it took them or not, what they had to work, and when they go home. */
   there: Map<string, { date: string; presses: number[]; set: number[][]; until: number }>
-  /** Days of which nobody promises the overtime: another rule holds for them since, or their hours moved while they ran. */
+  /** Days of which nobody promises the overtime: another rule holds for them since, their hours moved while they ran, or nobody can tell. */
   unsure: Set<string>
 }
 interface Book {
@@ -192,6 +192,11 @@ const press = async (
   const [{ presses }, minute] = [there.get(date)!, minuteIn(date, Date.now())]
   // Without power from before lunch until after it, they can only say that they are back: when they went nobody knows.
   if (presses.at(-1) === minute) unsure.add(date)
+  // Back so soon, nobody can tell whether they had been home.
+  const before = dayAfter(date, -1)
+  const left = there.get(before)?.presses.at(-1)
+  if (!presses.length && left !== undefined && minute + 1440 - left < 120)
+    for (const day of [before, date]) unsure.add(day)
   presses.push(minute)
 }
 /** Whoever presses once more has been there until then. */
