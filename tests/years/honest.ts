@@ -397,6 +397,13 @@ const addOfficeRule = (book: Said & Pick<Book, 'office'>, company: Company, work
     clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: intervalsOf(book.office) }],
   })
 
+/** HR lets a new rule hold for days gone by, too. */
+const holdBefore = async ({ town }: Book, company: Company, ruleId: Id, workers: Worker[]) => {
+  const found = await town.need(company.boss, () => attendanceApi.getMendable(ruleId), company)
+  if (found.days) await town.need(company.boss, () => attendanceApi.mendDays(ruleId), company)
+  for (const { there, unsure } of workers) for (const day of there.keys()) unsure.add(day)
+}
+
 /** Whoever presses the clock when they come and when they go has no fault, whatever else happens. */
 export const honest: Life<Book> = {
   settings: { demo: false, adminMobile: '13711112222', adminName: '陈伟', companies: ['北辰集团', '北辰酒店'] },
@@ -629,10 +636,7 @@ export const honest: Life<Book> = {
             // Their shifts of earlier still stand there.
             if (!hadShifts) await plan(book, worker, [[dayAfter(from, -1)], ...days])
             const id = hadShifts ? officeRules[0] : ruleId
-            const found = await town.need(company.boss, () => attendanceApi.getMendable(id), company)
-            if (found.days) await town.need(company.boss, () => attendanceApi.mendDays(id), company)
-            // HR has let the new rule hold for days gone by, too.
-            for (const day of worker.there.keys()) worker.unsure.add(day)
+            await holdBefore(book, company, id, [worker])
             unknown.clear()
             worker.isMoving = false
           },
@@ -668,8 +672,7 @@ export const honest: Life<Book> = {
           at: momentAt(date, minute + dice.pick([10, 1000])),
           async does() {
             officeRules[at] = await addOfficeRule(book, company, own)
-            const found = await town.need(company.boss, () => attendanceApi.getMendable(officeRules[at]), company)
-            if (found.days) await town.need(company.boss, () => attendanceApi.mendDays(officeRules[at]), company)
+            await holdBefore(book, company, officeRules[at], own)
             book.isRuleAnew = false
             for (const worker of own) {
               worker.isMoving = false
