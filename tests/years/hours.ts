@@ -206,6 +206,7 @@ export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
       date: it.date,
       presence: came === undefined || went === undefined ? [] : between(came, went),
       set: ownHours(clocker, it.date, it.day),
+      hasNoon: !!it.day.shift?.hasBreak,
     }
   })
   if (day.overtime === 2) {
@@ -225,8 +226,13 @@ export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
           isCutAgain ? hourOf(dayAfter(date)) : beginningOf(clocker, dayAfter(date)),
         )
       : worked.flatMap(({ presence }) => presence.filter(isHere))
-  const counted = both(within, agreedHours(clocker, overtime)).filter(hour => pay.rest !== 'noon' || !isNoon(hour))
+  const set = worked.flatMap(it => it.set)
+  const hasNoon = isLegal && worked.some(it => it.hasNoon)
+  const isRest = (hour: number) => isNoon(hour) && (pay.rest === 'noon' || (hasNoon && set.includes(hour)))
+  const counted = without(both(within, agreedHours(clocker, overtime)), agreedHours(clocker, leave))
+  const [planned, beside] = [both(counted, set), without(counted, set)].map(
+    hours => 60 * hours.filter(hour => !isRest(hour)).length,
+  )
   // On a public holiday the shift itself is paid as such.
-  const own = isLegal ? [] : worked.flatMap(({ set }) => set)
-  return withoutFifths(60 * without(counted, own, agreedHours(clocker, leave)).length, pay) / 60
+  return withoutFifths(isLegal ? planned : 0, beside, pay, hasNoon) / 60
 }

@@ -39,15 +39,21 @@ export const overtimesBy = <T extends Pick<OvertimeRule, 'overtimeParams'>>(
   }))
 }
 
-/** What is left of some overtime without what is taken off by its length. */
-export const withoutFifths = (minutes: number, { rest }: Pay) =>
-  rest === 'fifth' ? minutes - 60 * Math.floor(minutes / 300) : minutes
+/**
+ * What is left of some overtime without what is taken off by its length: of all of it, or, where the shift of a public
+ * holiday has a noon of its own, of what goes beyond that shift.
+ */
+export const withoutFifths = (planned: number, beside: number, { rest }: Pay, hasNoon = false) => {
+  const long = hasNoon ? beside : planned + beside
+  return planned + beside - (rest === 'fifth' ? 60 * Math.floor(long / 300) : 0)
+}
 
 /** In minutes of their day: from each press to the next one, and the hours of its shift. */
 export interface Stayed {
   date: string
   stays: number[][]
   set: number[][]
+  hasNoon?: boolean
 }
 /**
  * What punches measure for a date, minute by minute: they were there, it wasn't owed, and it was that day. `days` are
@@ -56,17 +62,19 @@ export interface Stayed {
 export const paidMinutes = (date: string, days: Stayed[], isLegal: (date: string) => boolean, pay: Pay) => {
   const isWorkday = !!days.find(it => it.date === date)?.set.length
   let [beside, planned] = [0, 0]
-  for (const { date: own, stays, set } of days)
+  for (const { date: own, stays, set, hasNoon } of days)
     for (const [from, to] of stays)
       for (let minute = from; minute < to; minute++) {
         const day = dayAfter(own, Math.floor(minute / 1440))
         // Around a public holiday each minute is paid by its date, else by that of its shift.
         if ((isLegal(day) || isLegal(own) ? day : own) !== date) continue
-        if (pay.rest === 'noon' && Math.floor((minute % 1440) / 60) === 12) continue
         const isSet = set.some(([start, end]) => start <= minute && minute < end)
+        const isPaid = pay.rest !== 'noon' && !(hasNoon && isSet)
+        if (!isPaid && Math.floor((minute % 1440) / 60) === 12) continue
         if (isLegal(date) && isSet) planned++
         else if (isLegal(date) || !set.length || minute >= set.at(-1)![1] + (isWorkday ? pay.after : 0)) beside++
       }
-  const minutes = withoutFifths(planned + beside, pay)
+  const hasNoon = isLegal(date) && days.some(it => it.hasNoon)
+  const minutes = withoutFifths(planned, beside, pay, hasNoon)
   return minutes < pay.least ? 0 : Math.min(minutes, planned + (pay.most ?? Infinity))
 }

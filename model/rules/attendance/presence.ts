@@ -12,7 +12,7 @@ export interface Presence {
 }
 
 /** Pressed again so soon, in minutes, it is the same press: many do so once more at the gate. */
-const twice = 15
+export const twice = 15
 /** Times in minutes, each press once. */
 const pressedOnce = (times: number[]) => times.filter((time, at) => !at || time - times[at - 1] > twice)
 /** The same of moments: how many there were. */

@@ -2,7 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { Duty, Span } from '~/model/records/attendance'
 import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { type Excuse, expectedIn, type Punch } from './lateAndAbsent'
-import { countOnce, isStillIn, shortest } from './presence'
+import { countOnce, isStillIn, shortest, twice } from './presence'
 import { isExtraSpan } from './requiredWork'
 
 /** Whose work each press of the clock began or ended: nobody knows it in the moment of the press. */
@@ -133,9 +133,9 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
     isOff || elsewhere.some(time => from < time && time < to) ? 0 : isMust ? missing : spared
   const seen = times.filter(time => Math.max(since, one.opens) <= time && time <= half)
   const hasCome = seen.length > 0
+  const isForNext = (first: number) => next.kind === 'set' && Math.abs(first - next.in) < 4 * hour
   /** A night without any press is one fault: who comes for the day after it never was there. */
-  const isAbsent = (first: number) =>
-    !hasCome && !isSameDay && next.kind === 'set' && Math.abs(first - next.in) < 4 * hour
+  const isAbsent = (first: number) => !hasCome && !isSameDay && isForNext(first)
   /** Very late: their first press began the period, and hardly ended it. */
   const isLate = !hasCome && isSameDay && one.mustIn && minuteIn(one.date, near[0]) <= one.span!.inWindow[1]
   const costOf = (at: number) => {
@@ -153,7 +153,9 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
     const isAnew = own.some((time, index) => time >= one.out && own[index + 1] - time > 4 * hour)
     const isStill =
       last === undefined ? hasCome && minuteIn(next.date, first) < nightEnds : hasStayed(last, first, next)
-    if (last > one.latest || isBack || (next.kind !== 'set' && isStill) || first < next.opens) return Infinity
+    // Pressed once more at the gate, nobody has come for a shift that begins hours later.
+    const isGate = next.kind === 'set' && first - last <= twice * minute && !isForNext(first)
+    if (last > one.latest || isBack || isGate || (next.kind !== 'set' && isStill) || first < next.opens) return Infinity
     const ends =
       last !== undefined
         ? Math.abs(last - one.out) / minute + (hasRested ? 9 * missing : 0) + (isAnew ? single : 0)
