@@ -398,10 +398,16 @@ const addOfficeRule = (book: Said & Pick<Book, 'office'>, company: Company, work
   })
 
 /** HR lets a new rule hold for days gone by, too. */
-const holdBefore = async ({ town }: Book, company: Company, ruleId: Id, workers: Worker[]) => {
+const holdBefore = async (book: Book, company: Company, ruleId: Id, workers: Worker[]) => {
+  const { town } = book
   const found = await town.need(company.boss, () => attendanceApi.getMendable(ruleId), company)
   if (found.days) await town.need(company.boss, () => attendanceApi.mendDays(ruleId), company)
-  for (const { there, unsure } of workers) for (const day of there.keys()) unsure.add(day)
+  for (const worker of workers) {
+    for (const day of worker.there.keys()) worker.unsure.add(day)
+    // What they forgot may show only now: they look again.
+    for (const day of worker.forgets.keys())
+      if (worker.there.has(day) && !worker.waits.has(day)) mend(book, worker, day)
+  }
 }
 
 /** Whoever presses the clock when they come and when they go has no fault, whatever else happens. */

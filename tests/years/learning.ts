@@ -517,10 +517,10 @@ export const learning: Life<Book> = {
         // Only what they have changed counts, and nobody's change is lost under it.
         const isClash = what === 'end' && said.end !== opened.end && now.end !== opened.end && now.end !== said.end
         const chosen = mixed(now.courses, said.courses, opened.courses)
-        // Who is locked out can't be seen in a picker.
+        // Who is locked out, or has left today, can't be seen in a picker.
         const asked = mixed(now.people, said.people, opened.people)
         const hidden = now.people.filter(
-          person => town.placeOf(person, company) && !town.isHere(person) && !asked.includes(person),
+          person => !there().includes(person) && town.listedIn(person).includes(company) && !asked.includes(person),
         )
         const people = [...asked, ...hidden]
         const refusal = isClash
