@@ -3,7 +3,7 @@ import { reportFault } from '~/app/frame/appFaults'
 import { fetchCode } from '~/app/frame/appVersion'
 import { dropUnnamed } from '~/app/frame/files'
 import { lasting, ownId, storage, type StorageKeys, tabStorage } from '~/app/frame/storage'
-import { relaunch } from '~/app/frame/pages'
+import { enterAt, relaunch } from '~/app/frame/pages'
 import { dropAlarms } from './alarms'
 import { dropDrafts } from './form/dropDrafts'
 import { forgetNotices } from './unreadNotices'
@@ -121,7 +121,7 @@ export const switched = (
   storage.set('ifBelongToEnterprise', true)
   storage.set('OrganizingId', organizationId)
   refreshed(reply, organization)
-  return relaunch('/pages/index/index')
+  return enterAt('/pages/index/index')
 }
 
 export const connectMessages = () => {

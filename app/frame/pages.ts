@@ -413,12 +413,19 @@ browser.listen((steps, mark, isDrawn) => {
   return true
 })
 
+/** Whoever opens a link before they have logged in finds its page afterwards. */
+let linked: { path: string; query?: object } | undefined
+
 /** The first page: where a reload left off when `maySkip` the entry, else the entry. */
 export const startPages = (entry: Address, home: Address, { maySkip, ...how }: { maySkip: boolean } & typeof links) => {
   links = how
   const mark = browser.resume()
   const route = routes[mark?.path ?? location.pathname]
-  if (!maySkip || !route || route.path === entry) return relaunch(entry)
+  if (!maySkip || !route || route.path === entry) {
+    const path = location.pathname
+    if (!mark && path !== entry) linked = { path, query: links.read(location.search) }
+    return relaunch(entry)
+  }
   // Woken after somebody has changed the company in another window.
   if (mark && session.isOver(mark.whose)) return relaunch(home)
   if (mark?.isDone && mark.at) return history.go(-1)
@@ -431,6 +438,14 @@ export const startPages = (entry: Address, home: Address, { maySkip, ...how }: {
   if (route.isTabBar) return openAlone(route.path)
   void relaunch(home)
   return openLinked(route.path, links.read(location.search))
+}
+
+/** After a login. */
+export const enterAt = async (home: Address) => {
+  const link = linked
+  linked = undefined
+  await relaunch(home)
+  if (link && routes[link.path]) await openLinked(link.path, link.query)
 }
 
 let bare: Page | undefined
