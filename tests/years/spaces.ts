@@ -61,6 +61,12 @@ const colleagues = ({ town }: Book, who: Person) =>
     other => other !== who && town.isHere(other) && town.companiesOf(other).some(company => town.placeOf(who, company)),
   )
 
+/** Of several, whoever came first. */
+const managerOf = ({ people, world }: Town, { id }: Company) => {
+  const [first] = world.office.staff.holders(id, 'ROLE_ORGANIZATION_MANAGER')
+  return people.find(person => person.id === first)!
+}
+
 /** Who leaves a company leaves its spaces, and those where only the owner was their colleague. What they held is the next one's. */
 const settle = (book: Book) => {
   const { town, spaces, entries, shares, ended } = book
@@ -83,7 +89,7 @@ const settle = (book: Book) => {
         space.members.find(
           member =>
             town.isHere(member) && town.placeOf(member, space.company) && own.every(entry => reads(member, entry)),
-        ) ?? space.company.boss
+        ) ?? managerOf(town, space.company)
       if (!space.members.includes(space.owner)) space.members.push(space.owner)
     }
     without(shares, share => share.by === person && share.company === company)
