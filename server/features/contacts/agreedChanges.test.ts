@@ -267,6 +267,31 @@ test('whoever asks for a department whose head is gone at midnight is heard by t
   expect(place(mobile)).toMatchObject({ departmentId })
 })
 
+test.each([
+  ['transfer', transfer],
+  ['entry that puts an earlier one right', entry],
+] as const)('who asks for a department still waits for an answer once a wrong %s is taken back', async (_, type) => {
+  const { staff, notices } = office().office
+  const [wanted, wrong] = ['子组', '丑组'].map(
+    name => staff.departments.add({ name: `${name}${type}`, organizationId: home(), parentId: home() }).id,
+  )
+  const { mobile, name } = person('等答复的', [home()])
+  expect((await office().as(mobile)('POST', `department/apply/join/${wanted}`)).code).toBe(0)
+  const waits = () => notices.counted(idOf(boss)).get(home())
+  const before = waits()
+  const department = staff.departments.nameOf(wrong)
+  const filer = type === transfer ? mobile : boss
+  const said = { mobile, employeeName: name, employeeType: '1', department, newDepartment: department }
+  const paper = agree(idOf(filer), type, 0, said)
+  expect(place(mobile)).toMatchObject({ departmentId: wrong })
+  expect(recall(paper, filer)).toBe(true)
+  expect(waits()).toBe(before)
+  const { records } = (await office().as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data
+  const card = records.find((it: { name: string }) => it.name === `等答复的申请加入子组${type}`)
+  expect((await office().as(boss)('PUT', `department/apply/join/${card.id}/audit:pass`)).msg).toBe('已同意')
+  expect(place(mobile)).toMatchObject({ departmentId: wanted })
+})
+
 test('what is taken back undoes nothing that others have changed since', () => {
   const { departments, memberships } = office().office.staff
   const { id: departmentId } = departments.add({ name: '乙组', organizationId: home(), parentId: home() })

@@ -1,4 +1,4 @@
-import type { OrganizationId, UserId } from '~/model/records/ids'
+import type { OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
 import { formatDate } from '~/model/rules/dates'
 import { noDepartment } from '~/model/rules/departmentTree'
@@ -27,8 +27,8 @@ export interface Change {
   entered?: UserId
   /** The departure that it put off, or brought forward: it holds again if this one is taken back. */
   replaced?: Change
-  /** Their place before it took effect, and on which day: until midnight it can be put back. */
-  was?: Membership & { on: string }
+  /** Their place before it took effect, on which day, and the requests for another one that waited: until midnight it can be put back. */
+  was?: Membership & { on: string; asked?: RecordId[] }
   became?: Membership
   status: number
 }

@@ -98,14 +98,16 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
     if (type === departure)
       return staff.endPlace(memberships.change(place.id, { lastDay: lastDayOf(change) }), { heldUntil: change.date })
     const becomes = (fields: Partial<Membership>) =>
-      changes.change(change.id, { was: { ...place, on: today() }, became: memberships.change(place.id, fields) })
+      changes.change(change.id, {
+        was: { ...place, on: today(), asked: people.asked(place) },
+        became: memberships.change(place.id, fields),
+      })
     if (type === regular) {
       // Nobody is taken on for good as an intern.
       const employeeType = place.employeeType === intern ? fullTime : place.employeeType
       return void becomes({ status: permanent, employeeType })
     }
     const departmentId = departmentIn(application, 'newDepartment')
-    if (departmentId) people.settle(place)
     const superiorId = superiorIn(application, 'newDirectSuperior')
     becomes({
       // The superior of before isn't theirs any more: unless one is named, the new department's head is.
@@ -115,6 +117,7 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
       ...(superiorId ? { superiorId } : {}),
       ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
     })
+    if (departmentId) people.settle(place)
     if (departmentId !== undefined && departmentId !== place.departmentId) people.passOn(place.heads ?? [])
     leaveOpen(application, `${accounts.get(userId)?.name}已调动`, {
       department: 'newDepartment',
@@ -124,7 +127,10 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
   }
 
   /** It was a slip: they stand where they stood before, and head what nobody else heads since. What others have changed meanwhile stays. */
-  const putBack = ({ id, became }: Stored<Change>, { userId, organizationId, ...was }: Membership) => {
+  const putBack = (
+    { id, became }: Stored<Change>,
+    { userId, organizationId, asked = [], ...was }: NonNullable<Change['was']>,
+  ) => {
     const place = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
     const [before, then, now] = [was, became ?? place, place].map(postOf)
     // Whose department was dissolved since has moved nowhere.
@@ -142,6 +148,7 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
     memberships.change(place.id, { ...now, ...back, ...Object.fromEntries(kept) })
     changes.remove(id)
     people.passOn(free)
+    if (!isElsewhere) people.resume(asked)
     staff.changed(userId)
   }
   /** Nothing else has been agreed about their place since. */

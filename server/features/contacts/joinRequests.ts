@@ -1,5 +1,5 @@
 import type { DepartmentId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
-import { passed, pending } from '~/model/rules/decisionStates'
+import { ended, passed, pending } from '~/model/rules/decisionStates'
 import { getFormattedDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { joinTypes, noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
@@ -179,10 +179,24 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
         params: { status: passed, ...leadsTo(organizationId) },
       }),
 
+    /** The departments for which they have asked, and wait for an answer. */
+    asked: ({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) =>
+      requests.ids({ what: 'application', userId, organizationId, status: pending }),
+
     /** They have got another place since they applied: an old card must not take them away from it. */
-    settle({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
-      for (const waiting of requests.find({ what: 'application', userId, organizationId, status: pending }))
-        it.applications.end(waiting)
+    settle(place: Pick<Membership, 'userId' | 'organizationId'>) {
+      for (const waiting of requests.some(it.asked(place))) it.applications.end(waiting)
+    },
+
+    /** That place was a slip: what it has ended is asked anew. */
+    resume(ids: RecordId[]) {
+      for (const request of requests.some(ids)) {
+        const { id, status, departmentId } = request
+        if (status !== ended || !departments.get(departmentId) || it.applications.waiting(request)) continue
+        requests.change(id, { status: pending })
+        notices.withdraw(id)
+        it.applications.passOn({ departmentId, userId: request.userId })
+      }
     },
 
     /** What waited for somebody in an organization that they have left ends; what they had to decide goes to others. */
