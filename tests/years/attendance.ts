@@ -360,7 +360,12 @@ export const attendance: Life<Book> = {
       const day = book.clockers
         .find(it => it.place.person === place.person && it.place.company === place.company)
         ?.days.get(yesterday)
-      return !!day?.shift && Date.now() < hourOf(yesterday, day.shift.closes) * 3_600_000
+      if (!day) return false
+      const { from, to, closes } = day.shift ?? { from: 0, to: 24, closes: 24 }
+      // Who has pressed the clock only once may still be there, and can say when they go: by day until four, after a night for longer.
+      const isStillThere = (day.clocked ?? []).length % 2 > 0
+      const end = isStillThere ? Math.max(closes, from + 18, to + 4, from && 28) : closes
+      return Date.now() < hourOf(yesterday, end) * 3_600_000
     }
     await plan(book)
     return book
