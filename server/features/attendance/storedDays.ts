@@ -508,9 +508,11 @@ export const openDayBook = (store: Store) => {
       { from, to, isFirst }: { from: string; to: string; isFirst: boolean },
     ) =>
       query<{ date: string; userId: UserId; lon: number; lat: number }>(
-        `SELECT date, userId, lon, lat FROM day CROSS JOIN punch USING (userId, date, organizationId) JOIN duty ON duty.id = dutyId
-         WHERE organizationId = ? AND date >= ? AND date <= ? AND day.ruleId = ? AND other > 0 AND lon IS NOT NULL
-           AND coalesce(text ->> 'isFirst', 0) = ?`,
+        // The index alone knows the few days in question: only these are read.
+        `SELECT date, userId, lon, lat FROM day found CROSS JOIN day USING (userId, date, organizationId)
+         JOIN duty ON duty.id = day.dutyId CROSS JOIN punch USING (userId, date, organizationId)
+         WHERE found.organizationId = ? AND found.date >= ? AND found.date <= ? AND found.ruleId = ? AND found.other > 0
+           AND lon IS NOT NULL AND coalesce(text ->> 'isFirst', 0) = ?`,
       ).all(organizationId, from, to, ruleId, Number(isFirst)),
     /** Days on which these people were asked by any rule, each since a day of their own. */
     datesSince: (organizationId: OrganizationId, people: { userId: UserId; since: string }[], to: string) =>
