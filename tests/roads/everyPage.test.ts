@@ -463,7 +463,7 @@ test(
     joined = theirs
     const openings = new Map(openingsOf({ get, organization }))
     expect(Object.keys(routes).filter(path => !openings.has(path))).toEqual([])
-    const waiting = someOf(openings, 3)
+    const waiting = someOf(openings, 5)
 
     const missing = (lines: string[], from: Reading) =>
       lines

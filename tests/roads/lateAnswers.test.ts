@@ -190,7 +190,7 @@ test(
       }
       return askAs(page, 'GET', `${path}?${new URLSearchParams(asked)}`)
     }
-    const waiting = someOf(openingsOf({ get, organization }), 3)
+    const waiting = someOf(openingsOf({ get, organization }), 5)
     const found: string[] = []
     let waits = 0
     const walk = async () => {

@@ -1,4 +1,4 @@
 import { everything, tellYears } from './tellYears'
 
 // The longest of all, beside the others.
-tellYears(everything, 0.6)
+tellYears(everything, 0.5)

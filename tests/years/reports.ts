@@ -2,6 +2,7 @@ import { expect } from 'vitest'
 import { attendanceApi, dataCenterApi, reportApi } from '~/model/api'
 import type { ReportTemplate } from '~/model/records/reports'
 import { isWorkday } from '~/model/rules/attendance/leaveHours'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Dice, Life } from './life'
 import type { Company, Place, Town } from './town'
 import type { Person } from './world'
@@ -298,10 +299,13 @@ export const reports: Life<Book> = {
         seen.find(report => Number(report.id) === id),
         `what ${who.name} was sent`,
       ).toMatchObject(period ? {} : { isReplaced: true })
-    // What was sent to them as long as they worked there stays there.
+    // What was sent to them as long as they worked there stays there; who was put out in the middle of a day was there on it.
     const isLeft = ({ kind: { company }, day }: Report) =>
       !town.placeOf(who, company) &&
-      town.places.some(place => place.person === who && place.company === company && place.until! >= day)
+      town.places.some(
+        ({ person, until, ended, ...place }) =>
+          person === who && place.company === company && dayAfter(until!, ended ? 1 : 0) >= day,
+      )
     for (const report of reports.filter(({ readers, by }) => by !== who && readers.includes(who)).slice(-5))
       expect(
         (await town.ask(who, () => reportApi.reportDetail(report.id, {}))).msg,

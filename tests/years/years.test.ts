@@ -1,3 +1,4 @@
 import { alone, tellYears } from './tellYears'
 
-tellYears(alone)
+// Until after the spring festival: `npm run years` lives through the rest.
+tellYears(alone, 0.75)
