@@ -129,14 +129,16 @@ const longest = [
   'everyPage',
   'covered',
   'dayOfData',
-  'kept',
-  'calls',
-  'lateAnswers',
-  'badDays',
+  'ownWork',
   'papers',
-  'deadLines',
+  'calls',
+  'badDays',
+  'kept',
   'frame',
   'chat',
+  'clock',
+  'lateAnswers',
+  'deadLines',
 ]
 class LongestFirst extends BaseSequencer {
   override async sort(files: Parameters<BaseSequencer['sort']>[0]) {

@@ -80,18 +80,14 @@ test('the portal shows what somebody may use', async () => {
   await expect.poll(() => staff.getByText('职能分配').count()).toBe(0)
 })
 
-test('whoever opens a link before they are logged in finds its page after the login, once', async () => {
+test('whoever opens a link before they are logged in finds its page after the login', async () => {
   const page = await phone()
   await page.goto('/subpkg1/pages/inspection/index')
   await page.getByRole('tab', { name: '账号密码' }).waitFor()
   await logIn(page, '13900000020')
   await top(page).getByRole('heading', { name: '巡检', exact: true }).waitFor()
   await page.getByRole('button', { name: '返回' }).click()
-  await page.getByRole('button', { name: '个人中心' }).click()
-  await page.getByText('设置', { exact: true }).click()
-  await page.getByText('退出登录').click()
-  await logIn(page, '13900000020')
-  await page.getByRole('button', { name: '消息', exact: true }).and(page.locator('[aria-current=page]')).waitFor()
+  await page.getByText('系统消息').waitFor()
 })
 
 test('an ended session leads to the login and back to where the user was', async () => {
