@@ -7,6 +7,7 @@ import { dropWork, type ForPage } from './pageWork'
 import { fromWorker, insist } from './deadLines'
 import * as browser from './history'
 import { toast } from './dialogs'
+import { tabStorage } from './storage'
 
 export interface Route {
   path: string
@@ -413,8 +414,12 @@ browser.listen((steps, mark, isDrawn) => {
   return true
 })
 
-/** Whoever opens a link before they have logged in finds its page afterwards. */
-let linked: { path: string; query?: object } | undefined
+declare module './storage' {
+  interface TabKeys {
+    /** Whoever opens it before they have logged in finds its page afterwards, also when the phone ends the app meanwhile. */
+    link: string
+  }
+}
 
 /** The first page: where a reload left off when `maySkip` the entry, else the entry. */
 export const startPages = (entry: Address, home: Address, { maySkip, ...how }: { maySkip: boolean } & typeof links) => {
@@ -422,8 +427,7 @@ export const startPages = (entry: Address, home: Address, { maySkip, ...how }: {
   const mark = browser.resume()
   const route = routes[mark?.path ?? location.pathname]
   if (!maySkip || !route || route.path === entry) {
-    const path = location.pathname
-    if (!mark && path !== entry) linked = { path, query: links.read(location.search) }
+    if (!mark && location.pathname !== entry) tabStorage.set('link', location.href)
     return relaunch(entry)
   }
   // Woken after somebody has changed the company in another window.
@@ -442,10 +446,10 @@ export const startPages = (entry: Address, home: Address, { maySkip, ...how }: {
 
 /** After a login. */
 export const enterAt = async (home: Address) => {
-  const link = linked
-  linked = undefined
+  const { pathname, search } = new URL(tabStorage.get('link') ?? home, location.origin)
+  tabStorage.remove('link')
   await relaunch(home)
-  if (link && routes[link.path]) await openLinked(link.path, link.query)
+  if (pathname !== home && routes[pathname]) await openLinked(pathname, links.read(search))
 }
 
 let bare: Page | undefined

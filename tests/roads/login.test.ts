@@ -84,6 +84,8 @@ test('whoever opens a link before they are logged in finds its page after the lo
   const page = await phone()
   await page.goto('/subpkg1/pages/inspection/index')
   await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  // The phone has ended the browser while the SMS was read.
+  await page.reload()
   await logIn(page, '13900000020')
   await top(page).getByRole('heading', { name: '巡检', exact: true }).waitFor()
   await page.getByRole('button', { name: '返回' }).click()
