@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { phoneStorage } from '~/tests/phoneStorage'
 
 const relaunch = vi.hoisted(() => vi.fn())
-vi.mock('~/app/frame/pages', () => ({ relaunch, enterAt: relaunch }))
+vi.mock('~/app/frame/pages', () => ({ relaunch }))
 vi.mock('~/app/frame/dialogs', () => ({ showLoading: () => () => {} }))
 vi.mock('~/app/im', () => ({ client: { disconnect() {} } }))
 

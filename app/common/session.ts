@@ -3,7 +3,7 @@ import { reportFault } from '~/app/frame/appFaults'
 import { fetchCode } from '~/app/frame/appVersion'
 import { dropUnnamed } from '~/app/frame/files'
 import { lasting, ownId, storage, type StorageKeys, tabStorage } from '~/app/frame/storage'
-import { enterAt, relaunch } from '~/app/frame/pages'
+import { relaunch } from '~/app/frame/pages'
 import { dropAlarms } from './alarms'
 import { dropDrafts } from './form/dropDrafts'
 import { forgetNotices } from './unreadNotices'
@@ -85,7 +85,12 @@ export const isSomebodyElse = ({ userId }: Pick<LoginReply, 'userId'>) => {
 /** After a login; answers whether somebody else was here before. */
 export const loggedIn = (reply: LoginReply): boolean => {
   const other = isSomebodyElse(reply)
-  if (other) forgetAll(['micFileList', 'primarycolor', 'primarytype'])
+  if (other) {
+    // It was opened after their session had ended.
+    const link = tabStorage.get('link')
+    forgetAll(['micFileList', 'primarycolor', 'primarytype'])
+    if (link) tabStorage.set('link', link)
+  }
   lasting.set(lastUser, reply.userId)
   storage.set('imLoginResponse', reply.imLoginResponse)
   storage.set('token', reply.token)
@@ -121,7 +126,7 @@ export const switched = (
   storage.set('ifBelongToEnterprise', true)
   storage.set('OrganizingId', organizationId)
   refreshed(reply, organization)
-  return enterAt('/pages/index/index')
+  return relaunch('/pages/index/index')
 }
 
 export const connectMessages = () => {

@@ -8,7 +8,7 @@ import { phoneStorage } from '~/tests/phoneStorage'
 vi.stubGlobal('localStorage', phoneStorage())
 vi.stubGlobal('sessionStorage', phoneStorage())
 const training = { id: 8, route: { path: 'training' }, query: {} }
-vi.mock('~/app/frame/pages', () => ({ relaunch() {}, enterAt() {}, usePage: () => training }))
+vi.mock('~/app/frame/pages', () => ({ relaunch() {}, usePage: () => training }))
 vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible', querySelector() {} }))
 vi.stubGlobal('addEventListener', () => {})
 vi.stubGlobal('location', new URL('https://office.example/'))
