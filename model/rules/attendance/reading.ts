@@ -153,12 +153,12 @@ const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined
     const isAnew = own.some((time, index) => time >= one.out && own[index + 1] - time > 4 * hour)
     const isStill =
       last === undefined ? hasCome && minuteIn(next.date, first) < nightEnds : hasStayed(last, first, next)
-    // Pressed once more at the gate, nobody has come for a shift that begins hours later.
+    // Pressed once more at the gate, nobody has come for a shift that begins hours later, unless the one before can't take it any more.
     const isGate = next.kind === 'set' && first - last <= twice * minute && !isForNext(first)
-    if (last > one.latest || isBack || isGate || (next.kind !== 'set' && isStill) || first < next.opens) return Infinity
+    if (last > one.latest || isBack || (next.kind !== 'set' && isStill) || first < next.opens) return Infinity
     const ends =
       last !== undefined
-        ? Math.abs(last - one.out) / minute + (hasRested ? 9 * missing : 0) + (isAnew ? single : 0)
+        ? Math.abs(last - one.out) / minute + (Number(hasRested) + Number(isGate)) * 9 * missing + (isAnew ? single : 0)
         : isAbsent(first)
           ? 0
           : // The first press after a night ends it, unless it is much nearer to what comes next.
