@@ -292,6 +292,24 @@ test.each([
   expect(place(mobile)).toMatchObject({ departmentId: wanted })
 })
 
+test('what others have answered isn’t asked anew when a paper that had ended nothing is taken back', async () => {
+  const { departments } = office().office.staff
+  const [wanted, own] = ['寅组', '卯组'].map(
+    name => departments.add({ name, organizationId: home(), parentId: home() }).id,
+  )
+  const { mobile, id } = person('当上组长的', [home()], { departmentId: own, status: 0 })
+  expect((await office().as(mobile)('POST', `department/apply/join/${wanted}`)).code).toBe(0)
+  const paper = agree(id, regular, 0)
+  expect((await office().as(boss)('POST', 'department/made/head', { departmentId: own, headUserId: id })).code).toBe(0)
+  const [card] = (await office().as(mobile)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  expect((await office().as(mobile)('PUT', `department/made/head/${card.id}/audit:pass`)).code).toBe(0)
+  const waits = () => office().office.notices.counted(idOf(boss)).get(home())
+  const before = waits()
+  expect(recall(paper, mobile)).toBe(true)
+  expect(place(mobile)).toMatchObject({ departmentId: own, heads: [own], status: 0 })
+  expect(waits()).toBe(before)
+})
+
 test('what is taken back undoes nothing that others have changed since', () => {
   const { departments, memberships } = office().office.staff
   const { id: departmentId } = departments.add({ name: '乙组', organizationId: home(), parentId: home() })

@@ -27,7 +27,7 @@ export interface Change {
   entered?: UserId
   /** The departure that it put off, or brought forward: it holds again if this one is taken back. */
   replaced?: Change
-  /** Their place before it took effect, on which day, and the requests for another one that waited: until midnight it can be put back. */
+  /** Their place before it took effect, on which day, and the requests for another one that it has ended: until midnight it can be put back. */
   was?: Membership & { on: string; asked?: RecordId[] }
   became?: Membership
   status: number

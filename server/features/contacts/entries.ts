@@ -163,14 +163,13 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     if (isOutdated(change, id)) return
     const place = placeIn(application, date)
     const known = membership(id, organizationId)
-    const was = known && { ...known, on: today(), asked: people.asked(known) }
     if (isGranted) {
       if (!accepted(id, organizationId) && !people.isFree(id, organizationId)) return offer(id, application, change)
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, vouchedAs(application))
-      letIn(id, organizationId, place)
+      const asked = letIn(id, organizationId, place)
       const became = membership(id, organizationId)
-      changes.change(change.id, { entered: id, ...(was && { was, became }) })
+      changes.change(change.id, { entered: id, ...(known && { was: { ...known, on: today(), asked }, became }) })
       // Should they leave, nobody takes them back unasked.
       settleOffers(id, organizationId, { isAccepted: false })
       if (!known) welcome(id, organizationId)

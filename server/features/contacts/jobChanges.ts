@@ -1,4 +1,4 @@
-import type { DepartmentId } from '~/model/records/ids'
+import type { DepartmentId, RecordId } from '~/model/records/ids'
 import { departure, entry, regular, transfer } from '~/model/rules/applicationTypes'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { readMoment, getFormattedDate, formatDate } from '~/model/rules/dates'
@@ -97,9 +97,9 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
     if (!place) return
     if (type === departure)
       return staff.endPlace(memberships.change(place.id, { lastDay: lastDayOf(change) }), { heldUntil: change.date })
-    const becomes = (fields: Partial<Membership>) =>
+    const becomes = (fields: Partial<Membership>, asked?: RecordId[]) =>
       changes.change(change.id, {
-        was: { ...place, on: today(), asked: people.asked(place) },
+        was: { ...place, on: today(), asked },
         became: memberships.change(place.id, fields),
       })
     if (type === regular) {
@@ -108,16 +108,19 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
       return void becomes({ status: permanent, employeeType })
     }
     const departmentId = departmentIn(application, 'newDepartment')
+    const asked = departmentId ? people.settle(place) : []
     const superiorId = superiorIn(application, 'newDirectSuperior')
-    becomes({
-      // The superior of before isn't theirs any more: unless one is named, the new department's head is.
-      ...(departmentId !== undefined && departmentId !== place.departmentId
-        ? { departmentId, heads: [], superiorId }
-        : {}),
-      ...(superiorId ? { superiorId } : {}),
-      ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
-    })
-    if (departmentId) people.settle(place)
+    becomes(
+      {
+        // The superior of before isn't theirs any more: unless one is named, the new department's head is.
+        ...(departmentId !== undefined && departmentId !== place.departmentId
+          ? { departmentId, heads: [], superiorId }
+          : {}),
+        ...(superiorId ? { superiorId } : {}),
+        ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
+      },
+      asked,
+    )
     if (departmentId !== undefined && departmentId !== place.departmentId) people.passOn(place.heads ?? [])
     leaveOpen(application, `${accounts.get(userId)?.name}已调动`, {
       department: 'newDepartment',

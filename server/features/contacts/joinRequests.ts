@@ -81,8 +81,9 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     staff.changed(userId)
   }
 
-  /** By an entry people get their place, also those who are here already: it may put right what an earlier one said. */
+  /** By an entry people get their place, also those who are here already: it may put right what an earlier one said. Answers which of their requests it has ended. */
   const letIn = (userId: UserId, organizationId: OrganizationId, settled: Partial<Membership> = {}) => {
+    let asked: RecordId[] = []
     const known = membership(userId, organizationId)
     const { firstDay } = settled
     // Who joins without one may have worked here for long.
@@ -106,7 +107,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     else if (departmentId === known.departmentId) memberships.change(known.id, { ...settled, departmentId, status })
     else {
       memberships.change(known.id, { ...settled, departmentId, status, heads: [] })
-      it.settle(known)
+      asked = it.settle(known)
       it.passOn(known.heads ?? [])
     }
     // An entry answers what they had asked for themselves.
@@ -115,6 +116,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
       notices.settle(id)
     }
     staff.changed(userId)
+    return asked
   }
 
   /** From such a notice its reader goes to work there. */
@@ -179,13 +181,11 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
         params: { status: passed, ...leadsTo(organizationId) },
       }),
 
-    /** The departments for which they have asked, and wait for an answer. */
-    asked: ({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) =>
-      requests.ids({ what: 'application', userId, organizationId, status: pending }),
-
-    /** They have got another place since they applied: an old card must not take them away from it. */
-    settle(place: Pick<Membership, 'userId' | 'organizationId'>) {
-      for (const waiting of requests.some(it.asked(place))) it.applications.end(waiting)
+    /** They have got another place since they applied: an old card must not take them away from it. Answers what has ended. */
+    settle({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>): RecordId[] {
+      const waiting = requests.find({ what: 'application', userId, organizationId, status: pending })
+      for (const request of waiting) it.applications.end(request)
+      return waiting.map(({ id }) => id)
     },
 
     /** That place was a slip: what it has ended is asked anew. */
