@@ -187,9 +187,16 @@ export const beginningOf = ({ days }: Clocker, date: string) => {
 /** A public holiday has its own hours, whatever shift they belong to. */
 const beginsAtMidnight = ({ holidays }: Clocker, date: string) =>
   holidays.isLegal(date) || holidays.isLegal(dayAfter(date, -1))
+/** Pressed as an absence begins, and not before, the clock can't tell whether they came late or went. */
+const isEither = (clocker: Clocker, date: string) => {
+  const { came, shift } = clocker.days.get(date) ?? {}
+  const isAway = (hour: number) => away(clocker).includes(hour)
+  return came !== undefined && !!shift && came > hourOf(date, shift.from) && isAway(came) && !isAway(came - 1)
+}
 /** Nobody promises what it comes to. */
 export const isUnsaid = (clocker: Clocker, date: string) =>
   !!clocker.days.get(date)?.isOpen ||
+  isEither(clocker, date) ||
   (beginsAtMidnight(clocker, date) && !!clocker.days.get(dayAfter(date, -1))?.isOpen)
 
 export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {

@@ -109,6 +109,8 @@ const openFor = (book: Book, who: Person) =>
   tasksOf(book, who).filter(task => task.days[0] <= book.town.today() && !isOver(task))
 const guards = (book: Book) => book.town.people.filter(who => openFor(book, who).length)
 const bosses = ({ town }: Book) => town.bosses
+/** Who is still on the list until midnight may have gone already. */
+const colleaguesIn = (town: Town, company: Company) => town.colleagues(company).map(({ person }) => person)
 const some = <T>(from: readonly T[], dice: Dice, most: number) => [
   ...new Set(Array.from({ length: most }, () => dice.pick(from))),
 ]
@@ -221,7 +223,7 @@ const plan = async (who: Person, book: Book, dice: Dice) => {
     name: `巡检${tasks.length} ${dice.below(1e6)}`,
     company,
     way: dice.pick(ways.filter(way => way.company === company)),
-    people: some(town.members(company), dice, 1 + dice.below(4)),
+    people: some(colleaguesIn(town, company), dice, 1 + dice.below(4)),
     ...planned(town.today(), dice),
   }
   await town.need(who, () => inspectionApi.addTask(taskBody(task)), company)
@@ -246,7 +248,7 @@ const change = async ({ town, ways, spots }: Book, task: Task, dice: Dice) => {
   }
   const kinds = [
     () => (now.hours = planned(town.today(), dice).hours),
-    () => (now.people = some(town.members(company), dice, 3)),
+    () => (now.people = some(colleaguesIn(town, company), dice, 3)),
     () => (now.way = dice.pick(ofCompany(ways))),
     () => (now.days = [now.days[0], dayAfter(now.days[1], dice.below(9))]),
     () => (now.frequency = Math.max(1, now.frequency - 1)),
@@ -267,8 +269,9 @@ const change = async ({ town, ways, spots }: Book, task: Task, dice: Dice) => {
   dice.pick(kinds)()
   // The form shows nobody who can't log in; those who will be back stay on the patrol.
   const away = task.people.filter(who => !town.isHere(who) && town.placeOf(who, company))
-  now.people = now.people.filter(who => town.members(company).includes(who))
-  if (!now.people.length) now.people = some(town.members(company), dice, 2)
+  const colleagues = colleaguesIn(town, company)
+  now.people = now.people.filter(who => colleagues.includes(who))
+  if (!now.people.length) now.people = some(colleagues, dice, 2)
   await town.need(
     boss,
     () => inspectionApi.putTask(task.id, { ...taskBody(now), opened: taskBody(task) } as never),
@@ -415,7 +418,7 @@ const walk = async (who: Person, task: Task, book: Book, dice: Dice) => {
           task,
           rows,
           begun?.day ?? dayOfWalk(book, task, rows),
-          dice.chance(50) ? some(book.town.members(task.company), dice, 2) : [],
+          dice.chance(50) ? some(colleaguesIn(book.town, task.company), dice, 2) : [],
         )
       return
     }
@@ -570,7 +573,7 @@ export const patrols: Life<Book> = {
         const { rows } = await listFor(book, who, task)
         const { id, code } = dice.pick(rows)
         const what = `坏了${faults.length}`
-        const repairers = some(town.members(task.company), dice, 2)
+        const repairers = some(colleaguesIn(town, task.company), dice, 2)
         const body = {
           taskId: task.id,
           pointCode: code,
@@ -592,14 +595,15 @@ export const patrols: Life<Book> = {
           .filter(({ isMended }) => !isMended)
           .flatMap(({ repairers, task: { company } }) => [
             company.boss,
-            ...repairers.filter(who => town.members(company).includes(who)),
+            ...repairers.filter(who => colleaguesIn(town, company).includes(who)),
           ]),
       async does(who, book, dice) {
         const { town, faults } = book
         const fault = dice.pick(
           faults.filter(
             ({ isMended, repairers, task: { company } }) =>
-              !isMended && (company.boss === who || (repairers.includes(who) && town.members(company).includes(who))),
+              !isMended &&
+              (company.boss === who || (repairers.includes(who) && colleaguesIn(town, company).includes(who))),
           ),
         )
         const { company } = fault.task
