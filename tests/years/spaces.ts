@@ -75,11 +75,14 @@ const settle = (book: Book) => {
     if (ended.has(place) || town.placeOf(person, company) === place || !place.until || town.today() <= place.until)
       continue
     ended.add(place)
+    // Who still is a super administrator acts for every company, also for those that they have left.
+    const isEverywhere = town.world.office.staff.rolesOf(person.id).includes('ROLE_SUPPER_ADMIN')
     const isOut = (other: Company, host: Person) =>
-      other === company ||
-      (!town.placeOf(person, other) &&
-        host !== person &&
-        !town.companiesOf(host).some(tie => town.placeOf(person, tie)))
+      !isEverywhere &&
+      (other === company ||
+        (!town.placeOf(person, other) &&
+          host !== person &&
+          !town.companiesOf(host).some(tie => town.placeOf(person, tie))))
     for (const space of spaces) {
       if (space.isOwn || !space.members.includes(person) || !isOut(space.company, space.owner)) continue
       without(space.members, member => member === person)
