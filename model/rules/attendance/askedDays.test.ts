@@ -3,9 +3,10 @@ import type { ClockShift, OvertimeRule, RuleTerms } from '~/model/records/attend
 import { formatDate } from '../dates'
 import { dayAfter, minutesOf, momentAt } from '../dayMinutes'
 import { withUsualWindows } from './clockWindows'
-import { byPunches, byShifts, restDay, workday } from './clockTypes'
+import { byPunches, byShifts, fixedHours, restDay, workday } from './clockTypes'
 import { clockAt } from './nextPunch'
-import type { ClockPress, Company } from './facts'
+import type { ClockPress, Company, Facts } from './facts'
+import type { Version } from './termsOfDay'
 import { workOut } from './workOut'
 
 const shifts = {
@@ -16,6 +17,7 @@ const shifts = {
   kitchen: ['10:00-14:00', '17:00-22:00'],
   office: ['09:00-18:00'],
   longer: ['09:00-19:30'],
+  evening: ['19:00-23:00'],
   rest: [],
 } satisfies Record<string, string[]>
 type Shift = keyof typeof shifts
@@ -62,6 +64,7 @@ const known = (
   company: Pick<Company, 'versionsOf' | 'planOf'> & Partial<Company>,
   presses: ClockPress[],
   now: number,
+  closures: Facts['closures'] = [],
 ) => {
   const companies: Company[] = [
     {
@@ -73,7 +76,7 @@ const known = (
     },
   ]
   const calendar = Object.assign(() => undefined, { knows: () => true })
-  const facts = { presses, papers: [], closures: [], calendar, companies }
+  const facts = { presses, papers: [], closures, calendar, companies }
   const found = workOut(facts, { from: dates[0], to: dayAfter(dates[2]) }, now)
   return (date: string) => found(date).get(1)!
 }
@@ -225,4 +228,24 @@ test('who is moved keeps the days that they have worked when their next rule is 
       about,
     ).toEqual([[], []])
   }
+})
+
+test('hours that were mistyped for a week leave no trace, also where nobody could clock out on one of its days', () => {
+  const hours = (shift: Shift) => {
+    const interval = { ...intervalsOf(shift)[0], id: 1 }
+    const clockShifts = [{ id: 1, isWorkday: 1, week: '1,2,3,4,5', clockShiftTimeIntervals: [interval] }]
+    return termsOf([], { clockType: fixedHours, clockShifts })
+  }
+  const [typed, mended] = [at('09:00', '2026-11-13'), at('12:00', '2026-11-23')]
+  const right = { at: 0, holdsFrom: '', terms: hours('office') }
+  const slip = { at: typed, holdsFrom: '2026-11-13', terms: hours('evening') }
+  const week = [...dates, '2026-11-19', '2026-11-20']
+  const presses = week.flatMap(date => [at('08:00', date), ...(date === today ? [] : [at('17:00', date)])])
+  const closed = { from: at('10:30'), to: at('18:30') }
+  const faults = (versions: Version[]) => {
+    const company = { versionsOf: () => versions, planOf: () => ({ was: [], isOutside: false }) }
+    const on = known(company, pressed(...presses), mended, [closed])
+    return dates.map(date => on(date).day?.detail)
+  }
+  expect(faults([right, slip, { ...right, at: mended, holdsFrom: slip.holdsFrom }])).toEqual(faults([right]))
 })

@@ -201,8 +201,10 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       return [last, former, { ...last, terms: heldAt(company, date, Math.min(began, begins), bound).terms }]
     })
   }
+  /** What the next day had to ask for a choice to be the best one. */
+  const expected = new Map<string, Asked | undefined>()
   /** A day goes by what is said of it now, unless that blames them for more than what was said when it began for them. */
-  const choose = (date: string): Asked => {
+  const choose = (date: string, tomorrows = [saidOf, usual].map(all => all.get(dayAfter(date)))): Asked => {
     const [press] = usualPunches(date)
     const began = Math.min(press?.time ?? Infinity, atEnd(date))
     const then = given.get(date) ?? askedAt(date, began, !!press)
@@ -250,16 +252,17 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     // By shifts whoever comes finds the clock open on a day of rest, too; from all others it has kept that they were there.
     const wasRefused = !press && !then.duty && then.terms?.clockType !== byShifts && since.shiftId !== undefined
     const hadNone = then.bound?.isSpared || wasRefused
-    const next = dayAfter(date)
     let [best, least] = [then, Infinity]
     for (const held of all) {
       if (!least) break
       const asked = 'duty' in held ? (held as Asked) : asking(date, held, began)
       // That nobody has planned them yet says nothing of days that were asked by another rule.
       if (asked.duty?.isOpen && !then.duty?.isOpen) continue
-      for (const tomorrow of new Set([usual.get(next), saidOf.get(next)])) {
-        const fault = least && faultOf(date, asked, begunOn(next, tomorrow), hadNone)
-        if (fault < least) [best, least] = [asked, fault]
+      for (const tomorrow of new Set(tomorrows)) {
+        const fault = least && faultOf(date, asked, begunOn(dayAfter(date), tomorrow), hadNone)
+        if (fault >= least) continue
+        ;[best, least] = [asked, fault]
+        expected.set(date, tomorrow)
       }
     }
     // Called off, it holds the presses with which it began.
@@ -271,6 +274,11 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     return showing(date, { ...best, bound: then.bound ?? best.bound })
   }
   for (const date of dates) chosen.set(date, choose(date))
+  // A press that the next day keeps after all can't end this one.
+  for (const date of dates.toReversed()) {
+    const [hoped, next] = [expected.get(date), chosen.get(dayAfter(date))]
+    if (hoped && next && isOther(hoped, next)) chosen.set(date, choose(date, [next]))
+  }
   const punchesOn = read(date => chosen.get(date))
   return { company, papers, askedOn: (date: string): Asked => chosen.get(date) ?? {}, punchesOn, judged }
 }
