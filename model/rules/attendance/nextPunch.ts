@@ -5,7 +5,8 @@ import { momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './minuteRanges'
 import { isExtraSpan } from './requiredWork'
 import type { Day } from './lateAndAbsent'
-import { freeNight, latestOut, longest, mayEnd, nightEnds } from './reading'
+import { countOnce } from './presence'
+import { freeNight, latestOut, longest, nightEnds } from './reading'
 
 /** Which punch comes next. */
 
@@ -24,6 +25,10 @@ export const isStillThere = (details: Day['details']) => {
   const last = details.at(-1)
   return (last?.in.time !== undefined && last.out.time === undefined) || pressesOf(details).length % 2 > 0
 }
+
+/** Whether a press may still end what began without set times: who has pressed more than once may have gone home, and rested by then. */
+const mayEnd = (time: number, pressed: number[]) =>
+  time - pressed.at(-1)! <= (countOnce(pressed) === 1 ? longest : 10 * 3_600_000)
 
 /** The first window that is open; `days` are yesterday, today and tomorrow, which may begin this evening. */
 export const clockAt = (days: Day[], now: number): Place | undefined => {

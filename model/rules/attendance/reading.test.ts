@@ -205,6 +205,8 @@ test('each press counts for the work that it began or ended', () => {
     ['a day and a night', '早夜', '0/06:20 0/14:31 1/22:20 2/06:31', '06:20-14:31 | 22:20-06:31'],
     ['an end forgotten before another shift', '早中', '0/06:20 1/14:20 1/22:31', '06:20- 缺卡1 | 14:20-22:31'],
     ['overtime on a day of rest until two', '休早', '0/20:00 1/02:00 1/06:20 1/14:31', '20:00-02:00 | 06:20-14:31'],
+    ['the same until five', '休中', '0/20:55 1/05:20 1/14:20 1/22:32', '20:55-05:20 | 14:20-22:32'],
+    ['a single press on each of two', '休休', '0/10:00 1/10:00', '10:00- | 10:00-'],
     [
       'four such days in a row',
       '休休休休日',
@@ -213,6 +215,7 @@ test('each press counts for the work that it began or ended', () => {
     ],
     ['pressed twice in the morning', '日日', '0/08:50 0/08:52 0/18:01 1/08:55 1/18:02', '08:50-18:01 | 08:55-18:02'],
     ['a night with overtime until eleven', '夜空', '0/22:20 1/11:00', '22:20-11:00 | -'],
+    ['the same, pressed as it ended, too', '夜空', '0/22:20 1/06:35 1/11:27', '22:20-11:27 | -'],
     ['a blank day that went on into the night', '空空', '0/18:00 1/02:00 1/14:20 1/22:40', '18:00-02:00 | 14:20-22:40'],
     ['the month closed at 02:40', '日日', '0/08:50 1/02:40 1/09:20 1/18:01', '08:50-02:40 | 09:20-18:01 迟到20'],
     ['a duty of nearly a day', '长休', '0/07:55 1/07:35', '07:55-07:35 | -'],

@@ -2,10 +2,14 @@ import type { Id } from '~/model/api/service'
 import type { Duty, Span } from '~/model/records/attendance'
 import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { type Excuse, expectedIn, type Punch } from './lateAndAbsent'
-import { countOnce, isStillIn, shortest, twice } from './presence'
+import { twice } from './presence'
 import { isExtraSpan } from './requiredWork'
 
-/** Whose work each press of the clock began or ended: nobody knows it in the moment of the press. */
+/**
+ * Whose work each press of the clock began or ended: nobody knows it in the moment of the press. In their order the presses
+ * are split over the periods of work, a run of them for each. Of all ways to do so that one holds against which the least
+ * speaks: `costs` says what does.
+ */
 
 /** Nothing but what happened. */
 export interface Press {
@@ -16,10 +20,10 @@ export interface Press {
 }
 
 /** A period of work; a day without set times is one, too: free hours, days of rest, and those that nobody planned. */
-interface Slot {
+interface Period {
   date: string
   span?: Span
-  kind: 'set' | 'free' | 'loose'
+  isSet: boolean
   in: number
   out: number
   /** No clock-in before, no clock-out after. */
@@ -30,21 +34,13 @@ interface Slot {
   mustOut: boolean
   /** They are on leave from its beginning to its end. */
   isOff: boolean
+  /** The day has begun with another one. */
+  isLater: boolean
 }
 
 const minute = 60_000
 const hour = 60 * minute
-/** As bad as a missing punch, in minutes: nobody works so long at a stretch. */
-const missing = wholeDay
-/** The same where nobody asks for it. */
-const spared = 240
 export const longest = 18 * hour
-/** Whether a press may still end what began without set times: who has pressed more than once may have gone home, and rested by then. */
-export const mayEnd = (time: number, pressed: number[]) =>
-  time - pressed.at(-1)! <= (countOnce(pressed) === 1 ? longest : 10 * hour)
-/** A press without its other one, or a second clock-out hours after the first. */
-const single = 1000
-
 /** Until then, in minutes, people stay on; a shift that begins earlier is one of that night. */
 export const nightEnds = 240
 /** Whoever is still there goes home by the day that they began, until four in the morning or after a second shift. */
@@ -57,131 +53,104 @@ export const latestOut = (date: string, span: Pick<Span, 'in' | 'out'>) =>
 /** Free hours that began on the day before end until then, in minutes: nobody begins so early, unless their rule says when. */
 export const freeNight = ({ in: start }: Pick<Span, 'in'>) => start || 300
 
-const kindOf = (duty: Duty, span: Span): Slot['kind'] =>
+const kindOf = (duty: Duty, span: Span) =>
   isExtraSpan(span.id) || duty.isOff ? 'loose' : duty.workDuration === undefined ? 'set' : 'free'
 /** Where the work of such a day ended doesn't hang on the days before it. */
 export const hasSetTimes = (duty: Duty | undefined) =>
   !!duty?.spans.length && duty.spans.every(span => kindOf(duty, span) === 'set')
 
-const slotsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Slot[] =>
-  duty?.spans.length
-    ? // Called off, a day is a single period, whatever it had asked.
-      duty.spans.slice(0, duty.isOff ? 1 : undefined).map(span => {
-        const kind = kindOf(duty, span)
-        const isLoose = kind === 'loose'
-        const expected = expectedIn(duty, span, papers)
-        const [first, last] = isLoose ? [0, wholeDay - 1] : [expected.in, expected.out]
-        return {
-          ...expected,
-          date,
-          span,
-          kind,
-          in: momentAt(date, first),
-          out: momentAt(date, last),
-          opens: momentAt(date, kind === 'set' ? span.inWindow[0] : first),
-          latest: kind === 'set' ? latestOut(date, span) : Infinity,
-        }
-      })
-    : [
-        {
-          date,
-          kind: 'loose',
-          in: momentAt(date, 0),
-          out: momentAt(date, wholeDay - 1),
-          opens: momentAt(date, 0),
-          latest: Infinity,
-          mustIn: true,
-          mustOut: true,
-          isOff: false,
-        },
-      ]
-
-/** Some press as work ends, and stay, and many once more at the gate: nobody has been home so soon, least of all at night. */
-const hasStayed = (last: number, first: number, { date }: Slot) =>
-  first - last < (minuteIn(date, first) < nightEnds ? 8 * hour : shortest * minute)
-/** Whoever was there two hours before their last press has gone with it, also if they pressed as work ended. */
-const isUnpaired = (pressed: number[]) =>
-  isStillIn(pressed) && !isStillIn(pressed.filter(time => pressed.at(-1)! - time >= shortest * minute))
-/** Between days without set times: who came and hasn't gone may go home after midnight. */
-const looseBorder = (since: number, one: Slot, next: Slot, times: number[]) => {
-  const end = Math.max(one.out + minute, next.opens)
-  const own = times.filter(time => since <= time && time < end)
-  const free = [next, one].find(({ kind }) => kind === 'free')
-  const until = momentAt(next.date, free ? freeNight(free.span!) : wholeDay / 2)
-  const night = times.filter(time => end <= time && time < until)
-  const isThere = countOnce(own) === 1 || hasStayed(own.at(-1)!, night[0], next)
-  const out = free ? night.at(-1) : isThere ? night.findLast(time => countOnce([night[0], time]) < 2) : undefined
-  return out !== undefined && mayEnd(out, own) ? out + minute : end
+/** Who came on it may go home in the night, also in one that they worked through: until noon, unless their hours are free. */
+const looseDay = (date: string, span?: Span, [start, until] = [0, wholeDay / 2]): Period => ({
+  ...{ date, span, isSet: false, mustIn: true, mustOut: false, isOff: false, isLater: false },
+  in: momentAt(date, start),
+  out: momentAt(date, start + wholeDay - 1),
+  opens: momentAt(date, start),
+  latest: momentAt(date, wholeDay + until) - minute,
+})
+const periodsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Period[] => {
+  const [first] = duty?.spans ?? []
+  if (!duty || !first) return [looseDay(date)]
+  const kind = kindOf(duty, first)
+  // Called off, a day is a single period, whatever it had asked.
+  if (kind !== 'set') return [looseDay(date, first, kind === 'free' ? [first.in, freeNight(first)] : undefined)]
+  return duty.spans.map((span, at) => {
+    const expected = expectedIn(duty, span, papers)
+    return {
+      ...{ ...expected, date, span, isSet: true, isLater: at > 0 },
+      in: momentAt(date, expected.in),
+      out: momentAt(date, expected.out),
+      opens: momentAt(date, span.inWindow[0]),
+      latest: latestOut(date, span),
+    }
+  })
 }
 
-interface Times {
+/** In minutes: it speaks as much against a way as if they had come so much too late, or gone so much too early. */
+const costs = {
+  /** People press the clock when they come, and when they go. */
+  missing: wholeDay,
+  /** Where nobody asks them to, they leave it out more often. */
+  unasked: wholeDay / 2,
+  /** Who has pressed nothing at all has hardly forgotten it twice: they weren't there. */
+  absent: 2500,
+  /** For each minute beyond a `longDay`: few stay longer, least of all where no times are set. */
+  overlong: { set: 1, loose: 3 },
+  /** For each minute that lacks of a `rest`: who has been home isn't back sooner. */
+  tired: 3,
+}
+const longDay = 10 * hour
+const rest = 5 * hour
+
+interface Pressed {
   times: number[]
   elsewhere: number[]
 }
-/** From when on presses belong to the next period: the least fault of both wins, then what is nearest to the set times. */
-const setBorder = (since: number, one: Slot, next: Slot, after: Slot | undefined, { times, elsewhere }: Times) => {
-  const middleOf = (slot: Slot) => (slot.in + slot.out) / 2
-  const isSameDay = one.date === next.date
-  // On leave for all of a period, they may still stay into it, or be back from it, at any time.
-  const half = Math.max(since - minute, isSameDay && one.isOff ? one.opens - minute : middleOf(one))
-  const end = isSameDay && next.isOff ? next.latest : middleOf(next)
-  const until = next.kind === 'set' ? end : Math.min(next.out + minute, after?.opens ?? Infinity)
-  const near = times.filter(time => half < time && time < until && (time <= one.latest || time >= next.opens))
-  // What was pressed before belongs to a night, also where the next day asks for nothing.
-  if (!near.length) return Math.max(half + minute, next.kind === 'set' ? Math.min(next.opens, end) : next.opens)
-  const missingIn = (from: number, to: number, { isOff }: Slot, isMust: boolean) =>
-    isOff || elsewhere.some(time => from < time && time < to) ? 0 : isMust ? missing : spared
-  const seen = times.filter(time => Math.max(since, one.opens) <= time && time <= half)
-  const hasCome = seen.length > 0
-  const isForNext = (first: number) => next.kind === 'set' && Math.abs(first - next.in) < 4 * hour
-  /** A night without any press is one fault: who comes for the day after it never was there. */
-  const isAbsent = (first: number) => !hasCome && !isSameDay && isForNext(first)
-  /** Very late: their first press began the period, and hardly ended it. */
-  const isLate = !hasCome && isSameDay && one.mustIn && minuteIn(one.date, near[0]) <= one.span!.inWindow[1]
-  const costOf = (at: number) => {
-    const [last, first] = [near[at - 1], near[at]]
-    const own = [...seen, ...near.slice(0, at)]
-    // Only who has the next day off stays for a whole one: else they have come again.
-    const isBack = next.kind === 'set' && last >= next.opens && last > Math.max(one.in + longest, one.out + 4 * hour)
-    // Who has pressed only as they came may still be there after a whole day; all others at night, or if no other day takes the next press.
-    const hasRested = own.some(
-      (time, index) =>
-        time - own[0] >= shortest * minute &&
-        own[index + 1] - time > 12 * hour &&
-        minuteIn(next.date, own[index + 1]) >= nightEnds,
-    )
-    const isAnew = own.some((time, index) => time >= one.out && own[index + 1] - time > 4 * hour)
-    const isStill =
-      last === undefined ? hasCome && minuteIn(next.date, first) < nightEnds : hasStayed(last, first, next)
-    // Pressed once more at the gate, nobody has come for a shift that begins hours later, unless the one before can't take it any more.
-    const isGate = next.kind === 'set' && first - last <= twice * minute && !isForNext(first)
-    if (last > one.latest || isBack || (next.kind !== 'set' && isStill) || first < next.opens) return Infinity
-    const ends =
-      last !== undefined
-        ? Math.abs(last - one.out) / minute + (Number(hasRested) + Number(isGate)) * 9 * missing + (isAnew ? single : 0)
-        : isAbsent(first)
-          ? 0
-          : // The first press after a night ends it, unless it is much nearer to what comes next.
-            missingIn(half, first, one, one.mustOut) + (!isSameDay && next.kind === 'set' ? 240 : 0)
-    const begins =
-      next.kind !== 'set'
-        ? Number(isUnpaired(near.slice(at))) * single
-        : first === undefined
-          ? // Who is on leave in the morning presses the clock when they come.
-            missingIn(last, end, next, next.mustIn || !isSameDay)
-          : Math.abs(first - next.in) / minute
-    return ends + begins + (isLate && at === 1 ? 60 : 0)
-  }
-  const costs = [...near.keys(), near.length].map(costOf)
-  return near[costs.indexOf(Math.min(...costs))] ?? near.at(-1)! + minute
+/** How badly the presses from one index to another fit a period. */
+const costOf = (period: Period, from: number, to: number, { times, elsewhere }: Pressed) => {
+  const { date, isSet, opens, latest } = period
+  const pressed = times.slice(from, to).filter(time => opens <= time && time <= latest)
+  const [first, last] = [pressed[0], pressed.at(-1)!]
+  // Who pressed the clock of another company then has forgotten nothing.
+  const missed = (isMust: boolean, since: number, until: number) =>
+    elsewhere.some(time => since < time && time < until) ? 0 : isMust ? costs.missing : costs.unasked
+  const [before = -Infinity, after = Infinity] = [times[from - 1], times[to]]
+  const noIn = missed(period.mustIn, Math.max(before, opens), first ?? latest)
+  const noOut = missed(period.mustOut, last ?? opens, Math.min(after, latest))
+  if (!pressed.length) return isSet && !period.isOff ? Math.min(costs.absent, noIn + noOut) : 0
+
+  const [late, early] = isSet ? [first - period.in, last - period.out].map(it => Math.abs(it) / minute) : [0, 0]
+  // Nobody comes once work has ended, nor at night unless it begins then.
+  const mayCome = first < period.out && (isSet || minuteIn(date, first) >= nightEnds)
+  const came = mayCome ? late : noIn
+  // A single press is the one that was due about then.
+  const isOne = last - first <= twice * minute
+  const ends = !isOne ? came + early : late <= early ? came + noOut : noIn + early
+  const beyond = Math.max(0, last - first - longDay) / minute
+  // At noon they may be back at once.
+  const lacking = period.isLater ? 0 : Math.max(0, before + rest - first) / minute
+  return ends + beyond * costs.overlong[isSet ? 'set' : 'loose'] + lacking * costs.tired
 }
 
-const borderAfter = (since: number, one: Slot, next: Slot, after: Slot | undefined, all: Times) =>
-  one.kind === 'set'
-    ? setBorder(since, one, next, after, all)
-    : next.kind === 'set'
-      ? next.opens
-      : looseBorder(since, one, next, all.times)
+/** Where the run of each period ends. */
+const split = (periods: Period[], all: Pressed) => {
+  const indexOf = (moment: number) => all.times.filter(time => time < moment).length
+  /** The best way to each index at which a run may end. */
+  let ways = new Map([[indexOf(periods[0].opens), { cost: 0, ends: [] as number[] }]])
+  for (const [at, period] of periods.entries()) {
+    // What the next period can't take yet is left to this one, but nothing after its latest clock-out.
+    const least = indexOf(periods[at + 1]?.opens ?? Infinity)
+    const most = Math.max(least, indexOf(period.latest + 1))
+    const next: typeof ways = new Map()
+    for (const [from, { cost, ends }] of ways)
+      for (let to = Math.max(from, least); to <= Math.max(from, most); to++) {
+        const sum = cost + costOf(period, from, to, all)
+        // What may as well have ended one day as begun the next one has ended it.
+        if (sum <= (next.get(to)?.cost ?? Infinity)) next.set(to, { cost: sum, ends: [...ends, to] })
+      }
+    ways = next
+  }
+  return [...ways.values()].reduce((one, other) => (other.cost < one.cost ? other : one)).ends
+}
 
 /** By day, for all days from one before the first to one after the last; `presses` in the order of their times. */
 export const readPresses = (
@@ -197,35 +166,22 @@ export const readPresses = (
     elsewhere?: number[]
   } = {},
 ): Map<string, Punch[]> => {
-  const slots = [...dates, dayAfter(dates.at(-1)!)].flatMap(date => slotsOn(date, dutyOn(date), papers))
+  const periods = [...dates, dayAfter(dates.at(-1)!)].flatMap(date => periodsOn(date, dutyOn(date), papers))
   // Back from a morning of leave they may come while the clock is still open for its end.
-  for (const [at, slot] of slots.entries()) {
-    const before = slots[at - 1]
-    if (before?.isOff && before.date === slot.date) slot.opens = before.opens
+  for (const [at, period] of periods.entries()) {
+    const before = periods[at - 1]
+    if (before?.isOff && before.date === period.date) period.opens = before.opens
   }
   const times = presses.map(({ time }) => Math.floor(time / minute) * minute)
+  const ends = split(periods, { times, elsewhere })
   const found = new Map<string, Punch[]>(dates.map(date => [date, []]))
-  let since = -Infinity
-  for (const [at, slot] of slots.entries()) {
-    const next = slots[at + 1]
-    const until = next ? borderAfter(since, slot, next, slots[at + 2], { times, elsewhere }) : Infinity
-    for (const [index, press] of presses.entries()) {
-      const time = times[index]
-      if (time >= until) break
-      if (time < since || time < slot.opens || time > slot.latest) continue
-      const { span } = slot
-      found.get(slot.date)?.push({
-        id: press.id,
-        time: press.time,
-        scope: press.scope,
-        spanId: span?.id ?? 0,
-        // When their leave begins they go, and when it ends they come, whatever the window says.
-        side:
-          !span || time <= slot.in || (time < slot.out && minuteIn(slot.date, press.time) <= span.inWindow[1]) ? 1 : 0,
-      })
+  for (const [at, { date, span, opens, latest, in: start, out }] of periods.entries())
+    for (const { id, time, scope } of presses.slice(ends[at - 1] ?? 0, ends[at])) {
+      if (time < opens || time >= latest + minute) continue
+      // When their leave begins they go, and when it ends they come, whatever the window says.
+      const isIn = !span || time < start + minute || (time < out && minuteIn(date, time) <= span.inWindow[1])
+      found.get(date)?.push({ id, time, scope, spanId: span?.id ?? 0, side: isIn ? 1 : 0 })
     }
-    since = until
-  }
   return found
 }
 

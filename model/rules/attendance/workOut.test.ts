@@ -593,6 +593,14 @@ test('who works for several companies is in one of them at a time, and misses ea
       ['1/1 7/7', '7/7 1/1'],
     ],
     [
+      'and there until after midnight',
+      [
+        [twice, '08:53,12:40'],
+        [twice, '12:53,2026-11-18 00:26,2026-11-18 00:33'],
+      ],
+      ['1/1 7/7', '7/7 1/1'],
+    ],
+    [
       'in at the holding, out at the shop',
       [
         [usual, '08:55'],
