@@ -64,6 +64,8 @@ const shifts = {
   D: shift(23, [interval(5, ['07:00', '19:00'], ['05:00', '18:59'], ['07:01', '23:59'])]),
   /** Its clock-in window was set the wrong way round. */
   R: shift(14, [interval(1, ['09:00', '18:00'], ['10:00', '09:30'], late)], { week }),
+  /** In a bakery. */
+  K: shift(15, [interval(1, ['04:00', '12:00'], ['04:00', '11:59'], ['04:01', '23:59'])], { week }),
   E: shift(13, [interval(1, ['09:00', '18:00'], wide, late)], {
     week,
     ...lunch,

@@ -35,6 +35,7 @@ import type { Application, Town } from './town'
 import type { Person } from './world'
 
 const office: Shift = { from: 9, to: 18, opens: 6, shuts: 13, reopens: 13, closes: 24, hasBreak: true }
+const bakery: Shift = { from: 4, to: 12, opens: 4, shuts: 8, reopens: 8, closes: 24 }
 const free: Shift = { from: 5, to: 29, opens: 5, shuts: 29, reopens: 5, closes: 29, isFree: true }
 const early: Shift = { name: '早班', from: 8, to: 16, opens: 6, shuts: 12, reopens: 12, closes: 20 }
 const night: Shift = { name: '夜班', from: 22, to: 30, opens: 21, shuts: 24, reopens: 27, closes: 34 }
@@ -91,6 +92,11 @@ const rules: { clockType: number; shifts: Clocker['shifts']; clockShifts: object
     })),
   },
   { clockType: 4, shifts: weekly(free), clockShifts: [{ ...week, workDuration: 480, startNewDayClockTime: '05:00' }] },
+  {
+    clockType: 1,
+    shifts: weekly(bakery),
+    clockShifts: [{ ...week, clockShiftTimeIntervals: [intervalOf(bakery)] }],
+  },
 ]
 const isPlanned = ({ shifts }: Clocker) => shifts.length !== 7
 
@@ -220,7 +226,11 @@ const clock = async (book: Book) => {
             : []
       const isDue = (hour: number | undefined, moved: number | undefined) =>
         hour !== undefined && moved !== undefined && now === hour + (shift ? moved : 0)
-      const comesNow = came === undefined && isDue(start, comes)
+      const opens = shift ? hourOf(date, shift.opens) : -Infinity
+      const isShut = now < opens
+      // Who comes before the clock opens is told so, and presses again.
+      const isBack = now === opens && start !== undefined && comes !== undefined && start + comes < opens
+      const comesNow = came === undefined && (isDue(start, comes) || isBack)
       // A single press on a day that may be free would be read as the beginning of a night.
       if (!comesNow && !(went === undefined && isDue(end, goes) && (day.shift || came !== undefined))) continue
       const { msg } = await town.ask(
@@ -228,7 +238,9 @@ const clock = async (book: Book) => {
         () => attendanceApi.clockIn({ ...inside, organizationId: place.company.id } as never),
         place.company,
       )
-      expect(msg, `${place.person.name} clocks for ${date}`).toBe('打卡成功')
+      if (isShut && town.world.isEarlier) continue
+      expect(msg, `${place.person.name} clocks for ${date}`).toBe(isShut ? '未到打卡时间' : '打卡成功')
+      if (isShut) continue
       revise(clocker, date, { clocked: [...(day.clocked ?? []), now] })
     }
   }
@@ -269,6 +281,9 @@ const file = async (book: Book, clocker: Clocker, type: number, hours: number[])
   if (typeof application === 'string') return
   application.undone = () => void clocker.agreed.splice(clocker.agreed.indexOf(own), 1)
   application.mayUndo = () => !hasBegun(hours)
+  // What another leave takes of a day that the plan leaves out by now nobody promises.
+  for (const date of new Set(hours.flatMap(hour => [dateOf(hour), dateOf(hour - 24)])))
+    if (clocker.days.get(date)?.leftOut) revise(clocker, date, { isOpen: true })
   book.filed.push({ clocker, application, hours })
 }
 
@@ -308,7 +323,7 @@ export const attendance: Life<Book> = {
     const people = town
       .staff()
       .filter(place => place.company === company)
-      .slice(0, 12)
+      .slice(0, 15)
     for (const [at, place] of people.entries()) {
       town.clocking.add(place.person)
       const { shifts, ...kind } = rules[at % rules.length]
@@ -528,13 +543,37 @@ export const attendance: Life<Book> = {
         revise(clocker, date, { usual: undefined })
       },
     },
+    'takes a shift off that somebody else gets': {
+      often: 9,
+      by: book => book.clockers.filter(it => isPlanned(it) && isThere(book, it)).map(({ place }) => place.person),
+      async does(who, book, dice) {
+        const { town, filed } = book
+        const clocker = one(book, who)
+        const { ruleId, place, days } = clocker
+        const date = dayAfter(town.today(), 1 + dice.below(12))
+        const { shift } = days.get(date) ?? {}
+        const before = filed.length
+        if (shift) await file(book, clocker, leave, between(hourOf(date, shift.from), hourOf(date, shift.to)))
+        if (filed.length === before) return
+        const { application } = filed.at(-1)!
+        const own = town.waiting().find(it => it.application === application)
+        if (!own) return
+        expect(await town.decide(application, own.decider, true)).toBe('')
+        if (application.state !== 'agreed') return
+        const userClockShiftSchedules = [{ userId: who.id, days: [date], clockShiftSchedules: [] }]
+        const body = { ruleId, startDate: date, endDate: date, userClockShiftSchedules }
+        await town.need(place.company.boss, () => attendanceApi.saveShiftSchedule(body as never), place.company)
+        revise(clocker, date, { usual: undefined, leftOut: shift })
+      },
+    },
     'gives a day off': {
       by: bosses,
       async does(who, book, dice) {
         const clocker = dice.pick(book.clockers)
         const { ruleId, place, days } = clocker
-        const date = dayAfter(book.town.today(), 1 + dice.below(9))
-        if (!days.get(date)?.shift) return
+        const date = dayAfter(book.town.today(), 1 + dice.below(dice.chance(30) ? 28 : 9))
+        const { shift } = days.get(date) ?? {}
+        if (!shift) return
         const body = {
           isNeedClock: 0,
           isTimeInterval: 0,
@@ -544,9 +583,15 @@ export const attendance: Life<Book> = {
           isRepeat: Number(dice.chance(30)),
         }
         await book.town.need(who, () => attendanceApi.addSpecialDates(ruleId, body as never), place.company)
+        if (isPlanned(clocker) && isThere(book, clocker)) {
+          const day = spokenDay(readMoment(date))
+          const last = lastTold(book.town.world.office, place.person, day)
+          expect(last, `${place.person.name} isn't told to come`).not.toContain(`${day} ${shift.name}`)
+        }
         if (body.isRepeat) clocker.offAgain.push(date)
         revise(clocker, date, { isOff: true })
-        for (const other of days.keys()) if (isOffAgain(clocker, other)) revise(clocker, other, { usual: undefined })
+        for (const other of days.keys())
+          if (isOffAgain(clocker, other)) revise(clocker, other, { usual: undefined, leftOut: undefined })
       },
     },
     'names other public holidays': {

@@ -47,6 +47,8 @@ export interface Day {
   /** What it asks without any holidays, and what a workday would. */
   usual?: Shift
   work?: Shift
+  /** Their shift of it, which the plan leaves out since they were on leave. */
+  leftOut?: Shift
   /** Their manager has given it off, whatever the holidays. */
   isOff?: boolean
   /** When they stood at the clock, and what they have mended since. */
@@ -169,7 +171,7 @@ export const freeLeaveOn = (date: string, leaves: number[][]) => {
   )
 }
 /** Leave takes the hours between the set times without the break. */
-export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => {
+export const leaveOf = (clocker: Clocker, date: string, { leftOut, shift = leftOut }: Day) => {
   if (!shift) return 0
   const leaves = clocker.agreed.flatMap(({ type, hours }) => (type === leave ? [hours] : []))
   if (shift.isFree) return freeLeaveOn(date, leaves)

@@ -201,6 +201,16 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       return [last, former, { ...last, terms: heldAt(company, date, Math.min(began, begins), bound).terms }]
     })
   }
+  /** When a shift was called off that they had begun, or its end, in minutes of the day: until then it was work like any other. */
+  const endOf = (date: string, { ruleId, spans }: Duty, began: number) => {
+    const over = momentAt(date, spans.at(-1)!.out)
+    const changes = [
+      ...company.versionsOf(Number(ruleId)).map(({ at }) => at),
+      // A shift that is taken from somebody once it was over had been a mistake.
+      ...company.planOf(Number(ruleId), date).was.flatMap(({ until }) => (until < over ? until : [])),
+    ].filter(at => began < at && dayOf(at) === date && !isWork(asking(date, heldOn(date, at), at).duty))
+    return changes.length ? minuteIn(date, Math.min(over, ...changes)) : undefined
+  }
   /** What the next day had to ask for a choice to be the best one. */
   const expected = new Map<string, Asked | undefined>()
   /** A day goes by what is said of it now, unless that blames them for more than what was said when it began for them. */
@@ -265,13 +275,20 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
         expected.set(date, tomorrow)
       }
     }
-    // Called off, it holds the presses with which it began.
-    if (!best.duty && isWork(then.duty) && press)
-      return !isSameRule && since.bound?.ruleId && now < closesAt(then.duty)
+    const calledOff = press && isWork(then.duty) && !isWork(best.duty) ? then.duty : undefined
+    const workedUntil = calledOff && endOf(date, calledOff, began)
+    // It holds the presses with which it began.
+    if (calledOff && !best.duty)
+      return !isSameRule && since.bound?.ruleId && now < closesAt(calledOff)
         ? then
-        : { ...then, duty: { ...then.duty, isOff: true }, isOffAlone: !best.terms || !!best.bound?.isSpared }
+        : {
+            ...then,
+            duty: { ...calledOff, isOff: true },
+            isOffAlone: !best.terms || !!best.bound?.isSpared,
+            workedUntil,
+          }
     // Whatever rule it goes by since: it stays with the department in which they worked.
-    return showing(date, { ...best, bound: then.bound ?? best.bound })
+    return showing(date, { ...best, bound: then.bound ?? best.bound, workedUntil })
   }
   for (const date of dates) chosen.set(date, choose(date))
   // A press that the next day keeps after all can't end this one.

@@ -40,6 +40,10 @@ test('the clock offers the side that comes next', () => {
     [{ shift: 'G', punches: ['10:20', '18:30'] }, '+01:30', '下班 23:59'],
     // In the kitchen they begin before five.
     [{ shift: 'G', punches: ['04:40', '13:10'] }, '+04:40', '上班 00:00'],
+    // They come before their clock opens: that ends no day before.
+    [{ shift: 'K', punches: ['04:01', '12:04'] }, '+03:51', ''],
+    [{ shift: 'K', punches: ['04:01'] }, '+03:51', ''],
+    [{ shift: 'K', punches: ['04:01'] }, '+04:00', '上班 04:00'],
     [{ shift: 'D', punches: ['06:50'] }, '+07:08', '下班 19:00'],
     [{ shift: 'A', date: '2026-10-01' }, '09:00', ''],
     [{ shift: 'R' }, '08:50', '上班 09:00'],

@@ -33,6 +33,11 @@ const mayEnd = (time: number, pressed: number[]) =>
 /** The first window that is open; `days` are yesterday, today and tomorrow, which may begin this evening. */
 export const clockAt = (days: Day[], now: number): Place | undefined => {
   const today = formatDate(new Date(now))
+  const isNight = minuteIn(today, now) < nightEnds
+  /** Who begins so early has come for that, and ends no day before, also if they forgot to clock out. */
+  const comes = ({ duty: { date, spans, workDuration, isOff } }: Day) =>
+    date === today && workDuration === undefined && !isOff && Math.abs(spans[0].in - minuteIn(today, now)) <= 120
+  const mayStay = !isNight || !days.some(comes)
   const found = days.flatMap(({ duty, details }) => {
     const pressed = pressesOf(details)
     return duty.isOff
@@ -50,7 +55,7 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           const isToday = duty.date === today
           // In the night anybody may still go home: some press as work ends, and stay; others have worked a shift of which nobody
           // has told the office yet.
-          const staysOn = duty.date < today && minuteIn(today, now) < nightEnds
+          const staysOn = duty.date < today && isNight
           const begun = detail.in.time !== undefined
           const done = detail.out.time !== undefined
           // Nobody knows when work ends that wasn't planned: the next day begins once they can't be at it any more.
@@ -61,8 +66,8 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           if (duty.workDuration !== undefined) {
             const goesNext = begun && (!done || (staysOn && isExtraSpan(span.id)))
             // Nobody begins free hours in the night: they end those of yesterday.
-            const isNight = duty.date < today && minuteIn(today, now) < freeNight(span) && !isExtraSpan(span.id)
-            if (isNight && begun && mayEnd(now, pressed)) return [{ rank: -1, place: place(0) }]
+            const endsNight = duty.date < today && minuteIn(today, now) < freeNight(span) && !isExtraSpan(span.id)
+            if (endsNight && begun && mayEnd(now, pressed)) return [{ rank: -1, place: place(0) }]
             // A day off gives way to every set window.
             return isIn(goesNext ? span.outWindow : span.inWindow)
               ? [{ rank: isExtraSpan(span.id) ? 4 : 0, place: place(begun ? 0 : 1) }]
@@ -75,6 +80,7 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           // On leave at its end they have gone home before.
           const isMissed = isStillThere(details) && detail.out.result !== punched.notNeeded
           const staysLate =
+            mayStay &&
             span === duty.spans.at(-1) &&
             (staysOn || (duty.date < today && isMissed && now < latestOut(duty.date, span)))
           return [

@@ -62,13 +62,14 @@ const workedOn = (
   const parts = dates.map(presenceOn).map(it => {
     const begins = minuteIn(date, momentAt(it.date, 0))
     const moved = (ranges: Range[]) => ranges.map(([from, to]): Range => [from + begins, to + begins])
-    const isFree = it.day?.duty.workDuration !== undefined
+    // On a public holiday the work itself is paid as such, also that of free hours.
+    const isFree = !isPublic && it.day?.duty.workDuration !== undefined
     const set = isFree ? [] : moved((it.day?.details ?? []).map(({ span, end }) => [span.in + end - span.out, end]))
-    const presence = common(moved(staysOf(it)), [within])
-    // On a public holiday the shift itself is paid as such.
+    const { workedUntil = -Infinity } = isPublic ? {} : it
+    const presence = common(moved(minus(staysOf(it), [[-Infinity, workedUntil]])), [within])
     const ends = isFree ? Infinity : Math.max(-Infinity, ...(isPublic ? [] : set.map(([, end]) => end + pause)))
     // The shift's own pause is as little worked on a public holiday as on any other day.
-    const rests = isPublic && !isFree ? moved(it.day?.duty.rest ?? []) : []
+    const rests = isPublic ? moved(it.day?.duty.rest ?? []) : []
     return { set, rests, presence, after: minus(presence, [[-Infinity, ends]]) }
   })
   return {

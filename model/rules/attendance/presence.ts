@@ -9,6 +9,8 @@ export interface Presence {
   /** Undefined on days off. */
   day?: Day
   punches: Punch[]
+  /** What lies before is no overtime: the day was called off only then. */
+  workedUntil?: number
 }
 
 /** Pressed again so soon, in minutes, it is the same press: many do so once more at the gate. */

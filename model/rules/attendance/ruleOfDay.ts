@@ -27,6 +27,8 @@ export interface Asked extends Held {
   isGiven?: boolean
   /** Called off for them alone: its hours are no overtime. */
   isOffAlone?: boolean
+  /** Called off while it ran, it was a day of work until then, in its minutes. */
+  workedUntil?: number
 }
 const shiftIn = ({ clockShifts }: RuleTerms, shiftId: number) => clockShifts.find(({ id }) => Number(id) === shiftId)
 /** Planned for a day before it was made, a shift is what it was on the day on which it was made. */

@@ -256,6 +256,15 @@ test('whose rule they have', () => {
       '3/1 迟到90',
     ],
     [
+      'under one that begins later for some minutes',
+      {
+        bound: [first, bound(`${today} 09:55`, 4), bound(`${today} 10:00`)],
+        others: { 4: [always(hours('10:00', '18:00'))] },
+        presses: '09:40,18:01',
+      },
+      '3/1 迟到40',
+    ],
+    [
       'by a rule made anew',
       {
         bound: [first, bound(`${today} 09:55`, null), bound(`${today} 10:00`, 3)],
@@ -428,6 +437,54 @@ test('the hours of a day on which they came are no overtime, whatever holds for 
     expect(said([{ versions, bound: [first, since], presses }]), about).toEqual([outcome])
 })
 
+test('of a day that is called off while it runs, what was worked of a shift until then is no overtime, but on public holidays', () => {
+  const overtimes = terms([]).overtimes.map(it => ({ ...it, calculationType: byPunches }))
+  const shifts = [shift(1, [['13:00', '23:00']]), shift(2, [['06:00', '14:00']]), { id: 9, isWorkday: 0 }]
+  const crew = terms(shifts, { clockType: byShifts, overtimes })
+  const office = terms([shift(1, [['09:00', '18:00']])], { overtimes })
+  const free = terms([{ ...shift(1, []), workDuration: 480, startNewDayClockTime: '05:00' }], { overtimes })
+  const holiday = '2026-10-01'
+  const off = (terms: RuleTerms, time: string, date = today) => {
+    const special = { specialDate: date, isNeedClock: 0, isTimeInterval: 0, isRepeat: 0, specialDateClockTimes: [] }
+    const day = time.includes(' ') ? time.slice(0, 10) : date
+    return since(`${day} ${time.slice(-5)}`, day, { ...terms, specialDates: [{ ...special, id: 1, reason: '' }] })
+  }
+  const plan = (shiftId: number, was: Planned['was'] = [], date = today) => ({
+    [date]: { shiftId, was, isOutside: false },
+  })
+  for (const [about, presses, versions, planned, minutes, date] of [
+    ['gone soon after', '12:55,17:00', [always(crew), off(crew, '16:06')], plan(1), 54],
+    ['stayed to clear up', '12:55,19:00', [always(crew), off(crew, '16:06')], plan(1), 174],
+    [
+      'the rule was saved once more',
+      '12:55,19:00',
+      [always(crew), off(crew, '16:06'), off(crew, '18:00')],
+      plan(1),
+      174,
+    ],
+    ['whose shift was over by then', '05:55,16:00', [always(crew), off(crew, '16:06')], plan(2), 120],
+    ['planned to rest instead', '12:55,17:00', [always(crew)], plan(9, [{ shiftId: 1, until: at('16:06') }]), 54],
+    ['the day before', '12:55,16:30', [always(crew), off(crew, '2026-11-16 16:06')], plan(1), 215],
+    [
+      'a public holiday',
+      '12:55,16:30',
+      [always(crew), off(crew, '16:06', holiday)],
+      plan(1, [], holiday),
+      215,
+      holiday,
+    ],
+    ['an office', '08:55,17:00', [always(office), off(office, '14:06')], {}, 174],
+    [
+      'free hours',
+      '08:55,17:00',
+      [{ ...free, clockType: freeHours }].flatMap(it => [always(it), off(it, '14:06')]),
+      {},
+      174,
+    ],
+  ] as [string, string, Version[], Record<string, Planned>, number, string?][])
+    expect(said([{ versions, plan: planned, presses }], date), about).toEqual([`1/1 +${minutes}`])
+})
+
 /** As its editor makes it: it may be clocked out until the end of the next day. */
 const night = shift(3, [['22:30', '06:30']])
 Object.assign(night.clockShiftTimeIntervals![0], {
@@ -546,6 +603,12 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
   const rested = { versions, others, plan: plan(9, 1, '2026-11-18 09:00') }
   expect(said([{ ...rested, bound: [bound('2026-01-01 00:00'), moved] }])).toEqual([''])
 
+  // Nor does a night lose its end to the next morning, on which the office would have asked for them.
+  const shiftsOf = { [today]: plan(3)[today], '2026-11-18': plan(2)[today] }
+  const nightThenLate = '22:05,2026-11-18 06:47,2026-11-18 14:05,2026-11-18 22:47'
+  const sinceMoved = { versions, plan: shiftsOf, bound: [bound('2026-01-01 00:00'), moved], presses: nightThenLate }
+  expect(said([{ ...sinceMoved, others: { 2: [always(hours('09:00', '12:00'))] } }])).toEqual(['1/1'])
+
   // Moved at ten to the office, where they have come, they needn't wait for the night that was planned for them.
   const inOffice = { versions, others, plan: plan(3), bound: [bound('2026-01-01 00:00'), bound(`${today} 10:00`, 2)] }
   expect(said([{ ...inOffice, presses: '08:47' }], today, at('12:34'))).toEqual(['1/'])
@@ -553,6 +616,7 @@ test('a day that had begun, and is planned anew, is as it was planned before or 
   const atNoon = { ...inOffice, others: { 2: [always(twice)] } }
   expect(said([{ ...atNoon, presses: '08:47' }], today, at('12:34'))).toEqual(['1/6 / 缺卡1'])
   expect(said([{ ...atNoon, presses: '08:47,12:34,12:48,18:10' }])).toEqual(['1/1 1/1'])
+  expect(said([{ ...atNoon, presses: '08:47,12:34,12:48,20:43' }], today, at('20:50'))).toEqual(['1/1 1/1'])
   expect(said([{ ...atNoon, presses: '08:47,22:20' }], today, at('22:40'))).toEqual(['1/'])
 
   // From the office they couldn't clock on their first day by shifts, a Saturday: HR says afterwards that they worked.
@@ -907,6 +971,9 @@ test('who begins free hours before five has come on each of them', () => {
 test('overtime is what they were there for: each stay from coming to going, public holidays from midnight to midnight', () => {
   const paid = { overtimes: terms([]).overtimes.map(it => ({ ...it, calculationType: byPunches })) }
   const byPlan = { ...paid, clockType: byShifts }
+  const musicians = terms([{ ...shift(1, []), workDuration: 480, startNewDayClockTime: '05:00' }], {
+    ...{ ...paid, clockType: freeHours, festivalHolidayNoClock: 0 },
+  })
   const [guards, cleaners, office, oncall, days] = [
     terms([shift(1, [['19:00', '07:00']]), { id: 9, isWorkday: 0 }], byPlan),
     terms([shift(1, [['06:00', '10:00'], ['16:00', '20:00']])], byPlan), // prettier-ignore
@@ -929,6 +996,9 @@ test('overtime is what they were there for: each stay from coming to going, publ
     ['the end of that night, and the beginning of the next one', guards, nights, '1/1 +734', holiday],
     ['which ends on a day like others', guards, nights, '7/7 +90', after],
     ['a holiday between two periods', cleaners, '05:55,16:00,20:00', '1/6 1/1 缺卡1 +485', holiday],
+    ['free hours on a holiday', musicians, '13:55,17:02,19:05,22:25', '1/1 +387', holiday],
+    ['after the evening before it', musicians, `${eve} 18:00,${holiday} 01:30`, '6/7 旷工480 +90', holiday],
+    ['and on any other day', musicians, '09:00,23:00', '1/1'],
     ['a holiday whose beginning is mended', days, '09:20,18:05,18:30', '1/1 +570', holiday, '09:00'],
   ] as [string, RuleTerms, string, string, string?, string?][]) {
     const plan = Object.fromEntries(

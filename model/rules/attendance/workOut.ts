@@ -52,9 +52,10 @@ export const workOut = (facts: Facts, { from, to = from }: { from: string; to?: 
     return isWork(duty) ? duty : undefined
   }
   const presenceOn = (it: ReturnType<typeof daysAt>, date: string): Presence => {
-    const [{ duty, isOffAlone }, punches] = [it.askedOn(date), it.punchesOn(date)]
+    const [{ duty, isOffAlone, workedUntil }, punches] = [it.askedOn(date), it.punchesOn(date)]
     return {
       date,
+      workedUntil,
       day: duty?.spans.length && (isWork(duty) || isOffAlone) ? it.judged(date, duty, punches) : undefined,
       // Whether it was overtime will be known once somebody has planned the day.
       punches: duty?.isOpen ? [] : punches,

@@ -25,7 +25,7 @@ export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode
   until?: number
   /** Reaches sleeping phones at once, and shows above any page; a fire also where all is silenced. Told, not kept. */
   alarm?: 'fire' | 'fault'
-  /** Says what has become of its reader's own paper. */
+  /** Says what has become of its reader's own paper, or else is counted like that until it was listed. */
   isAnswer?: boolean
   /** At night it waits for the morning: people leave at midnight, and what they held goes to others. */
   canWait?: boolean

@@ -14,13 +14,13 @@ import {
 import { dutyOf, isWork } from '~/model/rules/attendance/requiredWork'
 import type { Worked } from '~/model/rules/attendance/workOut'
 import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
-import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
+import { dayAfter, minuteIn, momentAt } from '~/model/rules/dayMinutes'
 import type { Store } from '../../core/data/database'
 import type { Office } from '../../core/office'
 import { type DayBook, type ExcuseRow, hasPartIn, type Taken } from './storedDays'
 import type { Rules } from './storedRules'
 
-type Told = Pick<Worked, 'duty' | 'terms' | 'spared'> & { isGiven?: boolean }
+type Told = Pick<Worked, 'duty' | 'terms' | 'spared'> & { isGiven?: boolean; isGuess?: boolean; agreed?: OfDay }
 type Range = { from: string; to: string }
 /** Of an agreed one its days are written down. */
 type Leave = Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'> & { applicationId?: number }
@@ -101,6 +101,10 @@ export const openLeaveHours = (
     const before = excuses.filter(it => it.type === leaveType && it.to <= from)
     return leaveOn(date, duty && { ...duty, isUntold }, { from, to, before, isWorkday: isMeant, isGiven })
   }
+  const countOn = (leave: Leave, date: string, told: Told): Taken[string] => ({
+    ...(told.agreed ?? count(leave, date, told)),
+    ...{ date, isOpen: told.isGuess },
+  })
   const isOnLeave = (userId: UserId, organizationId: OrganizationId, from: string, to = from) =>
     days.excusesOf(userId, organizationId, from, { to }).some(it => it.type === leaveType && hasPartIn(it, from, to))
   /** Of the last eight, from Monday on; as some weeks of a rota have a shift more, the last with as many as the middle one. */
@@ -115,46 +119,70 @@ export const openLeaveHours = (
     const shiftsIn = (duties: (Duty | undefined)[]) => duties.filter(isWork).length
     const counts = weeks.map(shiftsIn).sort()
     const asked = weeks.find(duties => shiftsIn(duties) === counts[(weeks.length - 1) >> 1])
-    return asked && { asked, fewest: counts[0] }
+    return asked && { asked, fewest: counts[0], lately: weeks.flat().filter(isWork) }
   }
-  /** A week asks of somebody what their usual one asked: what no plan names of it their leave has taken. */
+  /**
+   * What was agreed to for a shift stays when that is taken out of the plan: they are away, and somebody else has it. Where nobody
+   * has planned yet a week asks of somebody what their usual one asked: what no plan names of it their leave has taken.
+   */
   const withUsual = (leave: Leave, asked: (date: string) => Told) => {
     const { userId, organizationId } = leave
+    const taken = (leave.applicationId && days.takenOf(leave.applicationId)) || {}
+    const isPlanned = ({ duty }: Told) => isWork(duty) && !duty.isUntold
+    const clearedIn = (week: string[], told: (date: string) => Told) => {
+      const isCleared = (date: string) => taken[date]?.taken && !taken[date].isOpen && isBlank(userId, date, told(date))
+      const isNew = (date: string) =>
+        !taken[date]?.taken && isPlanned(told(date)) && count(leave, date, told(date)).taken
+      // A shift that was moved to another day of the leave is taken there.
+      return week.filter(isCleared).slice(week.filter(isNew).length)
+    }
     let known: ReturnType<typeof usualWeek> | null
     const missingIn = (week: string[]) => {
       if (known === undefined) known = usualWeek(leave) ?? null
       const told = days.asked(userId, organizationId, { from: week[0], to: week[6] })
+      const cleared = clearedIn(week, told)
       const all = week.flatMap((date, at) => {
         const asked = told(date)
-        const { duty, terms, spared = duty } = asked
+        const { terms, spared = asked.duty } = asked
         if (!terms || calendar(date)?.isHoliday || rules.isDayOff(organizationId, date)) return []
         const usual = known ? known.asked[at] : isWorkday(date, calendar(date)) ? officeDay : undefined
         const isUsual = isWork(usual)
+        const isCleared = cleared.includes(date)
         // An office asks for no weekend instead of another day.
         const mayBeAsked = isUsual || !!known
         const isAway = hasPartIn(leave, date) || isOnLeave(userId, organizationId, date)
-        const isLeft = mayBeAsked && isAway && isBlank(userId, date, asked)
+        const isLeft = mayBeAsked && isAway && !isCleared && isBlank(userId, date, asked)
         // Where the plan hasn't come so far yet they will work as usual.
-        const isWorked = spared?.isUntold ? isUsual && !isLeft : isWork(spared)
-        return { date, usual, isUsual, isLeft, isWorked, isPlanned: isAway && isWork(duty) && !duty.isUntold }
+        const isWorked = isCleared || (spared?.isUntold ? isUsual && !isLeft : isWork(spared))
+        return { date, usual, isUsual, isLeft, isWorked, isPlanned: isCleared || (isAway && isPlanned(asked)) }
       })
+      const found = new Map(cleared.map((date): [string, Told] => [date, { agreed: taken[date] }]))
       const worked = all.filter(it => it.isWorked).length
       // Made for days of the leave, a plan is whole that has as many shifts as some other week, or of somebody new any.
-      if (worked >= (known?.fewest ?? 0) && all.some(it => it.isPlanned)) return new Map<string, Duty>()
+      if (worked >= (known?.fewest ?? 0) && all.some(it => it.isPlanned)) return found
       const missing = all.filter(it => it.isUsual).length - worked
       const both = all.filter(it => it.isUsual && it.isLeft)
       const left = [...both, ...all.filter(it => it.isLeft && !it.isUsual)].slice(0, Math.max(0, missing))
       const hours = [...both, ...all.filter(it => it.isUsual && !it.isLeft)]
-      return new Map(left.map(({ date }, at): [string, Duty] => [date, { ...hours[at].usual!, date }]))
+      for (const [at, { date }] of left.entries()) found.set(date, { duty: fitting(date, hours[at].usual!) })
+      return found
     }
-    const weeks = new Map<string, Map<string, Duty>>()
+    /** Who changes shifts from week to week asks for leave by the one that they would have had: it begins or ends with that. */
+    const fitting = (date: string, usual: Duty): Duty => {
+      const [from, to] = [minuteIn(date, leave.from), minuteIn(date, leave.to)]
+      const isWhole = from <= usual.spans[0].in && usual.spans.at(-1)!.out <= to
+      const fits = ({ spans }: Duty) => spans[0].in === from || spans.at(-1)!.out === to
+      return { ...((!isWhole && [usual, ...(known?.lately ?? [])].find(fits)) || usual), date }
+    }
+    const weeks = new Map<string, Map<string, Told>>()
     return (date: string): Told => {
       const told = asked(date)
       if (!isBlank(userId, date, told)) return told
       if (!hasPartIn(leave, date)) return { terms: told.terms }
       const week = weekOf(date)
       if (!weeks.has(week[0])) weeks.set(week[0], missingIn(week))
-      return { terms: told.terms, duty: weeks.get(week[0])!.get(date) }
+      const found = weeks.get(week[0])!.get(date)
+      return { ...found, terms: told.terms, isGuess: !found?.agreed }
     }
   }
   /** With the night before, which may reach into the first morning. */
@@ -178,7 +206,7 @@ export const openLeaveHours = (
       ? days.asked(leave.userId, leave.organizationId, { from: open[0].date, to: open.at(-1)!.date })
       : (): Told => ({})
     const told = withUsual(leave, asked)
-    return all.map(({ date, before }) => ({ ...(before ?? count(leave, date, told(date))), date }))
+    return all.map(({ date, before }) => (before ? { ...before, date } : countOn(leave, date, told(date))))
   }
 
   const allSince = (sql: Store['sql'], since: number) =>
@@ -230,10 +258,10 @@ export const openLeaveHours = (
       const found = countAll(leave, date => (before && date < since ? (before[date] ?? nothing) : undefined))
       days.take(leave.applicationId, found)
     },
-    /** Their days are planned: what leave takes of today may be another answer, too. */
+    /** Their days are planned: of these it is written down what leave takes, whatever the plan leaves out later. */
     planned(userId: UserId) {
       const today = getFormattedDate()
-      for (const leave of days.papersOf(userId, { from: today, to: today }))
+      for (const leave of days.papersOf(userId, { from: today, to: '9999-12-30' }))
         if (leave.type === leaveType) hours.agree(leave)
     },
     /** The same of a day that has just been worked out; as long as it asks what it asked `before`, or no plan names it, its leave stays. */
@@ -247,7 +275,7 @@ export const openLeaveHours = (
       for (const leave of days.excusesOf(userId, organizationId, date)) {
         const taken = leave.type === leaveType && days.takenOf(leave.applicationId)
         if (!taken) continue
-        const found = { ...count(leave, date, withUsual(leave, () => told)(date)), date }
+        const found = countOn(leave, date, withUsual(leave, () => told)(date))
         days.take(leave.applicationId, Object.values({ ...taken, [date]: found }))
       }
     },
@@ -265,7 +293,11 @@ export const openLeaveHours = (
         }
         const asLast = (date: string) =>
           count(leave, date, { ...days.day(userId, organizationId, date), isGiven: true })
-        const found = datesOf(leave).map(date => ({ ...(date < since ? asThen(date) : asLast(date)), date }))
+        const found = datesOf(leave).map(date => ({
+          ...(date < since ? asThen(date) : asLast(date)),
+          date,
+          isOpen: true,
+        }))
         days.take(leave.applicationId, found)
       }
     },

@@ -110,6 +110,12 @@ test('shifts of the coming weeks are read as they are planned; what is taken bac
   expect((await last()).name).toBe('您的班次有变更：10月18日 周日 早班 08:00-16:00')
   await plan('2026-10-18', [night])
   expect((await last()).name).toBe(name)
+
+  await at('2026-10-16T23:00:00')
+  const off = { isNeedClock: 0, isTimeInterval: 0, isRepeat: 0, reason: '停演', specialDate: '2026-10-23' }
+  const specialDateClockTimes = [{ clockInTime: '09:00', clockOutTime: '16:00' }]
+  await granted(office().ask(boss, () => attendanceApi.addSpecialDates(ruleId, { ...off, specialDateClockTimes })))
+  expect((await last()).name, 'called off').toBe('您的班次有变更：10月23日 周五 无需打卡')
 })
 
 test('other hours by tomorrow ring, but for whoever has changed the rule alone', async () => {
@@ -147,4 +153,32 @@ test('other hours by tomorrow ring, but for whoever has changed the rule alone',
   const { records } = (await office().ask(other, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data
   await granted(office().ask(other, () => userApi.passdepartment(records[0].id)))
   expect(rings()[1], 'who agrees to come to a department doesn’t know its hours').toBe(true)
+})
+
+test('who works for several companies is led by a red number to the one that has planned them, until they have read it', async () => {
+  const both = '13800000005'
+  const [here, there] = office().office.staff.organizationsOf(id(both))
+  const me = office().as(both)
+  const waits = async () => {
+    const { data } = await me('GET', 'organization/own/list')
+    return Number(data.find((it: { id: number }) => it.id === here.id).waits ?? 0)
+  }
+  const before = await waits()
+  await at('2026-10-20T10:00:00')
+  const ruleId = await add(clockRule('剧务', [member(both)], { clockType: 3, clockShifts: [shifts.day] }))
+  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const shiftDate = '2026-10-30'
+  const userClockShiftSchedules = [
+    { userId: id(both), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] },
+  ]
+  const body = { ruleId, startDate: shiftDate, endDate: shiftDate, userClockShiftSchedules }
+  await granted(office().ask(boss, () => attendanceApi.saveShiftSchedule(body)))
+  // Until all have been told.
+  await told(clerk)
+  expect(await waits()).toBe(before + 1)
+  const list = (place: number) => me('GET', `message/notice/list?typeCode=NOTICE&pageSize=50&organizationId=${place}`)
+  await list(there.id)
+  expect(await waits()).toBe(before + 1)
+  expect((await list(here.id)).data.records[0].name).toBe('您已排班：10月30日 周五 早班 08:00-16:00')
+  expect(await waits()).toBe(before)
 })

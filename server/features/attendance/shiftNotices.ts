@@ -81,10 +81,11 @@ export const openShiftNotices = (
   {
     store,
     notices,
+    staff,
     calendar,
     resumableWork,
     accountLimits,
-  }: Pick<Office, 'store' | 'notices' | 'calendar' | 'resumableWork' | 'accountLimits'>,
+  }: Pick<Office, 'store' | 'notices' | 'staff' | 'calendar' | 'resumableWork' | 'accountLimits'>,
   rules: Rules,
   { whose, termsOf }: Pick<Days, 'whose' | 'termsOf'>,
 ) => {
@@ -99,7 +100,8 @@ export const openShiftNotices = (
     const schedule = terms.clockShifts.find(({ id }) => Number(id) === shiftId)
     const duty = dutyOf(date, terms, { calendar, schedule })
     if (duty?.isOpen) return unplanned
-    if (!isWork(duty)) return schedule ? { ...nothing, text: schedule.name || '休息', isRest: true } : nothing
+    if (!isWork(duty))
+      return schedule && !schedule.isWorkday ? { ...nothing, text: schedule.name || '休息', isRest: true } : nothing
     const { spans, workDuration } = duty
     const hours =
       workDuration === undefined
@@ -233,6 +235,8 @@ export const openShiftNotices = (
         params: rows.length > mostNamed ? { days: rows } : {},
         linkId,
         asks: !all.isOwn && runs[0].first <= tomorrow,
+        // Who looks at another company is led here by its red number alone.
+        isAnswer: staff.organizationsOf(userId).length > 1,
         until: readMoment(`${until} 23:59:59`).getTime(),
       },
       true,

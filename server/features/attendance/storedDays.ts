@@ -40,7 +40,7 @@ export interface ExcuseRow extends Excuse {
 }
 
 /** What an agreed leave takes of its days, by date. */
-export type Taken = Record<string, OfDay & { date: string }>
+export type Taken = Record<string, OfDay & { date: string; isOpen?: boolean }>
 
 /** What a day asked of somebody, as it was worked out last. */
 export interface KeptDay {
@@ -585,11 +585,15 @@ export const openDayBook = (store: Store) => {
     takenOf(applicationId: number): Taken | undefined {
       const text = query<string | null>('SELECT taken FROM excuse WHERE applicationId = ?').pluck().get(applicationId)
       if (!text) return
-      const found = Object.entries(JSON.parse(text as string) as Record<string, [number, number]>)
-      return Object.fromEntries(found.map(([date, [taken, length]]) => [date, { date, taken, length }]))
+      const found = Object.entries(JSON.parse(text as string) as Record<string, [number, number, 1?]>)
+      return Object.fromEntries(
+        found.map(([date, [taken, length, isOpen]]) => [date, { date, taken, length, isOpen: !!isOpen }]),
+      )
     },
     take(applicationId: number, all: Taken[string][]) {
-      const text = all.flatMap(({ date, taken, length }) => (taken ? [[date, [taken, length]]] : []))
+      const text = all.flatMap(({ date, taken, length, isOpen }) =>
+        taken ? [[date, [taken, length, ...(isOpen ? [1] : [])]]] : [],
+      )
       query('UPDATE excuse SET taken = ? WHERE applicationId = ?').run(
         JSON.stringify(Object.fromEntries(text)),
         applicationId,

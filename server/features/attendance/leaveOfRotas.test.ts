@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest'
+import { attendanceApi, personnelProfileApi } from '~/model/api'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { clockRule, interval } from '~/tests/clocking'
+import { clockingOffice } from '~/tests/clockingOffice'
+import { openRules } from './storedRules'
+import { openDays } from './workedDays'
+
+const { office, boss, at, id, member, apply, sheet } = clockingOffice('2026-09-27T08:00:00')
+const begins = '2026-09-28'
+const hours = (name: string, from: string, to: string, nextDay = 0) => ({
+  name,
+  clockShiftTimeIntervals: [interval(from, to, [from, from], [to, to], nextDay)],
+})
+const names: Record<string, string> = { D: '长白班', N: '长夜班', e: '早班', l: '晚班' }
+const rota = 'DN--'.repeat(14)
+const ahead = rota.slice(42) + rota.slice(0, 7)
+const inTurn = 'eeeee--lllll--'.repeat(4)
+
+/** Who has lived six weeks of a rota, what is planned from the seventh on before they file their leave and after it, and what that takes. */
+const cases: [about: string, usual: string, first: string, leave: [string, string], then: string[], taken: number][] = [
+  ['the shift goes to somebody else', rota, rota.slice(42), ['2 08:00', '2 20:00'], ['-'.repeat(4)], 12],
+  ['filed before it was planned', rota, '', ['2 08:00', '2 20:00'], [rota.slice(42), '-'.repeat(4)], 12],
+  ['by night', rota, '', ['15 20:00', '16 08:00'], [ahead, `${ahead.slice(0, 15)}-${ahead.slice(16)}`], 12],
+  ['somebody new, on a weekend', '', '-----DD', ['5 08:00', '5 20:00'], ['-'.repeat(7)], 12],
+  // With the end of the night before.
+  ['two weeks', rota, rota.slice(42), ['0 00:00', '13 23:59'], ['-'.repeat(14)], 80],
+  ['the rota begins a day earlier', rota, rota.slice(42), ['0 00:00', '13 23:59'], [`${rota.slice(43)}D`], 92],
+  ['whole days of who works by day', 'DDDDD--'.repeat(8), '', ['2 00:00', '2 23:59'], [], 12],
+  ['never planned, early and late weeks in turn', inTurn, '', ['2 08:00', '2 16:00'], ['ee-ee--'], 8],
+]
+
+test('what was agreed to for a shift stays when the plan leaves that out, and goes along when the plan moves it', async () => {
+  const people = cases.map((_, at) => `139000000${12 + at}`)
+  const clockShifts = [
+    ...[hours('长白班', '08:00', '20:00'), hours('长夜班', '20:00', '08:00', 1), hours('零点班', '00:00', '08:00')],
+    ...[hours('早班', '08:00', '16:00'), hours('晚班', '14:00', '22:00')],
+  ]
+  const rule = clockRule('门卫', people.map(member), { clockType: 3, clockShifts })
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
+  const all = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const members = people.map(who => ({
+    ...{ userId: id(who), year: 2026, leaveType: 0, isLimit: 1, leaveUnit: 0, duration: 9000, seen: '' },
+  }))
+  await office().ask(boss, () => personnelProfileApi.setLeaveMemberList({ members }))
+  const plan = async (who: string, first: number, text: string) => {
+    if (!text) return
+    const dates = [...text].map((_, day) => dayAfter(begins, first + day))
+    const clockShiftSchedules = [...text].flatMap((name, day) =>
+      name === '-' ? [] : [{ shiftDate: dates[day], shiftId: all.find(it => it.name === names[name])!.id }],
+    )
+    const userClockShiftSchedules = [{ userId: id(who), days: dates, clockShiftSchedules }]
+    const body = { ruleId, startDate: dates[0], endDate: dates.at(-1)!, userClockShiftSchedules }
+    expect((await office().ask(boss, () => attendanceApi.saveShiftSchedule(body))).msg).toBe('保存成功')
+  }
+  for (const [at, [, usual]] of cases.entries()) await plan(people[at], 0, usual.slice(0, 42))
+  for (let day = 0; day < 42; day++) await at(`${dayAfter(begins, day)}T00:00:10`)
+
+  const year = { startDate: '2026-01-01 00:00:00', endDate: '2026-12-31 23:59:59' }
+  const taken = async () => {
+    const found: Record<string, unknown> = {}
+    for (const [at, [about]] of cases.entries())
+      found[about] = (await office().ask(people[at], () => personnelProfileApi.getLeaveMemberMe(year))).data[0].taken
+    return found
+  }
+  for (const [at, [, , first, leave, then]] of cases.entries()) {
+    await plan(people[at], 42, first)
+    const [startDate, endDate] = leave.map(text => {
+      const [day, time] = text.split(' ')
+      return `${dayAfter(begins, 42 + Number(day))} ${time}:00`
+    })
+    expect(await apply(people[at], 11, { startDate, endDate, leaveType: '1' })).toBe('审批通过')
+    for (const text of then) await plan(people[at], 42, text)
+  }
+  const expected = Object.fromEntries(cases.map(([about, , , , , hours]) => [about, hours]))
+  expect(await taken()).toEqual(expected)
+  for (let day = 42; day < 63; day++) await at(`${dayAfter(begins, day)}T00:00:10`)
+  expect(await taken(), 'when it is over').toEqual(expected)
+  const { store, staff } = office().office
+  store.sql.exec(`DELETE FROM step WHERE name = 'agreed leave by usual weeks'`)
+  openDays({ ...office().office, scheduledJobs: { at() {} } } as never, openRules({ store, staff }))
+  expect(await taken(), 'after an update').toEqual(expected)
+  for (const [at, [about, , , , , hours]] of cases.entries()) {
+    const lines = await sheet(people[at], dayAfter(begins, 40), dayAfter(begins, 60))
+    expect(
+      lines.reduce((sum, line) => sum + Number(line['请假（小时）'] ?? 0), 0),
+      about,
+    ).toBe(hours)
+  }
+})
