@@ -244,6 +244,7 @@ export default defineConfig({
         test: {
           ...logic,
           name: 'years',
+          setupFiles: [logic.setupFiles, ...(process.env.YEARS_BESIDE ? ['tests/earlierRules.ts'] : [])],
           include: ['tests/years/*.test.ts'],
           // `npm run changes`
           exclude: process.env.YEARS_CHANGES ? [] : ['tests/years/changes.test.ts'],

@@ -12,16 +12,17 @@ const { values } = parseArgs({
     only: { type: 'string' },
     side: { type: 'string' },
     from: { type: 'string' },
+    beside: { type: 'string' },
   },
 })
-const { seed, only = '', from = '' } = values
+const { seed, only = '', from = '', beside = '' } = values
 const minutes = values.minutes ?? (seed ? '0' : '1')
 // One seed is lived through once; new ones go on side by side, each telling its own story.
 const side = Number(values.side ?? (minutes === '0' ? 1 : Math.max(1, Math.floor(availableParallelism() / 2))))
 const first = Number(seed ?? Math.floor(Math.random() * 1e6) * 1000)
 
-// Its office is updated in the middle of the story.
-if (from) buildEarlier([from])
+// Its office is updated in the middle of the story; what that works out of a day the rules of `beside` are asked, too.
+if (from || beside) buildEarlier(from ? [from] : [], beside)
 
 const live = at =>
   new Promise(done => {
@@ -31,6 +32,7 @@ const live = at =>
       YEARS_MINUTES: minutes,
       YEARS_ONLY: only,
       YEARS_FROM: from,
+      YEARS_BESIDE: beside,
     }
     const child = spawn('npx', ['--no-install', 'vitest', 'run', '--project', 'years'], {
       env,
