@@ -34,6 +34,8 @@ const formatTime = (date: Date) => `${two(date.getHours())}:${two(date.getMinute
 const full = (date: Date) => `${formatDate(date)} ${formatTime(date)}`
 
 export const getFormattedDate = () => formatDate(present())
+/** The day that people tell of: whoever writes before five in the morning means the evening before. */
+export const dayToTell = () => formatDate(moved(present().getHours() < 5 ? -1 : 0))
 export const dayOf = (date: Moment) => formatDate(readMoment(date))
 export const nowText = () => full(present())
 /** In UTC, unlike the others. */

@@ -16,6 +16,8 @@ export interface ReportKind {
   /** One of `cycles`. */
   every: 1 | 2 | 3
   skips?: boolean
+  /** Until when on the next day, where people write of an evening that ends late. */
+  dueNextDay?: string
   /** Who is missing without it, if not everybody who may write it: those who were chosen to, or nobody. */
   missedFrom?: 'chosen' | 'nobody'
   /** The company adds up its figures: a wrong one can be put right for as long as a missing one can be written. */
@@ -181,6 +183,7 @@ export const reportKinds: ReportKind[] = [
     name: '票房日报',
     picture: 'report/piaofang',
     every: cycles.day,
+    dueNextDay: '10:00',
     missedFrom: 'chosen',
     isSummedUp: true,
     lines: [

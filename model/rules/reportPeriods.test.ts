@@ -1,10 +1,21 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ReportRule } from '~/model/records/reports'
 import { formatDate, readMoment } from './dates'
-import { isJustBegun, periodAt, periodsIn, plannedAt, replanned } from './reportPeriods'
+import {
+  dayOffAt,
+  eveningOf,
+  isJustBegun,
+  ofEarlierVersion,
+  type Period,
+  periodAt,
+  periodsIn,
+  type Plan,
+  plannedAt,
+  replanned,
+} from './reportPeriods'
 import { reminderAt } from './reportReminderTime'
 import { reportKinds } from './reportForms'
-import { getTime, rulesOf } from './reportRules'
+import { areRules, getTime, rulesOf } from './reportRules'
 
 const rules = (
   repeatInterval: number,
@@ -26,6 +37,13 @@ test.each([
   [rules(1, 0), '2026-12-23 22:00', '2026-12-23', '2026-12-23 10:00', '今日 00:00 - 今日10:00'],
   [rules(1, 1), '2026-12-23 09:59', '2026-12-22', '2026-12-23 10:00', '今日 10:00 - 明日10:00'],
   [rules(1, 1), '2026-12-23 10:00', '2026-12-23', '2026-12-24 10:00', '今日 10:00 - 明日10:00'],
+  [
+    rules(1, 1, { reportEndTime: '23:59' }),
+    '2026-12-23 17:00',
+    '2026-12-23',
+    '2026-12-24 23:59',
+    '今日 23:59 - 明日23:59',
+  ],
   [
     rules(2, 0, { reportEndWeek: 5 }),
     '2027-01-03 20:00',
@@ -98,6 +116,13 @@ test.each([
   [rules(1, 0, skips), '2026-12-25 12:00', '2026-12-23', '2026-12-26 00:00', '2026-12-23 10:00'],
   [rules(1, 0, skips), '2026-12-27 12:00', '2026-12-26', '2026-12-28 00:00', '2026-12-26 10:00'],
   [rules(1, 1, skips), '2026-12-25 12:00', '2026-12-23', '2026-12-26 10:00', '2026-12-26 10:00'],
+  [
+    rules(1, 1, { ...skips, reportEndTime: '18:00' }),
+    '2026-12-25 12:00',
+    '2026-12-23',
+    '2026-12-26 00:00',
+    '2026-12-26 18:00',
+  ],
 ])('days off belong to the working day before them (%#)', (given, written, period, to, deadline) => {
   const found = plannedAt([{ rules: given }], at(written), calendar)
   expect([found.text, text(found.to), text(found.deadline)]).toEqual([period, to, deadline])
@@ -157,11 +182,72 @@ test('a change taken back on the same day leaves no trace; an earlier deadline s
   expect(names(back)).toEqual(names([{ rules: weekly }]))
 
   const earlier = replanned(
-    [{ rules: rules(1, 1, { reportEndTime: '18:00' }) }],
-    rules(1, 1),
-    at('2026-12-23 19:00'),
+    [{ rules: rules(1, 1) }],
+    rules(1, 1, { reportEndTime: '08:00' }),
+    at('2026-12-23 11:00'),
     () => undefined,
   )
-  const { deadline, to } = plannedAt(earlier, at('2026-12-23 12:00'), () => undefined)
-  expect([deadline, to].map(text)).toEqual(['2026-12-23 18:00', '2026-12-23 18:00'])
+  const { deadline, to } = plannedAt(earlier, at('2026-12-23 09:00'), () => undefined)
+  expect([deadline, to].map(text)).toEqual(['2026-12-23 10:00', '2026-12-23 10:00'])
 })
+
+const times = ['00:00', '9:00', '12:00', '12:01', '18:00', '23:59']
+const allRules = times.flatMap(reportEndTime => [
+  ...[0, 1].flatMap(isNext => [rules(1, isNext, { reportEndTime }), rules(1, isNext, { reportEndTime, ...skips })]),
+  ...[0, 1].flatMap(isNext => [0, 1, 5].map(reportEndWeek => rules(2, isNext, { reportEndTime, reportEndWeek }))),
+  ...[0, 1].flatMap(isNext => [1, 15, 31].map(reportEndDay => rules(3, isNext, { reportEndTime, reportEndDay }))),
+])
+const days = Array.from({ length: 14 }, (_, day) => formatDate(new Date(at('2026-12-19') + day * 86_400_000)))
+const said = (given: ReportRule[]) => given.map(({ code, value }) => `${code} ${value}`).join()
+const inTurn = (plans: Plan[], from = '2026-12-01') => periodsIn(plans, calendar, { from, to: '2027-01-15' }).reverse()
+
+test('by all rules, what is written at 18:00 is for the same day', () => {
+  for (const given of allRules.filter(areRules))
+    for (const day of days) {
+      const evening = eveningOf(day)
+      const { text, from, to } = dayOffAt([{ rules: given }], evening, calendar) ?? periodAt(given, evening)
+      expect(from <= evening && evening < to && (text.length !== 10 || text === day), `${said(given)} on ${day}`).toBe(
+        true,
+      )
+    }
+})
+
+test('whatever rules follow others, at any hour: no moment belongs to two periods, and what was due by then stays', () => {
+  const changes = allRules.filter((_, index) => index % 3 === 0)
+  for (const before of changes)
+    for (const after of changes)
+      for (const hour of [0, 8, 11, 13, 19]) {
+        const now = at(`2026-12-23 ${hour}:30`)
+        const [stood, found] = [[{ rules: before }], replanned([{ rules: before }], after, now, calendar)].map(plans =>
+          inTurn(plans),
+        )
+        const what = `${said(before)} > ${said(after)} at ${hour}`
+        expect(
+          found.slice(1).map(({ from }) => from),
+          what,
+        ).toEqual(found.slice(0, -1).map(({ to }) => to))
+        const closed = ({ deadline, to }: Period) => Math.max(deadline, to) <= now
+        expect(found.slice(0, stood.filter(closed).length), what).toEqual(stood.filter(closed))
+      }
+})
+
+test.each(['2026-12-23 09:00', '2026-12-23 20:00', '2026-12-25 12:00'])(
+  'what an earlier version had counted stays as it was, and from %s on evenings are for their own day',
+  moment => {
+    const [late, early] = [rules(1, 1, { reportEndTime: '18:00' }), rules(1, 0)]
+    const old = (given: ReportRule[]) => [...given, { code: 'turnsLate', value: '1' }]
+    // Their rules had been changed twice, each time cutting a day short.
+    const first = replanned([{ rules: old(late) }], early, at('2026-12-08 15:00'), calendar)
+    const stood = replanned(first, old(late), at('2026-12-16 15:00'), calendar)
+    const kept = stood.map(plan => ({ ...plan, rules: plan.rules.filter(({ code }) => code !== 'turnsLate') }))
+    const now = ofEarlierVersion(kept, at(moment), calendar)
+    const over = ({ to }: Period) => to <= at(moment)
+    const closed = inTurn(stood).filter(over)
+    expect(closed.some(({ isReplaced }) => isReplaced)).toBe(true)
+    expect(inTurn(now).slice(0, closed.length)).toEqual(closed)
+    const running = plannedAt(stood, at(moment), calendar)
+    expect(plannedAt(now, running.from, calendar).text, 'what was written for it stays there').toBe(running.text)
+    expect(plannedAt(now, at('2026-12-28 17:00'), calendar).text).toBe('2026-12-28')
+    expect(now.at(-1)!.rules).toEqual(late)
+  },
+)

@@ -1,6 +1,6 @@
 import type { CalendarDay } from '~/model/records/attendance'
 import type { ReportRule } from '~/model/records/reports'
-import { dayAfter } from './dayMinutes'
+import { dayAfter, minutesOf } from './dayMinutes'
 import { formatDate, readMoment } from './dates'
 import { cycles } from './reportForms'
 import { isOn, ruleValue } from './reportRules'
@@ -14,6 +14,8 @@ export interface Period {
   from: number
   to: number
   deadline: number
+  /** New rules cut it short before it was due: nobody owes it. */
+  isReplaced?: true
   /** Where days off begin in it: what is written for one of them doesn't count for it. */
   off?: number[]
 }
@@ -28,7 +30,18 @@ const monthDay = (date: Date, time: string, { months, day }: { months: number; d
 }
 export const dayText = (moment: number) => formatDate(new Date(moment))
 
-/** The period that a moment belongs to; by rules of the next day, week or month one begins when the one before is due. */
+/** Of plans that an earlier version made: by them each evening's report counted for the day before. */
+const turnsLate: ReportRule = { code: 'turnsLate', value: '1' }
+/** Whoever has time until the next evening still writes of each day on that day. */
+const isDueLate = (rules: ReportRule[]) =>
+  Number(ruleValue(rules, 'repeatInterval', '1')) === cycles.day &&
+  isOn(rules, 'reportEndCurrent') &&
+  minutesOf(ruleValue(rules, 'reportEndTime', '10:00')) > 720
+
+/**
+ * The period that a moment belongs to; by rules of the next day, week or month one begins when the one before is due, but
+ * days that are due after noon begin at midnight.
+ */
 export const periodAt = (rules: ReportRule[], moment: number): Period => {
   const cycle = Number(ruleValue(rules, 'repeatInterval', '1'))
   const isNext = isOn(rules, 'reportEndCurrent')
@@ -70,7 +83,9 @@ export const periodAt = (rules: ReportRule[], moment: number): Period => {
       deadline: to,
     }
   }
-  if (!isNext) return { text: dayText(moment), from: at(now, 0), to: at(now, 1), deadline: at(now, 0, time) }
+  const isLate = isDueLate(rules) && !isOn(rules, turnsLate.code)
+  if (!isNext || isLate)
+    return { text: dayText(moment), from: at(now, 0), to: at(now, 1), deadline: at(now, isLate ? 1 : 0, time) }
   const begun = at(now, 0, time) <= moment ? 0 : -1
   return {
     text: dayText(at(now, begun)),
@@ -100,7 +115,9 @@ const owedAt = (rules: ReportRule[], moment: number, calendar: Calendar): Period
   while (isOff(period)) period = periodAt(rules, period.from - 1)
   let next = periodAt(rules, period.to)
   while (isOff(next)) next = periodAt(rules, next.to)
-  return { ...period, to: next.from, deadline: period.deadline === period.to ? next.from : period.deadline }
+  // What is due on the next day is due on the next working one.
+  const { deadline } = period.deadline < period.to ? period : periodAt(rules, next.from - 1)
+  return { ...period, to: next.from, deadline }
 }
 
 /** Rules, and the first period that they hold for; none: since ever. */
@@ -122,15 +139,17 @@ export const plannedAt = (plans: Plan[], moment: number, calendar: Calendar): Pe
   const off: number[] = []
   for (let next = periodAt(rules, period.from); next.from < to; next = periodAt(rules, next.to))
     if (isSkipped(rules, next.text, calendar)) off.push(next.from)
-  return { ...period, to, off }
+  return { ...period, to, off, ...(to < period.to && period.deadline > to ? { isReplaced: true } : {}) }
 }
 /** The day off that a moment lies in, if any: who works then may write for it, though nobody owes it. */
 export const dayOffAt = (plans: Plan[], moment: number, calendar: Calendar): Period | undefined => {
   const { rules } = plans[planAt(plans, moment)]
   const day = periodAt(rules, moment)
-  return isSkipped(rules, day.text, calendar) ? { ...day, deadline: day.to } : undefined
+  return isSkipped(rules, day.text, calendar) ? { ...day, deadline: Math.max(day.to, day.deadline) } : undefined
 }
 const isDay = ({ text }: Period) => text.length === 10
+/** By any rules, what is written then is for the same day. */
+export const eveningOf = (day: string) => at(readMoment(day), 0, '18:00')
 /** On the first working day of a week or month people still write of the last one. */
 export const isJustBegun = (period: Period, now: number, calendar: Calendar) => {
   const works = (date: string) =>
@@ -148,11 +167,24 @@ export const replanned = (plans: Plan[], rules: ReportRule[], now: number, calen
 
   const running = plannedAt(plans, now, calendar)
   let first = owedAt(rules, now, calendar)
-  // By a later deadline yesterday would run once more.
-  if (isDay(first) && isDay(running) && first.text < running.text) first = owedAt(rules, first.to, calendar)
+  if (isDay(first) && isDay(running)) {
+    // By a later deadline yesterday would run once more.
+    if (first.text < running.text) first = owedAt(rules, first.to, calendar)
+    // Whoever still had time for yesterday keeps it where the new ones give it, too.
+    else if (first.text > running.text) {
+      const last = owedAt(rules, eveningOf(running.text), calendar)
+      if (last.deadline > now) first = last
+    }
+  }
   const same = [running, plannedAt(plans, first.from, calendar)].find(({ text }) => text === first.text)
   const from = same?.from ?? Math.max(first.from, running.from)
   return [...plans.filter(plan => !plan.first || plan.first.from < from), { rules, first: { ...first, from } }]
+}
+/** What an earlier version counted stays so; from now on what is due late is for its own day. */
+export const ofEarlierVersion = (plans: Plan[], now: number, calendar: Calendar): Plan[] => {
+  const { rules } = plans.at(-1)!
+  const before = plans.map(plan => (isDueLate(plan.rules) ? { ...plan, rules: [...plan.rules, turnsLate] } : plan))
+  return isDueLate(rules) ? replanned(before, rules, now, calendar) : before
 }
 /** The periods that begin between two days, the latest first. */
 export const periodsIn = (

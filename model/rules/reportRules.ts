@@ -8,15 +8,15 @@ export const isWeek = (value: unknown) => weekdays[Number(value)]
 
 const rule = (code: string, value: string | number, name: string): ReportRule => ({ code, value: String(value), name })
 /** The pages read them from top to bottom. */
-export const rulesOf = ({ every, skips }: ReportKind): ReportRule[] => [
+export const rulesOf = ({ every, skips, dueNextDay }: ReportKind): ReportRule[] => [
   rule('repeatInterval', every, '重复周期'),
-  rule('reportEndCurrent', every === cycles.month ? 1 : 0, '汇报截止日期'),
+  rule('reportEndCurrent', every === cycles.month || dueNextDay ? 1 : 0, '汇报截止日期'),
   ...(every === cycles.week
     ? [rule('reportEndWeek', 0, '汇报截止周')]
     : every === cycles.month
       ? [rule('reportEndDay', 1, '汇报截止时间')]
       : []),
-  rule('reportEndTime', every === cycles.month ? '00:00' : '23:59', '汇报截止时刻'),
+  rule('reportEndTime', dueNextDay ?? (every === cycles.month ? '00:00' : '23:59'), '汇报截止时刻'),
   ...(every === cycles.day
     ? [rule('skipWeekend', skips ? 1 : 0, '跳过周末'), rule('skipFestivalAndHoliday', skips ? 1 : 0, '跳过节假日')]
     : []),

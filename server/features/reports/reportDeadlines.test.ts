@@ -44,3 +44,33 @@ test('on its first day people write of the last week, but not of yesterday where
   at('2026-11-30T10:00')
   expect(await first()).toBe('2026-11-23至2026-11-29')
 })
+
+test('at night people write of the evening before, if they haven’t', async () => {
+  const everybody = [tech, boss].map(idOf)
+  await members(8, everybody, {
+    allowRepairResult: '1',
+    reportEndCurrent: '0',
+    reportEndTime: '23:59',
+    skipWeekend: '1',
+  })
+  await members(10, everybody, { reportEndCurrent: '1', reportEndTime: '10:00' })
+  const proposed = async (type: number) => {
+    const { id } = await templateOf(type)
+    const periods = (await office().ask(tech, () => reportApi.getTemplate(id))).data.periods!
+    expect(periods.slice(1).filter(({ period }) => period >= periods[0].period)).toEqual([])
+    return (periods.find(({ isFirst }) => isFirst) ?? periods[0]).reportDate
+  }
+  const both = async (time: string) => {
+    at(time)
+    return [await proposed(8), await proposed(10)]
+  }
+  expect(await both('2026-12-10T23:50')).toEqual(['2026-12-10', '2026-12-10'])
+  expect(await both('2026-12-11T00:40')).toEqual(['2026-12-10', '2026-12-10'])
+  expect(await both('2026-12-11T05:00')).toEqual(['2026-12-11', '2026-12-10'])
+  // Who worked on a Saturday tells of it, though nobody owes that.
+  expect(await both('2026-12-13T01:00')).toEqual(['2026-12-12', '2026-12-12'])
+  expect((await writeFor(tech, 8, new Date('2026-12-12T00:00:00+08:00').getTime())).msg).toBe('提交成功')
+  expect(await proposed(8)).toBe('2026-12-13')
+  await members(8, everybody, { allowRepairResult: '0' })
+  expect(await both('2026-12-16T00:40'), 'too late for it').toEqual(['2026-12-16', '2026-12-15'])
+})

@@ -2,7 +2,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { kind } from '~/server/core/data/records'
 import { boss, brand, reportOffice, tech } from '~/tests/reportOffice'
 
-const { office, at, idOf, templateOf, write } = reportOffice()
+const { office, at, idOf, templateOf, members, write } = reportOffice()
 beforeAll(() => write(tech, 1, { doneWork: '装台', nextPlan: '彩排' }))
 
 test('rules: members, one report a period, a reminder and a summary, each once', async () => {
@@ -49,4 +49,22 @@ test('a day on which nobody wrote is told, too, but of no kind that is seldom wr
     .map(({ name }: { name: string }) => name)
     .filter((name: string) => name.includes('（2026-11-03）'))
   expect(names).toEqual(['日报（2026-11-03）：已提交0人，未提交2人'])
+})
+
+test('who has time until the next evening is reminded of the day that is due', async () => {
+  at('2026-11-03T23:59:30')
+  await members(5, [idOf(tech)], {
+    reportEndCurrent: '1',
+    reportEndTime: '18:00',
+    reminderWrite: '1',
+    reminderTime: '17:00',
+  })
+  const { scheduledJobs } = office().office
+  for (const time of ['04T16:59:30', '04T17:00:30', '04T18:00:30']) {
+    at(`2026-11-${time}`)
+    await scheduledJobs.tick()
+  }
+  const { records } = (await office().as(tech)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data
+  const names = records.map(({ name }: { name: string }) => name).filter((name: string) => name.includes('营业报告'))
+  expect(names).toEqual(['请填写营业报告（2026-11-03）'])
 })

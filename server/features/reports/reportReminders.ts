@@ -2,7 +2,7 @@ import { reportApi } from '~/model/api'
 import { reportBodies } from '~/model/bodies/reports'
 import type { UserId } from '~/model/records/ids'
 import type { Period } from '~/model/rules/reportPeriods'
-import { reminderAt } from '~/model/rules/reportReminderTime'
+import { isReminding, reminderAt } from '~/model/rules/reportReminderTime'
 import { reportKindOf } from '~/model/rules/reportForms'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
@@ -58,10 +58,12 @@ export const serveReminders = (
     *run({ from, to }) {
       for (const template of templates.all())
         yield () => {
-          const period = templates.periodAt(template, to)
-          const moment = reminderAt(templates.rules(template), period, calendar)
-          if (moment !== undefined && moment > from && moment <= to)
-            remind(template, period, cycleOf(template, period).missing)
+          const rules = templates.rules(template)
+          if (!isReminding(rules)) return
+          for (const period of templates.latest(template, to)) {
+            const moment = reminderAt(rules, period, calendar)
+            if (moment > from && moment <= to) remind(template, period, cycleOf(template, period).missing)
+          }
         }
     },
   })
@@ -72,10 +74,7 @@ export const serveReminders = (
         yield () => {
           templates.keepUp(template.organizationId)
           if (!isOn(template, 'sendSummaryNotificationAtReportDeadline')) return
-          const running = templates.periodAt(template, to)
-          const period = [running, templates.periodAt(template, running.from - 1)].find(
-            ({ deadline }) => deadline > from && deadline <= to,
-          )
+          const period = templates.latest(template, to).find(({ deadline }) => deadline > from && deadline <= to)
           if (!period) return
           const { authors, missing } = cycleOf(template, period)
           const managing = staff.holders(template.organizationId, 'ROLE_REPORT_MANAGER')

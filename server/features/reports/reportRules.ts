@@ -2,8 +2,8 @@ import { reportApi } from '~/model/api'
 import { reportBodies } from '~/model/bodies/reports'
 import type { UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { getFormattedDate, readMoment } from '~/model/rules/dates'
-import { isJustBegun, type Period, periodAt } from '~/model/rules/reportPeriods'
+import { dayToTell, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { eveningOf, isJustBegun, type Period, periodAt } from '~/model/rules/reportPeriods'
 import { reportKindOf } from '~/model/rules/reportForms'
 import { areRules, rulesUpon } from '~/model/rules/reportRules'
 import type { FeatureContext } from '../../core/featureContext'
@@ -36,12 +36,17 @@ export const serveReportRules = (
     const isSummedUp = reportKindOf(template.reportType)!.isSummedUp
     const mayBeLate = isOn(template, 'allowRepairResult')
     const owing = templates.owing(template, userId)
-    /** By other rules the one before isn't the last of the same kind, and who was on leave then has nothing to tell of it: what people write now isn't for it. */
-    const isFirst = (period: Period) =>
+    /** At night people tell of the evening before, also of a day off on which they worked. */
+    const evening = dayToTell() < today ? eveningOf(dayToTell()) : undefined
+    const told = evening && (templates.dayOffAt(template, evening) ?? templates.periodAt(template, evening)).from
+    /** By other rules the one before isn't the last of the same kind. */
+    const hasJustEnded = (period: Period) =>
       period.to === running.from &&
       periodAt(templates.rules(template), period.from).text === period.text &&
-      isJustBegun(running, now, calendar) &&
-      !onLeave(template, period, userId).has(userId)
+      isJustBegun(running, now, calendar)
+    /** Who was on leave then has nothing to tell of it: what people write now isn't for it. */
+    const isFirst = (period: Period) =>
+      (period.from === told || hasJustEnded(period)) && !onLeave(template, period, userId).has(userId)
     const writtenOf = (period: Period) => reports.first({ ...writtenFor(template, period), userId }, '-id')
     const offered = (period: Period, last?: Stored<Report>) => ({
       reportDate: period.text,
@@ -53,9 +58,8 @@ export const serveReportRules = (
       if (period.from >= current.from || !(isOpen || isSummedUp)) return []
       const last = writtenOf(period)
       if (last) return isSummedUp || last.reportDate >= dayAfter(today, -1) ? offered(period, last) : []
-      return isOpen && !daysOff.has(period) && owing(period).length
-        ? { ...offered(period), ...(isFirst(period) ? { isFirst: true } : {}) }
-        : []
+      const isOffered = daysOff.has(period) ? period.from === told : owing(period).length
+      return isOpen && isOffered ? { ...offered(period), ...(isFirst(period) ? { isFirst: true } : {}) } : []
     })
     return [offered(current, writtenOf(current)), ...others]
   }

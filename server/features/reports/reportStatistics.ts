@@ -64,7 +64,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
       if (!brief && periods.length > 2) refuse('日期范围过大，请减少天数')
       // What new rules replaced before it was due is of interest only to those who had written.
       const counted = await openCycles(follows)(template, periods)
-      const cycles = counted.filter(({ period, authors }) => period.deadline <= period.to || authors.size)
+      const cycles = counted.filter(({ period, authors }) => !period.isReplaced || authors.size)
       return cycles.map(({ period, written, authors, missing }) => {
         const counts = {
           reportDate: period.text,

@@ -1,6 +1,14 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { ReportRule } from '~/model/records/reports'
-import { dayOffAt, type Period, periodsIn, type Plan, plannedAt, replanned } from '~/model/rules/reportPeriods'
+import {
+  dayOffAt,
+  ofEarlierVersion,
+  type Period,
+  periodsIn,
+  type Plan,
+  plannedAt,
+  replanned,
+} from '~/model/rules/reportPeriods'
 import { reportKindOf, reportKinds } from '~/model/rules/reportForms'
 import { rulesOf } from '~/model/rules/reportRules'
 import type { Office } from '../../core/office'
@@ -45,6 +53,13 @@ export const openTemplates = (office: Office) => {
         }
       },
     },
+    {
+      name: 'reports that are due late are for their own day',
+      run() {
+        for (const { id, plans } of templates.find())
+          templates.change(id, { plans: ofEarlierVersion(plans, Date.now(), calendar) })
+      },
+    },
   ])
 
   /** An office has a template of each kind from the first time it asks. */
@@ -75,6 +90,11 @@ export const openTemplates = (office: Office) => {
     rules: ({ plans }: Template) => plans.at(-1)!.rules,
     periodAt: ({ plans }: Template, moment = Date.now()): Period => plannedAt(plans, moment, calendar),
     dayOffAt: ({ plans }: Template, moment = Date.now()) => dayOffAt(plans, moment, calendar),
+    /** The one that runs, and the last one, for which there may still be time. */
+    latest(template: Template, moment: number) {
+      const running = this.periodAt(template, moment)
+      return [running, this.periodAt(template, running.from - 1)]
+    },
     periodsIn: ({ plans }: Template, from: string, to: string, { most }: { most?: number } = {}) =>
       periodsIn(plans, calendar, { from, to, most }),
 

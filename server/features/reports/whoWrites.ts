@@ -57,9 +57,8 @@ export const openWriters = ({ staff, store, after }: Office) => {
       keepUp(organizationId)
       const all = stays.find({ organizationId, userId })
       const rules = lists.map(list => (onlyChosen && !isChoice(list) ? () => false : among(list)))
-      return ({ deadline, to }: Period) => {
-        // The rules were changed before it was due.
-        if (deadline > to) return []
+      return ({ deadline, isReplaced }: Period) => {
+        if (isReplaced) return []
         const time = Math.min(deadline, Date.now())
         const isAsked =
           rules[

@@ -45,6 +45,7 @@ test('a report is written, read once, and closed to others', async () => {
 })
 
 test('a mistyped report makes way for the next one, a second one counts beside it', async () => {
+  at('2026-11-02T21:00:00')
   const { id } = await templateOf(10)
   const sell = (daySales: string, more = {}) => write(tech, 10, { newOrders: '1', daySales, summary: '-' }, more)
   const sum = async () =>

@@ -1,4 +1,5 @@
 import type { PmPerformDetail } from '~/model/records/finance'
+import { dayToTell } from '~/model/rules/dates'
 import type { Field } from '~/model/rules/formFields'
 import { businessTypes, performTypes } from '~/model/rules/projectOptions'
 
@@ -23,7 +24,14 @@ export const performanceFields: Field[] = [
   { key: 'rondaCount', label: '演出场次数', kind: 'text', hint: '请输入', max: 20, need: '演出场次数不能为空' },
   { key: 'seatCount', label: '本场座位', kind: 'digits', hint: '请输入', max: 20, need: '本场座位数不能为空' },
   { key: 'peopleCount', label: '本场观众人数', kind: 'text', hint: '请输入', max: 20, need: '本场观众人数不能为空' },
-  { key: 'performDate', label: '演出时间', kind: 'day', hint: '请选择日期', need: '演出时间不能为空' },
+  {
+    key: 'performDate',
+    label: '演出时间',
+    kind: 'day',
+    begins: dayToTell,
+    hint: '请选择日期',
+    need: '演出时间不能为空',
+  },
   { key: 'businessType', label: '业务运营类型', kind: 'choice', options: businessTypes, need: '业务运营类型不能为空' },
   {
     key: 'performType',
