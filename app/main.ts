@@ -6,6 +6,7 @@ import './common/request'
 import { countOpening } from './common/countOpenings'
 import { tellFault } from './common/appFaults'
 import { linkOfQuery, queryOfLink } from './common/queryOfLink'
+import { colourPhone } from './common/theme'
 import { isForOthers, isLoggedIn, whose } from './common/session'
 import './features/chat/tappedNotices'
 import { login } from './features/login'
@@ -97,6 +98,7 @@ const start = async () => {
     }
   }
   countOpening()
+  colourPhone()
   // A notice names its chat; only after a reload the tab knows better.
   if (!history.state) tabStorage.remove('conversation')
   void startPages(login.path, home, { maySkip: settled, read: queryOfLink, write: linkOfQuery })

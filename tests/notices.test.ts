@@ -603,6 +603,15 @@ test('everybody hears of what concerns them, as it is written down', async () =>
     await ok(as('manager')('POST', 'custom/own/inherit', heir))
   })
 
+  await when('where people state their names themselves, somebody is called otherwise', async () => {
+    const { settings, staff } = office.office
+    settings.statesNames = true
+    const { name } = staff.accounts.get(idOf('partner'))!
+    await ok(ask('partner', () => userApi.addprojectuser({ name: '顾北' })))
+    settings.statesNames = undefined
+    staff.accounts.change(idOf('partner'), { name })
+  })
+
   // ——— The office itself
   await when('the disk is nearly full', async () => {
     vi.spyOn(files, 'freeShare').mockReturnValue(0.1)

@@ -39,10 +39,16 @@ test.each(['another person', 'the same one in another company'])(
     vi.stubGlobal('sessionStorage', phoneStorage())
     const { endSession, switched } = await import('./session')
     const { unreadNotices, waitsHere } = await import('./unreadNotices')
+    const { setTheme } = await import('./theme')
+    const { storage } = await import('~/app/frame/storage')
+    setTheme('themeproject')
     unreadNotices.value = { count: 3, newest: '工资条已发放' }
     waitsHere.value = 2
     if (next === 'another person') endSession()
-    else void switched({ roles: [], userId: 1 }, 2)
+    else {
+      void switched({ roles: [], userId: 1 }, 2)
+      expect(storage.get('primarytype'), 'the colours that they have chosen').toBe('themeproject')
+    }
     expect([unreadNotices.value.newest, waitsHere.value]).toEqual(['', 0])
   },
 )

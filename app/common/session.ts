@@ -82,13 +82,16 @@ export const isSomebodyElse = ({ userId }: Pick<LoginReply, 'userId'>) => {
   return before !== undefined && String(before) !== String(userId)
 }
 
+/** The phone's, whoever uses it. */
+const theme = ['primarycolor', 'primarytype'] as const
+
 /** After a login; answers whether somebody else was here before. */
 export const loggedIn = (reply: LoginReply): boolean => {
   const other = isSomebodyElse(reply)
   if (other) {
     // It was opened after their session had ended.
     const link = tabStorage.get('link')
-    forgetAll(['micFileList', 'primarycolor', 'primarytype'])
+    forgetAll(['micFileList', ...theme])
     if (link) tabStorage.set('link', link)
   }
   lasting.set(lastUser, reply.userId)
@@ -119,7 +122,7 @@ export const switched = (
   organizationId: Id,
   organization?: OrganizationRecord,
 ) => {
-  storage.clear({ except: ['token', 'imLoginResponse', 'deviceToken'] })
+  storage.clear({ except: ['token', 'imLoginResponse', 'deviceToken', ...theme] })
   forgetNotices()
   storage.set('userId', reply.userId)
   storage.set('isRealName', true)

@@ -18,18 +18,23 @@ const colours: Record<Theme, string> = {
     '--primary-color: #4D56E7;--color-bg1: #454FFF;--color-bg2: #76D7FA;--color-bg3: #DBF1FC;--color-bg4: #ECFAFF;--color-bg5: #E7E8FF;--color-bg6: #ECEDFF;',
 }
 
+const ofEdition: Theme = isOA ? 'themeoa' : 'themeproject'
 /** Keeps the theme and puts it on the page; without a choice that of the edition. */
-export const setTheme = (theme: Theme = isOA ? 'themeoa' : 'themeproject') => {
+export const setTheme = (theme = ofEdition) => {
   storage.set('primarycolor', colours[theme])
   storage.set('primarytype', theme)
 }
 
 /** The office has one theme, whatever the other edition has left on this phone. */
 const chosen = <K extends 'primarycolor' | 'primarytype'>(key: K) => (isOA ? undefined : storage.get(key))
-export const themeNow = () => chosen('primarytype') ?? 'themeoa'
+export const themeNow = () => chosen('primarytype') ?? ofEdition
 
 /** The colour variables for a page's root element. */
-export const themeStyle = () => chosen('primarycolor') ?? colours.themeoa
+export const themeStyle = () => chosen('primarycolor') ?? colours[ofEdition]
+
+/** The phone's own bar above the app. */
+export const colourPhone = () =>
+  document.querySelector('meta[name=theme-color]')!.setAttribute('content', themeBar().background)
 
 /** The bar of a page that follows the theme. */
 export const themeBar = () => ({

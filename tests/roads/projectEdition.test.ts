@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { repair } from '~/model/rules/applicationTypes'
 import { paramsOf } from '~/model/rules/templateFields'
-import { askAs, phones, says, smsCode, stored, top } from '../phone'
+import { askAs, openAbove, openingsFor, phones, says, smsCode, stored, top } from '../phone'
 
 const { phone, as } = phones()
 const [manager, approver, newcomer] = ['13800000001', '13800000002', '13700005678']
@@ -38,9 +38,9 @@ test.runIf(process.env.VITE_EDITION === 'PROJECT')(
 
     const boss = await as(manager)
     await boss.getByText('系统消息').click()
-    await top(boss).getByText('沈小满申请加入海澜演艺有限公司').waitFor()
+    await top(boss).getByText(`沈小满（${newcomer}）申请加入海澜演艺有限公司`).waitFor()
     await boss.goto('/subpkgRoomClient/pages/managerOrganize/OrganizeList')
-    await top(boss).getByText('沈小满').waitFor()
+    await top(boss).getByText(`沈小满（${newcomer}）`).waitFor()
     await press(boss, '更多')
     await boss.getByRole('menuitem', { name: '同意' }).click()
     await boss.getByRole('alertdialog').getByRole('button', { name: '同意' }).click()
@@ -63,4 +63,34 @@ test.runIf(process.env.VITE_EDITION === 'PROJECT')(
     await top(head).getByText('沈小满的物品维修等待您的审批').click()
     await top(head).getByText('二号调音台').waitFor()
   },
+)
+
+test.runIf(process.env.VITE_EDITION === 'PROJECT')(
+  'a page that is blue has nothing golden on it',
+  async () => {
+    const page = await as(manager)
+    for (const [path, opening] of await openingsFor(page))
+      if (typeof opening !== 'string') await openAbove(page, path, await opening())
+    await page.waitForTimeout(5000)
+    const [blue, golden] = await page.evaluate(() => {
+      const roots = [...document.querySelectorAll("[style*='--primary-color: #4D56E7']")]
+      const golds = /rgb\((196, 157, 98|192, 154, 98|130, 100, 55|248, 241, 230)\)/
+      const colours = ['color', 'backgroundColor', 'backgroundImage', 'borderTopColor', 'fill'] as const
+      const found = roots.flatMap(root =>
+        [root, ...root.querySelectorAll('*')].flatMap(it => {
+          const style = getComputedStyle(it)
+          const gold = colours.find(name => golds.test(style[name]))
+          const route = it.closest<HTMLElement>('.page')?.dataset.route
+          // Drawings in bars have a colour of their own.
+          return gold && !it.closest('.page-bar-button')
+            ? `${route} ${it.tagName}.${it.getAttribute('class')} ${gold}`
+            : []
+        }),
+      )
+      return [roots.length, [...new Set(found)]]
+    })
+    expect(blue).toBeGreaterThan(30)
+    expect(golden).toEqual([])
+  },
+  600_000,
 )

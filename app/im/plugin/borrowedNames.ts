@@ -1,30 +1,24 @@
 import type { WireUser } from '~/model/im/wire'
-
-const brackets = /[([{<（【［｛《〈「『].*?[)\]}>）】］｝》〉」』]/g
-/** What is left of a name without blanks, signs and digits. */
-const lettersOf = (name: string) => name.normalize('NFKC').toLowerCase().replace(/\P{L}/gu, '')
+import { isBorrowedName, lettersOfAll } from '~/model/rules/borrowedNames'
 
 interface Known {
   users: ReadonlyMap<string, WireUser>
   friends: readonly string[]
 }
 
-/** Whoever calls themselves by a colleague's name in a group could ask for money as them. */
+/** The names of all colleagues, worked out once: each message in a group asks for them. */
 export const createBorrowedNames = (known: Known) => {
-  let names: Set<string> | undefined
+  let names: ReadonlySet<string> | undefined
   let friends: readonly string[] = []
   return {
     forget: () => void (names = undefined),
-    /** Whether it is another colleague's whole name, also with something in brackets beside it. */
     isBorrowed(alias: string, { displayName }: Pick<WireUser, 'displayName'>) {
       if (!alias) return false
       if (!names || friends !== known.friends) {
         friends = known.friends
-        names = new Set(friends.map(id => lettersOf(known.users.get(id)?.displayName ?? '')))
-        names.delete('')
+        names = lettersOfAll(friends.map(id => known.users.get(id)?.displayName ?? ''))
       }
-      const own = lettersOf(displayName)
-      return [alias, alias.replace(brackets, '')].map(lettersOf).some(name => name !== own && names!.has(name))
+      return isBorrowedName(alias, { own: displayName, others: names })
     },
   }
 }

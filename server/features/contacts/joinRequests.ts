@@ -3,6 +3,7 @@ import { ended, passed, pending } from '~/model/rules/decisionStates'
 import { getFormattedDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { joinTypes, noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
+import { placedName } from '~/model/rules/placedNames'
 import { fullTime, onTrial, permanent } from '~/model/rules/personnelFileFields'
 import type { FeatureContext } from '../../core/featureContext'
 import { kind, type Stored } from '../../core/data/records'
@@ -49,6 +50,12 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
     originalName: it.placeOf(userId, organizationId),
     headed: (membership(userId, organizationId)?.heads ?? []).flatMap(id => departments.get(id)?.name ?? []).join('、'),
   })
+
+  /** Where people state their names themselves, their number tells who they are. */
+  const applicant = (userId: UserId) => {
+    const { name = '', mobile } = staff.accounts.get(userId) ?? {}
+    return office.settings.statesNames ? placedName(name, mobile) : staff.nameAmongAll(userId)
+  }
 
   notices.withState(notice => {
     const request = notice.params.request ? requests.get(notice.linkId) : undefined
@@ -156,6 +163,7 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
 
   const it = {
     requests,
+    applicant,
     letIn,
 
     /** Not only their colleagues have asked. */
@@ -283,13 +291,13 @@ export const openJoinRequests = ({ office }: FeatureContext) => {
           // Of no organization: whoever manages several mustn't be at work in the right one to hear of it.
           says: {
             typeCode: it.isProject ? 'SYSTEMNOTICE' : 'APPLICATION',
-            name: `${staff.nameAmongAll(it.userId)}申请加入${it.nowName}`,
+            name: `${applicant(it.userId)}申请加入${it.nowName}`,
             params: {
               request: true,
               audits: true,
               applicationNoticeType: requestTypes.company,
               ifJoinApply: 1,
-              name: staff.nameAmongAll(it.userId),
+              name: applicant(it.userId),
               createTime: it.created,
             },
           },

@@ -14,9 +14,8 @@ import type { JoinRequest, JoinRequests } from './joinRequests'
 const none = -1
 
 export const serveOrganizations = ({ office, serve }: FeatureContext, asked: JoinRequests) => {
-  const { requests, joins } = asked
-  const { organizations, organizationsOf, membership, nameAmongAll, people, deciders, leads, manage, changed, runs } =
-    office.staff
+  const { requests, joins, applicant } = asked
+  const { organizations, organizationsOf, membership, people, deciders, leads, manage, changed, runs } = office.staff
 
   /** The organization above; never the organization itself or one below it. */
   const above = (parentId: number | null | undefined, id?: number) => {
@@ -75,7 +74,7 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, asked: Joi
 
   const record = ({ id, userId, nowName, status }: Stored<JoinRequest>) => ({
     organizationUserId: id,
-    userName: nameAmongAll(userId),
+    userName: applicant(userId),
     organizationName: nowName,
     status,
   })

@@ -2,10 +2,12 @@ import { userApi } from '~/model/api'
 import { userBodies } from '~/model/bodies/people'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { RealNameRecord } from '~/model/records/people'
+import { isBorrowedName, lettersOfAll } from '~/model/rules/borrowedNames'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { isMadeUp } from '~/model/rules/madeUpNames'
-import { requestTypes } from '~/model/rules/noticeTypes'
+import { noticeTypes, requestTypes } from '~/model/rules/noticeTypes'
+import { placedName } from '~/model/rules/placedNames'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -80,6 +82,28 @@ export const serveRealNames = (
       const asked = organizationIds.length ? organizationIds : placesOf(userId)
       return everywhere || !asked.length || asked.some(id => own.includes(id))
     }
+  }
+
+  /** Nobody checks a stated name: who works here takes no colleague's, and their managers hear of each change. */
+  const rename = (user: Stored<Account>, name: string) => {
+    const places = placesOf(user.id)
+    const others = places.flatMap(id =>
+      office.staff.people(id).flatMap(it => (it.userId === user.id ? [] : it.account.name)),
+    )
+    if (isBorrowedName(name, { own: user.name, others: lettersOfAll(others) })) refuse('该姓名与同事相同，请加字区分')
+    if (!hasName(user)) return
+    for (const organizationId of places)
+      office.notices.send(
+        deciders(organizationId).userIds.filter(id => id !== user.id),
+        {
+          typeCode: 'SYSTEMNOTICE',
+          name: `${placedName(user.name, user.mobile)}已将姓名改为${name}`,
+          approvalType: noticeTypes.news,
+          ifInvite: 1,
+          organizationId,
+          asks: false,
+        },
+      )
   }
 
   const open = (asked: Asked, id: GivenId) => {
@@ -176,6 +200,7 @@ export const serveRealNames = (
       run: ({ body, user }) => {
         if (!office.settings.statesNames) refuse('请先进行实名')
         if (isMadeUp(body.name)) refuse('请输入姓名')
+        if (body.name !== user.name) rename(user, body.name)
         accounts.change(user.id, { ...body, isRealName: 1 })
         office.staff.renamed(user.id)
         return done('提交成功')

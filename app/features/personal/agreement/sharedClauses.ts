@@ -1,4 +1,11 @@
+import { isOA } from '~/app/common/buildSettings'
+import type { Firm } from '~/model/records/firm'
+
 type Section = [heading: string, ...clauses: string[]]
+
+/** Whom people ask about their data. */
+export const contact = (who: string, { mail, phone }: Firm) =>
+  [who, mail && `电子邮箱：${mail}`, phone && `电话：${phone}`].filter(Boolean).join('，')
 
 /** The clauses that both editions share: up to the end of the service. `who` provides it. */
 export const shared = (who: string, app: string): Section[] => [
@@ -16,7 +23,7 @@ export const shared = (who: string, app: string): Section[] => [
   [
     '三、用户个人信息的保护',
     '6. 我们只处理提供办公服务所必需的个人信息，数据保存在贵单位的办公服务器上；聊天和打开过的文件同时缓存在您的手机上，以便没有网络时查看。',
-    '7. 登录密码和登录凭证只以不可还原的形式保存，短信验证码五分钟后失效；身份证照片仅本人和审核人员可以查看。',
+    `7. 登录密码和登录凭证只以不可还原的形式保存，短信验证码五分钟后失效${isOA ? '；身份证照片仅本人和审核人员可以查看' : ''}。`,
     '8. 通知权限在您登录时申请，定位、相机、麦克风和相册权限仅在您使用打卡、拍照、语音、通话和选择文件等功能时申请，**您可以随时在系统设置中关闭。**',
   ],
   [

@@ -1,0 +1,15 @@
+const brackets = /[([{<（【［｛《〈「『].*?[)\]}>）】］｝》〉」』]/g
+/** What is left of a name without blanks, signs and digits. */
+const lettersOf = (name: string) => name.normalize('NFKC').toLowerCase().replace(/\P{L}/gu, '')
+
+export const lettersOfAll = (names: Iterable<string>): ReadonlySet<string> => {
+  const all = new Set([...names].map(lettersOf))
+  all.delete('')
+  return all
+}
+
+/** Whoever calls themselves by a colleague's name could ask for money as them: whether it is another one's whole name, also with something in brackets beside it. */
+export const isBorrowedName = (name: string, { own, others }: { own: string; others: ReadonlySet<string> }) => {
+  const letters = lettersOf(own)
+  return [name, name.replace(brackets, '')].map(lettersOf).some(it => it !== letters && others.has(it))
+}
