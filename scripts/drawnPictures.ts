@@ -199,11 +199,12 @@ const find = async (url = ''): Promise<{ type: string; body: string | Buffer } |
 
 /**
  * A browser opens each drawing as a page of its own, for which slow phones take a hundredth of a second: what pages show
- * by the dozen comes as dots, enough of them for every screen. Whatever isn't square is a large picture by itself.
+ * by the dozen comes as dots, enough of them for every screen. Whatever isn't square is a large picture by itself, and
+ * words are written by the phone: the machine that builds may have no Chinese font.
  */
+const fitsDots = (drawing: string) => /viewBox="0 0 (\d+) \1"/.test(drawing) && !drawing.includes('<text')
 const inDots = (drawing: string) => {
-  const [, width, height] = /viewBox="0 0 (\d+) (\d+)"/.exec(drawing)!.map(Number)
-  if (width !== height) return
+  const width = Number(/viewBox="0 0 (\d+)/.exec(drawing)![1])
   const dots = 256
   return sharp(Buffer.from(drawing), { density: (72 * dots) / width })
     .resize(dots)
@@ -214,7 +215,7 @@ const inDots = (drawing: string) => {
 /** Of everything that phones keep under its plain name. */
 const mark = () => {
   const hash = createHash('sha256').update(JSON.stringify(tones))
-  for (const draw of drawings.values()) hash.update(draw())
+  for (const draw of drawings.values()) hash.update(draw()).update(String(fitsDots(draw())))
   const own = 'app/public/static'
   for (const file of readdirSync(own, { recursive: true, withFileTypes: true }))
     if (file.isFile()) hash.update(readFileSync(join(file.parentPath, file.name)))
@@ -247,8 +248,7 @@ export const pictures = (): Plugin => ({
         mkdirSync(dirname(file), { recursive: true })
         const drawing = draw()
         writeFileSync(`${file}.svg`, drawing)
-        const dots = await inDots(drawing)
-        if (dots) writeFileSync(`${file}.png`, dots)
+        if (fitsDots(drawing)) writeFileSync(`${file}.png`, await inDots(drawing))
       }),
     )
     for (const [name, tone] of Object.entries(tones)) writeFileSync(join(dir, 'static', name), await play(tone))
