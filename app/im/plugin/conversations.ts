@@ -92,8 +92,15 @@ export const conversationOperations = ({ local, connection }: PluginContext, use
       const { list, readTime } = chatOf(conv)
       return list.find(kept => kept.time > readTime && local.counter(kept))?.id ?? 0
     },
-    /** Up to when each of the others has read. */
-    getConversationRead: (conv: string) =>
-      json([...(local.reads.get(chatIdOf(keyOf(conv))) ?? [])].map(([key, value]) => ({ key, value }))),
+    /** Up to when each of the others has read; in a group the user counts, too, and has read what they wrote. */
+    getConversationRead(conv: string) {
+      const key = keyOf(conv)
+      const reads = new Map(local.reads.get(chatIdOf(key)))
+      const chat = key.type === 1 ? local.findChat(key) : undefined
+      const sent = chat?.list.findLast(({ uid, direction }) => uid && !direction)
+      const time = Math.max(chat?.readTime ?? 0, sent?.time ?? 0)
+      if (time) reads.set(local.userId, time)
+      return json([...reads].map(([key, value]) => ({ key, value })))
+    },
   }
 }

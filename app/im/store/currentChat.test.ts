@@ -69,6 +69,27 @@ test('an open chat says who has read as soon as it is connected again: another w
   b.disconnect(false, false)
 })
 
+test('who writes into a group counts among its readers', async () => {
+  const b = await devices.device('13800000002')
+  const group = await new Promise<string>((done, fail) =>
+    mine.createGroup('', 1, '两人行', '', '', [b.getUserId()], '', [0], '""', done, fail),
+  )
+  const chat = JSON.stringify({ type: 1, target: group, line: 0 })
+  await vi.waitFor(() => expect(messages(b, chat)).toHaveLength(1))
+  store.setCurrentConversation(new Conversation(1, group, 0))
+  const readers = () => {
+    const { timestamp, status } = chats.currentConversationMessageList.at(-1)!
+    const reads = [...chats.currentConversationRead!].filter(([, time]) => time >= timestamp)
+    return { status, readers: reads.map(([reader]) => reader).sort() }
+  }
+  await send(mine, chat, '都看到了吗')
+  await vi.waitFor(() => expect(readers()).toEqual({ status: 1, readers: [mine.getUserId()] }))
+  await vi.waitFor(() => expect(messages(b, chat)).toHaveLength(2))
+  b.clearUnreadStatus(chat)
+  await vi.waitFor(() => expect(readers().readers).toEqual([mine, b].map(it => it.getUserId()).sort()))
+  b.disconnect(false, false)
+})
+
 test('what waits stays in its order when one of them is made ready after the office has taken others', async () => {
   const { imId } = devices.account('13800000005')
   phone.isAway = network.isOffline = true

@@ -65,6 +65,17 @@ const notify = (message: Message) => {
   )
 }
 
+const renewReads = () => {
+  if (chats.currentConversationInfo)
+    chats.currentConversationRead = new Map(qln.getConversationRead(chats.currentConversationInfo.conversation))
+}
+
+const show = (message: Message) => {
+  arrange([message])
+  // Its writer has read it.
+  if (!message.direction) renewReads()
+}
+
 const onReceive = (message: Message, more: boolean) => {
   if (misc.connectionStatus === Status.ConnectionStatusReceiveing) return
   if (!more) reloadEntry(message.conversation)
@@ -75,7 +86,7 @@ const onReceive = (message: Message, more: boolean) => {
     }
     if (!isShown(message) || message.messageContent?.type === Type.RecallMessage_Notification) return
     const isKnown = chats.currentConversationMessageList.some(isSame(message))
-    arrange([message])
+    show(message)
     if (isKnown) return
   }
   const mentioned = message.status === MessageStatus.Mentioned || message.status === MessageStatus.AllMentioned
@@ -95,7 +106,7 @@ const onUpdate = (message: Message) => {
   reloadEntry(message.conversation, false)
   if (!isOpen(message.conversation)) return
   const list = chats.currentConversationMessageList
-  if (list.some(isSame(message)) || (list.length && byPlace(list[0], message) < 0)) arrange([message])
+  if (list.some(isSame(message)) || (list.length && byPlace(list[0], message) < 0)) show(message)
 }
 
 const onRecall = (_operator: string, uid: Long) => {
@@ -103,11 +114,6 @@ const onRecall = (_operator: string, uid: Long) => {
   const recalled = qln.getMessageByUid(uid)
   if (recalled && isOpen(recalled.conversation) && chats.currentConversationMessageList.some(isSame(recalled)))
     arrange([recalled])
-}
-
-const renewReads = () => {
-  if (chats.currentConversationInfo)
-    chats.currentConversationRead = new Map(qln.getConversationRead(chats.currentConversationInfo.conversation))
 }
 
 declare module '~/app/frame/storage' {
