@@ -38,7 +38,8 @@ const afterwards = ({ code, data }: Envelope, token: string | undefined) => {
       if (onLogin() || storage.get('token') !== token) return
       storage.remove('token')
       // Told the same by the line of the messages, the form would begin anew while somebody fills it in.
-      void messaging().then(client => client.disconnect())
+      // What lies here waits for their return; the login of anybody else erases it.
+      void messaging().then(client => client.disconnect(false))
       void openPage(login, { type: 'goback' })
     }, 1500)
   }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { loginTicket } from '~/model/rules/loginCodes'
-import { alerts, faultsTold, logIn, onPurpose, phones, says, smsCode, top } from '../phone'
+import { chatWith, field, say } from '../chatting'
+import { alerts, askAs, faultsTold, logIn, lying, onPurpose, phones, says, smsCode, top } from '../phone'
 
 const { phone, as } = phones()
 
@@ -123,6 +124,40 @@ test('an ended session leads to the login and back to where the user was', async
   await page.route('**/organization/own/list', route => route.fulfill({ json: { code: 0, msg: '', data: [] } }))
   await logIn(page, '13900000007')
   await page.getByText('暂未加入任何组织机构').waitFor()
+})
+
+test('a session that ends in an open chat keeps what was begun there for its user, and shows nothing of it to the next one', async () => {
+  const [mobile, next] = ['13900000009', '13900000012']
+  const page = await as(mobile)
+  await chatWith(page, '董婉清')
+  await say(page, '这段聊天会被删除')
+  await page.getByRole('button', { name: '返回' }).click()
+  const row = (text: string) => top(page).locator('.swipe-row', { hasText: text })
+  await row('这段聊天会被删除').getByText('删除', { exact: true }).dispatchEvent('click')
+  await row('这段聊天会被删除').waitFor({ state: 'detached' })
+  await chatWith(page, '谢天宇')
+  await say(page, '明天的安排')
+  await field(page).fill('写到一半的话')
+  const end = async () => {
+    await askAs(page, 'PUT', 'wx/quit/login', {})
+    await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  }
+  await end()
+  await logIn(page, mobile)
+  await page.getByRole('tab', { name: '账号密码' }).waitFor({ state: 'detached' })
+  await say(page, `${await field(page).inputValue()}，写完了`)
+  await top(page).getByText('写到一半的话，写完了').waitFor()
+  await top(page).getByRole('status', { name: '发送中' }).waitFor({ state: 'detached' })
+  await field(page).fill('又写到一半')
+  await page.getByRole('button', { name: '返回' }).click()
+  await row('又写到一半').waitFor()
+  await expect.poll(() => row('这段聊天会被删除').count()).toBe(0)
+  await row('又写到一半').click()
+  await end()
+  await logIn(page, next)
+  await page.getByText('系统消息').waitFor()
+  await expect.poll(() => lying(page)).not.toMatch(/写到一半|明天的安排|这段聊天/)
+  await expect.poll(() => row('谢天宇').count()).toBe(0)
 })
 
 test('whoever logs out finds the form, in other windows and after a restart, too', async () => {
