@@ -22,11 +22,6 @@ const texts = {
   'conversation.user_message_records': ['{0}的聊天记录', '{0}的聊天記錄', 'Chat history of {0}'],
   'message.records': ['聊天记录', '聊天記錄', 'Chat history'],
   'message.records_by': ['由{0}转发', '由{0}轉發', 'Forwarded by {0}'],
-  'message.unsupport_message_desc': [
-    '不支持该消息类型，请在手机上查看',
-    '不支援該訊息類型，請在手機上檢視',
-    'This message can only be seen on a phone',
-  ],
   'pick.picked_contact': ['已选择联系人', '已選擇聯絡人', 'Selected contacts '],
   'search.scope': ['仅搜索本机已加载的消息', '僅搜尋本機已載入的訊息', 'Only messages on this phone are searched'],
   'search.view_all': ['查看全部', '檢視全部', 'View all '],

@@ -39,6 +39,10 @@ test('two people chat: unread, read, quoted, recalled', async () => {
     .waitFor()
   await top(other).getByText('马骏撤回了一条消息').waitFor()
   for (const page of [one, other]) await top(page).getByText('马骏: 引用的消息已撤回').waitFor()
+  await field(one).fill('对了，')
+  await top(one).getByRole('button', { name: '重新编辑' }).click()
+  await expect.poll(() => field(one).inputValue()).toBe('对了，彩排几点开始？')
+  await expect.poll(() => top(other).getByText('重新编辑').count()).toBe(0)
 
   await one.context().setOffline(true)
   // What hasn't left yet is taken back at once.
@@ -253,6 +257,16 @@ test('pictures, files and voice arrive and open', async () => {
   await other.getByRole('button', { name: '表情', exact: true }).click()
   await other.getByRole('button', { name: '返回' }).click()
   await top(other).getByText('系统消息').waitFor()
+
+  await top(one)
+    .getByRole('button', { name: /^语音 \d 秒$/ })
+    .click({ button: 'right' })
+  await one.getByRole('button', { name: '转发' }).click()
+  await one.getByRole('button', { name: '合并转发' }).click()
+  await top(one).getByRole('checkbox', { name: '谢天宇' }).click()
+  await top(one).getByRole('button', { name: '发送' }).click()
+  await top(one).locator('.message-card', { hasText: '聊天记录' }).last().click()
+  await top(one).locator('.record .bubble', { hasText: '[语音]' }).waitFor()
 })
 
 test('a new group that comes late takes nobody away from where they write meanwhile', async () => {
