@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs'
+import { Readable } from 'node:stream'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import {
@@ -180,7 +181,8 @@ const apply = (who: Asker, applicationType: number, values: object, more: object
   )
 }
 const decide = async (how: 'pass' | 'reject' = 'pass') => {
-  const [{ id }] = (await as('manager')('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
+  const { records } = (await as('manager')('GET', 'application/audit/list/me?result=0,3&pageSize=500')).data
+  const { id } = records.at(-1)
   await ok(as('manager')('PUT', `audit/${how}`, { applicationId: id, auditOpinion: '-' }))
 }
 
@@ -216,9 +218,9 @@ test('everybody hears of what concerns them, as it is written down', async () =>
   await ok(ask('ROLE_GOVERNING_MANAGER', () => meetingApi.createmeet(place)))
   const { data: rooms } = await ask('worker', () => meetingApi.getmeetList())
   const room = rooms.find(({ name }) => name === place.name)!
-  const book = (scheduleTime: string, scheduleDate = '2027-03-05') =>
+  const book = (scheduleTime: string, scheduleDate = '2027-03-05', who: Who = 'worker') =>
     apply(
-      'worker',
+      who,
       meetingRoom,
       { meetingRoom: room.name, scheduleDate, scheduleTime, pepoleCount: '3' },
       { meetingRoomId: room.id },
@@ -241,6 +243,7 @@ test('everybody hears of what concerns them, as it is written down', async () =>
       ),
     )
   await when('colleagues are invited to it', () => change({}))
+  await when('one of them won’t come', () => ok(ask('colleague', () => meetingApi.refuseschedule(booking.id))))
   await when('one of them is left out', () => change({ partakeUserIds: ids('worker', 'colleague') }))
   await when('the meeting gets another place', () =>
     change({ partakeUserIds: ids('worker', 'colleague'), location: '二层' }),
@@ -253,6 +256,13 @@ test('everybody hears of what concerns them, as it is written down', async () =>
   await when('its room is closed', () => ok(ask('ROLE_GOVERNING_MANAGER', () => meetingApi.disablemeet(room.id))))
   await when('and opened again', () => ok(ask('ROLE_GOVERNING_MANAGER', () => meetingApi.enablemeet(room.id))))
   await when('the meeting is cancelled', () => ok(ask('worker', () => meetingApi.delschedule(booking.id))))
+  for (const who of ['colleague', 'worker'] as const) await book('16:00-17:00', '2027-03-07', who)
+  await when('somebody else gets the room for the same time', () => decide())
+  await when('and gives it up', async () => {
+    const { records } = (await ask('worker', () => meetingApi.queryschedule(page))).data
+    const given = records.find(({ meetingStartTime }) => meetingStartTime.startsWith('2027-03-07'))!
+    await ok(ask('worker', () => meetingApi.delschedule(given.id)))
+  })
   const invite = () =>
     ok(
       ask('worker', () =>
@@ -266,6 +276,10 @@ test('everybody hears of what concerns them, as it is written down', async () =>
       ),
     )
   await when('colleagues are invited to a meeting elsewhere', invite)
+  await when('one of them can’t come', async () => {
+    const [{ id: meetingInvitationId }] = (await ask('colleague', () => meetingApi.myJoinInvitation())).data.records
+    await ok(ask('colleague', () => meetingApi.invitationRefuse({ meetingInvitationId, reason: '出差' })))
+  })
   await when('that is revoked', async () => {
     const [{ id }] = (await ask('worker', () => meetingApi.myInvitation())).data.records
     await ok(ask('worker', () => meetingApi.invitationRevoke(id)))
@@ -373,6 +387,32 @@ test('everybody hears of what concerns them, as it is written down', async () =>
     const [{ id }] = (await ask('colleague', () => materialApi.getDistributeOwnerList({ status: 0 }))).data.records
     await ok(ask('ROLE_LOGISTICS_SUPEWRVISOR_MANAGER', () => materialApi.delDistribute(id)))
   })
+
+  // ——— Files
+  const spaceOf = async (name: string, ...members: Who[]) => {
+    const kind = { diskType: 1, spaceType: 2, partyBuildingType: -1 }
+    await ok(ask('worker', () => cloudDiskApi.createShareSpace({ ...kind, name })))
+    const [{ id }] = (await ask('worker', () => cloudDiskApi.getSpaceList(kind))).data.records
+    await ok(
+      ask('worker', () => cloudDiskApi.setSpaceMember(id, members.map(who => ({ memberId: idOf(who) })) as never)),
+    )
+    const sent = await files.receive(Readable.from(['bytes']), {
+      ...{ fileName: `${name}.pdf`, bizCode: '10102', bizId: '' },
+      ...{ organizationId: company, userId: idOf('worker') },
+    })
+    await ok(ask('worker', () => cloudDiskApi.addSpaceFile({ cloudDiskId: id, files: [{ id: sent.id }] } as never)))
+    const [file] = (await ask('worker', () => cloudDiskApi.getSpaceFileListMe({ cloudDiskId: id }))).data.records
+    return { id, file: file.id }
+  }
+  const shots = await spaceOf('剧照', 'worker', 'colleague')
+  await when('a file is shared with somebody', () =>
+    ok(
+      ask('worker', () =>
+        cloudDiskApi.fileShare({ cloudDiskFileId: shots.file, members: [{ memberId: idOf('head') }] } as never),
+      ),
+    ),
+  )
+  await when('a shared space is dissolved', () => ok(ask('worker', () => cloudDiskApi.delShareSpace(shots.id))))
 
   // ——— Reports
   const { data: templates } = await as('worker')('GET', 'report/template/me')
@@ -564,8 +604,9 @@ test('everybody hears of what concerns them, as it is written down', async () =>
   await ok(ask('ROLE_OPERATION_MANAGER', () => inspectionApi.addTask(rounds)))
   const customer = { name: '周海宁', phone: '13505712088', belongCompany: '云栖旅行社', position: '', comment: '' }
   await ok(as('worker')('POST', 'custom/own/add', { ...customer, projectId: 1, organizationId: company }))
-  const space = { diskType: 1, spaceType: 2, partyBuildingType: -1, name: '图纸' }
-  await ok(ask('worker', () => cloudDiskApi.createShareSpace(space)))
+  await spaceOf('图纸', 'worker')
+  const contracts = await spaceOf('合同', 'worker', 'partner', 'head')
+  await ok(ask('worker', () => cloudDiskApi.delShareSpace(contracts.id)))
   await invite()
   await book('15:00-16:00')
   await decide()

@@ -41,6 +41,7 @@ export const noticeTypes = {
   space: 112,
   calendar: 113,
   fault: 114,
+  invitation: 115,
 } as const
 
 /** `operateType` of clock reminders: each replaces the last one of its own kind, unless it tells of another day. */

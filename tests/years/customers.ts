@@ -3,7 +3,7 @@ import { ownCustomApi } from '~/model/api'
 import { getFormattedDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Life } from './life'
-import type { Company, Town } from './town'
+import type { Company, Place, Town } from './town'
 import type { Person } from './world'
 
 interface Customer {
@@ -20,6 +20,9 @@ interface Customer {
 interface Book {
   town: Town
   customers: Customer[]
+  deleted: { customer: Customer; by: Person; at: number }[]
+  /** Whose end has been dealt with. */
+  ended: Set<Place>
   /** How many each has ever taken over. */
   taken: Map<string, number>
 }
@@ -28,10 +31,26 @@ const all = { pageSize: 500 }
 const names = (list: { name: string }[]) => list.map(({ name }) => name).sort()
 /** Until midnight they keep their customers, also when their last day had gone by: a manager may still take that back. */
 const hasLeft = ({ town }: Book, { owner, company }: Customer) => !town.listedIn(owner).includes(company)
+/** Whom a leaver has deleted within a month is somebody's again. */
+const settle = (book: Book) => {
+  for (const { person, company, time } of book.town.ended(book.ended)) {
+    const back = book.deleted.filter(
+      ({ customer, by, at }) => by === person && customer.company === company && at >= time - 30 * 86_400_000,
+    )
+    book.deleted = book.deleted.filter(it => !back.includes(it))
+    book.customers.push(...back.map(({ customer }) => customer))
+  }
+  return book
+}
+const remove = async (who: Person, book: Book, customer: Customer) => {
+  await book.town.need(who, () => ownCustomApi.delowncustom(customer.id), customer.company)
+  book.customers.splice(book.customers.indexOf(customer), 1)
+  book.deleted.push({ customer, by: who, at: Date.now() })
+}
 const ownBy = ({ customers }: Book, who: Person, company: Company) =>
   customers.filter(customer => customer.owner === who && customer.company === company)
 const waiting = (book: Book, company: Company) =>
-  book.customers.filter(customer => customer.company === company && hasLeft(book, customer))
+  settle(book).customers.filter(customer => customer.company === company && hasLeft(book, customer))
 const justTaken = (book: Book, company: Company) => {
   const first = dayAfter(getFormattedDate(), -30)
   return book.customers.filter(
@@ -44,7 +63,7 @@ const taker = (who: Person, company: Company) => `${who.id} ${company.id}`
 
 /** Customers always have somebody: their owner, and after them whom a manager chooses; who comes back finds those that still wait. */
 export const customers: Life<Book> = {
-  begins: town => ({ town, customers: [], taken: new Map() }),
+  begins: town => ({ town, customers: [], deleted: [], ended: new Set(), taken: new Map() }),
   acts: {
     'meets a customer': {
       often: 9,
@@ -66,15 +85,20 @@ export const customers: Life<Book> = {
           book.customers.filter(({ owner, company }) => owner === who && book.town.placeOf(who, company)),
         )
         const { id, company } = customer
-        if (dice.chance(30)) {
-          await book.town.need(who, () => ownCustomApi.delowncustom(id), company)
-          book.customers.splice(book.customers.indexOf(customer), 1)
-          return
-        }
+        if (dice.chance(30)) return remove(who, book, customer)
         const name = `${customer.name.slice(0, 20)}改`
         const form = { name, phone: '13800000000' }
         await book.town.need(who, () => ownCustomApi.putowncustom(id, form), company)
         Object.assign(customer, { name, givenOn: undefined })
+      },
+    },
+    'deletes their customers before they leave': {
+      often: 6,
+      by: book =>
+        book.town.leavers().flatMap(({ person, company }) => (ownBy(book, person, company).length ? person : [])),
+      async does(who, book, dice) {
+        for (const { company } of book.town.leavers().filter(({ person }) => person === who))
+          for (const customer of ownBy(book, who, company)) if (dice.chance(70)) await remove(who, book, customer)
       },
     },
     'hands over what leavers left': {
@@ -126,7 +150,7 @@ export const customers: Life<Book> = {
   },
 
   async holds(book) {
-    const { town, taken } = book
+    const { town, taken } = settle(book)
     for (const company of town.companies) {
       const read = (isOffice: number) =>
         town.need(company.boss, () => ownCustomApi.querycustom({ origin: 0, isOffice, ...all }), company)

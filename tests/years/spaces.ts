@@ -24,6 +24,8 @@ interface Space {
   members: Person[]
   /** Somebody's alone, whatever company they work for. */
   isOwn?: true
+  /** Dissolved. */
+  gone?: { by: Person; at: number }
 }
 interface Share {
   id: number
@@ -39,6 +41,8 @@ interface Book {
   spaces: Space[]
   entries: Entry[]
   shares: Share[]
+  /** Also with a space that was dissolved. */
+  removed: { entry: Entry; by: Person; at: number }[]
   /** Whose end has been dealt with. */
   ended: Set<Place>
 }
@@ -67,14 +71,32 @@ const managerOf = ({ people, world }: Town, { id }: Company) => {
   return people.find(person => person.id === first)!
 }
 
+const month = 30 * 86_400_000
+/** What others had written, or could read, is there again, and with it the folders around it. */
+const bringBack = (book: Book, who: Person, { time, isOut }: { time: number; isOut: (space: Space) => boolean }) => {
+  for (const gone of book.removed.filter(({ by, at }) => by === who && at >= time - month)) {
+    const { entry } = gone
+    const { space } = entry
+    if (space.isOwn || !isOut(space)) continue
+    if (space.gone && space.gone.by !== who) {
+      Object.assign(gone, space.gone)
+      continue
+    }
+    if (space.owner === who && entry.by === who && !space.members.some(other => other !== who && reads(other, entry)))
+      continue
+    for (const it of pathOf(entry)) {
+      if (!book.entries.includes(it)) book.entries.push(it)
+      without(book.removed, other => other.entry === it)
+    }
+    if (space.gone) book.spaces.push(space)
+    space.gone = undefined
+  }
+}
+
 /** Who leaves a company leaves its spaces, and those where only the owner was their colleague. What they held is the next one's. */
 const settle = (book: Book) => {
   const { town, spaces, entries, shares, ended } = book
-  for (const place of town.places) {
-    const { person, company } = place
-    if (ended.has(place) || town.placeOf(person, company) === place || !place.until || town.today() <= place.until)
-      continue
-    ended.add(place)
+  for (const { person, company, time } of town.ended(ended)) {
     // Who still is a super administrator acts for every company, also for those that they have left.
     const isEverywhere = town.world.office.staff.rolesOf(person.id).includes('ROLE_SUPPER_ADMIN')
     const isOut = (other: Company, host: Person) =>
@@ -83,19 +105,26 @@ const settle = (book: Book) => {
         (!town.placeOf(person, other) &&
           host !== person &&
           !town.companiesOf(host).some(tie => town.placeOf(person, tie))))
+    bringBack(book, person, { time, isOut: space => space.company === company || isOut(space.company, space.owner) })
     for (const space of spaces) {
       if (space.isOwn || !space.members.includes(person) || !isOut(space.company, space.owner)) continue
+      const given = shares.filter(({ by, entry }) => by === person && entry.space === space && reads(person, entry))
       without(space.members, member => member === person)
-      if (space.owner !== person) continue
-      const own = entries.filter(entry => entry.space === space)
-      space.owner =
-        space.members.find(
-          member =>
-            town.isHere(member) && town.placeOf(member, space.company) && own.every(entry => reads(member, entry)),
-        ) ?? managerOf(town, space.company)
-      if (!space.members.includes(space.owner)) space.members.push(space.owner)
+      if (space.owner === person) {
+        const own = entries.filter(entry => entry.space === space)
+        space.owner =
+          space.members.find(
+            member =>
+              town.isHere(member) && town.placeOf(member, space.company) && own.every(entry => reads(member, entry)),
+          ) ?? managerOf(town, space.company)
+        if (!space.members.includes(space.owner)) space.members.push(space.owner)
+      }
+      for (const share of given) {
+        share.by = space.owner
+        without(share.to, reader => reader === space.owner)
+      }
+      without(shares, ({ to }) => !to.length)
     }
-    without(shares, share => share.by === person && share.company === company)
     for (const share of shares) if (isOut(share.company, share.by)) without(share.to, reader => reader === person)
   }
   return book
@@ -228,9 +257,27 @@ const add = async (
   for (const { id, name } of fresh) book.entries.push({ ...at, id, name, by: who, paper })
 }
 
+/** Whether they may: what others have put into a folder isn't one's own to remove. */
+const remove = async (who: Person, { town, entries, removed }: Book, entry: Entry) => {
+  const below = entries.filter(other => pathOf(other).includes(entry))
+  const isForeign = who !== entry.space.owner && below.some(({ by }) => by !== who)
+  const { code, msg } = await town.ask(who, () => cloudDiskApi.delSpaceFile(entry.id))
+  expect([code === 0, msg]).toEqual(isForeign ? [false, '文件夹内有他人的文件，无法移除'] : [true, '移除成功'])
+  if (isForeign) return
+  without(entries, other => below.includes(other))
+  removed.push(...below.map(entry => ({ entry, by: who, at: Date.now() })))
+}
+const dissolve = async (who: Person, { town, spaces, entries, removed }: Book, space: Space) => {
+  await town.need(who, () => cloudDiskApi.delShareSpace(space.id))
+  space.gone = { by: who, at: Date.now() }
+  removed.push(...entries.flatMap(entry => (entry.space === space ? { entry, ...space.gone! } : [])))
+  without(entries, entry => entry.space === space)
+  without(spaces, other => other === space)
+}
+
 /** Teams share their papers: they invite, close, forward and tidy up, and some of them leave. */
 export const spaces: Life<Book> = {
-  begins: town => ({ town, spaces: [], entries: [], shares: [], ended: new Set() }),
+  begins: town => ({ town, spaces: [], entries: [], shares: [], removed: [], ended: new Set() }),
   acts: {
     'makes a space': {
       by: book => (book.spaces.length < 15 ? able(book, () => true) : []),
@@ -321,13 +368,19 @@ export const spaces: Life<Book> = {
     },
     'removes a paper': {
       by: withSome(owns),
-      async does(who, { town, entries }, dice) {
-        const entry = dice.pick(entries.filter(entry => owns(who, entry)))
-        const below = entries.filter(other => pathOf(other).includes(entry))
-        const isForeign = who !== entry.space.owner && below.some(({ by }) => by !== who)
-        const { code, msg } = await town.ask(who, () => cloudDiskApi.delSpaceFile(entry.id))
-        expect([code === 0, msg]).toEqual(isForeign ? [false, '文件夹内有他人的文件，无法移除'] : [true, '移除成功'])
-        if (!isForeign) without(entries, other => below.includes(other))
+      does: (who, book, dice) => remove(who, book, dice.pick(book.entries.filter(entry => owns(who, entry)))),
+    },
+    'clears out before they leave': {
+      often: 9,
+      by: book => {
+        const leaving = book.town.leavers().map(({ person }) => person)
+        return withSome(owns)(book).filter(who => leaving.includes(who))
+      },
+      async does(who, book, dice) {
+        for (const space of teamsOf(book, who))
+          if (space.owner === who && dice.chance(50)) await dissolve(who, book, space)
+        for (const entry of [...book.entries])
+          if (book.entries.includes(entry) && owns(who, entry) && dice.chance(50)) await remove(who, book, entry)
       },
     },
     'forwards a paper': {
@@ -381,16 +434,13 @@ export const spaces: Life<Book> = {
           return without(space.members, member => member === who)
         }
         if (dice.chance(60)) return
-        await book.town.need(who, () => cloudDiskApi.delShareSpace(space.id))
-        without(book.entries, entry => entry.space === space)
-        without(book.spaces, other => other === space)
+        await dissolve(who, book, space)
       },
     },
   },
 
   async holds(book) {
     const { town, spaces, entries, shares } = settle(book)
-    without(shares, ({ entry }) => !entries.includes(entry))
     const day = Math.floor(Date.now() / 86_400_000)
     const some = town.people.filter(who => town.isHere(who) && town.companiesOf(who).length)
     for (const who of [0, 1, 2, 3].map(at => some[(day * 4 + at) % some.length])) {
@@ -422,7 +472,9 @@ export const spaces: Life<Book> = {
       const open = givenTo(book, who)
       expect(ids(given.records), `shared with ${who.name}`).toEqual(ids(open))
 
-      for (const { id, to, read } of shares.filter(({ by, entry }) => by === who && reads(who, entry)).slice(-3)) {
+      for (const { id, to, read } of shares
+        .filter(({ by, entry }) => by === who && entries.includes(entry) && reads(who, entry))
+        .slice(-3)) {
         const { readQuantity, noReadQuantity } = await town.need(who, () => cloudDiskApi.getfileShareMeDateil(id))
         const opened = to.filter(person => read.has(person)).length
         expect([readQuantity, noReadQuantity], `who has opened what ${who.name} forwarded`).toEqual([

@@ -199,6 +199,17 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     todays: <T>(list: readonly T[]) => list[Math.floor(Date.now() / 86_400_000) % list.length],
     /** Each day somebody else looks at what is theirs. */
     reader: () => town.todays(people.filter(person => town.isHere(person) && town.companiesOf(person).length)),
+    /** Places that have ended since the last look, and when. */
+    ended: (seen: Set<Place>) =>
+      places.flatMap(place => {
+        const { person, company, until, ended } = place
+        if (seen.has(place) || placeOf(person, company) === place || !until || world.today() <= until) return []
+        seen.add(place)
+        const left = world.office.staff.left.first({ userId: person.id, organizationId: company.id }, '-id')
+        return { person, company, time: left?.time ?? ended ?? Date.now() }
+      }),
+    /** Whose last evening may be this one, or one of the next. */
+    leavers: () => town.staff().filter(({ until }) => until),
     departmentOf(place: Place, day = world.today()) {
       const id = place.departments.findLast(({ from }) => from <= day)?.id ?? null
       return departments.find(department => department.id === id)

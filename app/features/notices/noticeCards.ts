@@ -143,7 +143,10 @@ const modules: Record<number, (it: Params) => Target> = {
       ? to('/subpkgRoomClient/pages/customerContact/myclient')
       : to(`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`),
   [noticeTypes.goods]: () => to('/subpkgApprove/pages/writeOff/index'),
-  [noticeTypes.space]: () => to('/subpkg1/pages/microdisk/index', { tab: 2 }),
+  [noticeTypes.space]: it => to('/subpkg1/pages/microdisk/index', { tab: it.isShare ? 4 : 2 }),
+  // Among those that they have sent themselves.
+  [noticeTypes.invitation]: it =>
+    to('/subpkgRoomClient/pages/invitmeet/invitmeet', { isDetail: 1, type: 2, id: it.meetingInvitationId }),
   [noticeTypes.calendar]: () => to('/subpkg2/pages/clock/ruleList'),
   [noticeTypes.fault]: () => to('/subpkg1/pages/inspection/malfunctionrRepair/index'),
 }

@@ -36,13 +36,14 @@ export const pageOf = <T>(found: T[], asked: Asked, most?: number) => {
 }
 
 export interface Kind<T, Key = GivenId> {
-  add(record: T): Stored<T>
+  /** One that was removed is there again under its `former` id. */
+  add(record: T, former?: number): Stored<T>
   get(id: Key): Stored<T> | undefined
   /** Thousands at once, as far as they are there; each stays at hand until it changes itself. */
   some(ids: readonly number[]): Stored<T>[]
   /** Changes the named fields and answers the whole record. */
   change(id: Key, fields: Partial<T>): Stored<T>
-  /** Sets plain fields in all of them at once, however many they are. */
+  /** Sets plain fields in all of them at once, however many they are; undefined takes one away. */
   changeAll(where: Where<T>, fields: Partial<T>): void
   remove(id: Key): void
   /** In the order of their ids, or as `order` says: a field, with a `-` before it for the highest first. */
@@ -204,10 +205,10 @@ export const kind = <T extends object, Key = GivenId>(
 
   const it: Kind<T> = {
     table,
-    add: record =>
+    add: (record, former) =>
       store.atomic(() => {
         const { id: _, ...fields } = record as { id?: number }
-        const id = nextId(store)
+        const id = former ?? nextId(store)
         const text = JSON.stringify(fields)
         links.update(id, undefined, fields, { text })
         query(`INSERT INTO ${table} VALUES (?, ?)`).run(id, text)
@@ -253,7 +254,7 @@ export const kind = <T extends object, Key = GivenId>(
       if (list) fail(`${list} of ${name} is a list, which only \`change\` keeps up`)
       const { text, values } = queries.ids(where)
       query(`UPDATE ${table} SET data = json_patch(data, ?) WHERE id IN (${text})`).run(
-        JSON.stringify(fields),
+        JSON.stringify(fields, (_, value: unknown) => value ?? null),
         ...values,
       )
       store.changed()

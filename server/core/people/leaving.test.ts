@@ -158,7 +158,7 @@ test('what somebody holds stays theirs while they are locked out; when they leav
     ['what is for them alone', statusOf(forThemselves), [pending], [ended]],
     ['a space with members', ownerOf(shared), leaver, colleague],
     ['a space without', ownerOf(alone), leaver, boss],
-    ['a file that they share', () => shares.get(share)!.isCancel, 0, 1],
+    ['a file that they share', () => shares.get(share)!.isCancel, 0, 0],
     ['goods to collect', waitOut, 1, 0],
     ['an invitation to a meeting', reads(invitation), true, false],
     ['who asks to join their company', reads(request), true, false],

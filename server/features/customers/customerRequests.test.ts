@@ -185,3 +185,35 @@ test('customers that went to the wrong colleague can be given once more until th
   const { records: news } = (await office.as(head)('GET', 'message/notice/list?typeCode=NOTICE')).data
   expect((news as NoticeRecord[])[0].name).toBe('2位客户重新由您跟进')
 })
+
+test('whom a leaver has deleted within a month waits with their other customers, or is looked after as before', async () => {
+  const { staff, store } = office.office
+  const elsewhere = staff.organizations.first({ name: '海澜文旅有限公司' })!.id
+  const { id: _, ...place } = staff.membership(id(both), elsewhere)!
+  staff.memberships.add({ ...place, organizationId: company(), roles: ['ROLE_ORGANIZATION_MANAGER'] })
+  for (const name of ['老客', '前客', '新客', '在手']) await add(both, { name })
+  await add(both, { name: '外客', organizationId: elsewhere })
+  await add(tech, { name: '别客' })
+  const all = [...(await list(boss, 'origin=0&pageSize=99'))!.records, ...(await list(sister, 'origin=0'))!.records]
+  const remove = (...names: string[]) =>
+    Promise.all(
+      names.map(name => office.as(both)('DELETE', `custom/own/${all.find(customer => customer.name === name)!.id}`)),
+    )
+  await remove('老客', '前客')
+  const deleted = kind<{ name: string; deletedTime?: number }>(store, 'deleted customer')
+  const change = (name: string, deletedTime?: number) =>
+    deleted.change(deleted.find().find(customer => customer.name === name)!.id, { deletedTime })
+  change('老客', Date.now() - 31 * 86_400_000)
+  change('前客')
+  await remove('新客', '外客', '别客')
+  const others = (await names(boss, waiting))!
+  expect(await names(tech)).not.toContain('别客')
+
+  leave(both)
+  expect((await names(boss, waiting))!.filter(name => !others.includes(name))).toEqual(['在手', '新客'])
+  expect(await names(tech)).toContain('别客')
+  expect(await names(sister, 'origin=0')).not.toContain('外客')
+  const newest = async (who: string) =>
+    ((await office.as(who)('GET', 'message/notice/list?typeCode=NOTICE')).data.records as NoticeRecord[])[0].name
+  expect([await newest(boss), await newest(tech)]).toEqual(['宋嘉宁已离职，有2位客户待分配', '1位客户重新由您跟进'])
+})

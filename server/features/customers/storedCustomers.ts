@@ -7,6 +7,7 @@ import { plainName } from '~/model/rules/nameSearch'
 import { phoneNumber } from '~/model/rules/phoneNumber'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
+import type { Left } from '../../core/people/leaving'
 import { codes, refuse } from '../../core/refusal'
 
 type Typed = Omit<OwnCustom, 'id' | 'ownerName' | 'originalUserName' | 'heir'>
@@ -58,7 +59,12 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     'organizationId words',
     'organizationId givenOn userId',
   ])
-  const deleted = kind<Customer & { customerId: number; deletedBy: number }>(store, 'deleted customer')
+  /** Earlier versions didn't write down when. */
+  const deleted = kind<Customer & { customerId: number; deletedBy: number; deletedTime?: number }>(
+    store,
+    'deleted customer',
+    ['deletedBy organizationId'],
+  )
   const handOvers = kind<HandOver>(store, 'customer hand-over', [
     'organizationId',
     'inheritUserId organizationId',
@@ -107,7 +113,26 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
         },
       )
   }
-  staff.whenLeaving('customers', place => waits(place.userId, place.organizationId))
+  /** What a leaver has deleted within the last month is there again. Answers who looks after it, once for each. */
+  const bringBack = ({ userId: deletedBy, organizationId, time }: Left) =>
+    deleted
+      .find({ deletedBy, organizationId, deletedTime: { from: time - 30 * 86_400_000 } })
+      .map(({ id, customerId, deletedBy: _, deletedTime: __, ...customer }) => {
+        deleted.remove(id)
+        return customers.add(customer, customerId).userId
+      })
+  staff.whenLeaving('customers', place => {
+    const { userId, organizationId } = place
+    const back = bringBack(place)
+    // Of whoever goes, too, their own end tells.
+    const leaving = new Set(staff.othersLeaving(userId, organizationId).map(place => place.userId))
+    for (const owner of new Set([userId, ...back])) {
+      const count = back.filter(it => it === owner).length
+      if (staff.membership(owner, organizationId))
+        tell([owner], organizationId, `${count}位客户重新由您跟进`, { inherits: true, isBack: true })
+      else if (!leaving.has(owner)) waits(owner, organizationId)
+    }
+  })
 
   return {
     customers,
@@ -134,7 +159,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
 
     /** Taken out of all lists, and kept. */
     remove(customer: Stored<Customer>, deletedBy: number) {
-      deleted.add({ ...customer, customerId: customer.id, deletedBy })
+      deleted.add({ ...customer, customerId: customer.id, deletedBy, deletedTime: Date.now() })
       customers.remove(customer.id)
     },
 

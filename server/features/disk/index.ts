@@ -1,4 +1,3 @@
-import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { furnishDisk } from './demo'
@@ -11,7 +10,7 @@ import { serveShares } from './sharedFiles'
 /** Files of one's own, of shared spaces and albums, and of the party's branches. */
 export default (context: FeatureContext) => {
   const { office } = context
-  const { staff, files, scheduledJobs, notices } = office
+  const { staff, files, scheduledJobs } = office
   const disk = openDisk(office)
   const { entries } = disk
   const shown = openShownFiles(office, disk)
@@ -25,18 +24,22 @@ export default (context: FeatureContext) => {
       },
     })
   staff.whenLeaving('spaces and shared files', place => {
-    for (const [heir, names] of disk.leave(place)) {
+    const { inherited, back } = disk.leave(place)
+    const leaver = shown.personOf(place.userId).name
+    for (const [heir, names] of inherited) {
       const some = names.slice(-3).map(name => `“${name}”`)
-      const name = `${shown.personOf(place.userId).name}已离职，共享空间${some.join('、')}${names.length > some.length ? `等${names.length}个` : ''}由您接管`
-      notices.send([heir], {
-        typeCode: 'NOTICE',
-        approvalType: noticeTypes.space,
-        name,
-        asks: false,
-        organizationId: place.organizationId,
-        params: { createTime: Date.now() },
-      })
+      shown.tell(
+        [heir],
+        place.organizationId,
+        `${leaver}已离职，共享空间${some.join('、')}${names.length > some.length ? `等${names.length}个` : ''}由您接管`,
+      )
     }
+    for (const space of back)
+      shown.tell(
+        space.members.filter(id => id !== space.ownerId),
+        space.organizationId,
+        `${leaver}已离职，其解散的${shown.spoken(space)}已恢复`,
+      )
   })
   scheduledJobs.at('removed disk files', {
     ends: true,

@@ -14,7 +14,7 @@ import type { ShownFiles } from './shownFiles'
 export const serveShares = (
   { office: { staff }, serve }: FeatureContext,
   disk: Disk,
-  { personOf, membersOf }: ShownFiles,
+  { personOf, membersOf, tell }: ShownFiles,
 ) => {
   const { entries, shares } = disk
   const shareRow = ({ id, entryId, userId, createTime }: Stored<Share>) => {
@@ -35,15 +35,17 @@ export const serveShares = (
       const members = idsOf(body.members).filter(id => id !== user.id)
       if (!members.length) refuse('请选择人员')
       checkColleagues(staff, asked, body.members)
+      const organizationId = body.organizationId ? belongs(body.organizationId) : here()
       shares.add({
         entryId: entry.id,
         userId: user.id,
-        organizationId: body.organizationId ? belongs(body.organizationId) : here(),
+        organizationId,
         createTime: nowText(),
         members,
         readTimes: {},
         isCancel: 0,
       })
+      tell(members, organizationId, `${personOf(user.id).name}向您分享了“${entry.name}”`, { isShare: true })
       return done('转发成功')
     },
     getfileShareListMe({ query, user }) {

@@ -1,11 +1,13 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import { workplaces } from '../../core/people/whoWorksWhere'
 import type { Stored } from '../../core/data/records'
-import type { Entry, Disk } from './storedFiles'
+import { diskTypes } from '~/model/rules/diskTypes'
+import type { Entry, Disk, Space } from './storedFiles'
 import type { Office } from '../../core/office'
 
-/** Files, folders and whoever reads them, as lists show them. */
-export const openShownFiles = ({ staff }: Pick<Office, 'staff'>, disk: Disk) => {
+/** Files, folders and whoever reads them, as lists and notices show them. */
+export const openShownFiles = ({ staff, notices }: Pick<Office, 'staff' | 'notices'>, disk: Disk) => {
   const personOf = (id: number) => ({ name: staff.nameOf(id), avatar: staff.accounts.get(id)?.avatar ?? '' })
   const membersOf = (ids: number[], organizationId: OrganizationId) => {
     const placeOf = workplaces(staff, organizationId, ids)
@@ -33,6 +35,18 @@ export const openShownFiles = ({ staff }: Pick<Office, 'staff'>, disk: Disk) => 
       ...(isDir ? { isEmpty: disk.isEmpty(entry) ? 1 : 0 } : {}),
     }
   }
-  return { personOf, membersOf, fileRow }
+  const spoken = ({ diskType, name }: Pick<Space, 'diskType' | 'name'>) =>
+    `共享${diskType === diskTypes.album ? '相册' : '空间'}“${name}”`
+  /** Leads to the spaces, or to what colleagues have shared. */
+  const tell = (userIds: UserId[], organizationId: OrganizationId, name: string, opens: { isShare?: true } = {}) =>
+    notices.send(userIds, {
+      typeCode: 'NOTICE',
+      approvalType: noticeTypes.space,
+      name,
+      asks: false,
+      organizationId,
+      params: { ...opens, createTime: Date.now() },
+    })
+  return { personOf, membersOf, fileRow, spoken, tell }
 }
 export type ShownFiles = ReturnType<typeof openShownFiles>

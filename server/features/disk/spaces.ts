@@ -21,7 +21,7 @@ const mostOwned = 500
 export const serveSpaces = (
   { office: { staff }, serve }: FeatureContext,
   disk: Disk,
-  { membersOf, fileRow }: ShownFiles,
+  { personOf, membersOf, fileRow, spoken, tell }: ShownFiles,
 ) => {
   const { spaces } = disk
   const spaceRow = ({ id, name, diskType, spaceType, partyBuildingType }: Stored<Space>, right: number) => ({
@@ -81,7 +81,9 @@ export const serveSpaces = (
     delShareSpace({ params, user }) {
       const space = disk.space(user.id, params.id, 3)
       if (space.spaceType === spaceTypes.own || space.partyBuildingType > 0) refuse('该空间不能解散')
-      disk.dissolve(space)
+      const others = space.members.filter(id => id !== user.id && disk.rightIn(id, space))
+      disk.dissolve(user.id, space)
+      tell(others, space.organizationId, `${personOf(user.id).name}解散了${spoken(space)}`)
       return done('解散成功')
     },
     getSpaceDetail({ params, user }) {

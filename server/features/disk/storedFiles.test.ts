@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import { cloudDiskApi, noticeApi } from '~/model/api'
+import { diskTypes, spaceTypes } from '~/model/rules/diskTypes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { diskOffice, member, other } from '~/tests/diskOffice'
+import { openDisk } from './storedFiles'
 
 const { office, idOf, opens, spaceOf, inFolder, put } = diskOffice()
 
-test('the last member’s space goes to a manager, who hears of it; one with a closed folder to whom it is open; what they have shared ends', async () => {
+test('the last member’s space goes to a manager, who hears of it; one with a closed folder to whom it is open; what they have shared stays', async () => {
   const [boss, leaver, reader] = ['13800000001', '13800000005', '13800000003']
   const team = await spaceOf(leaver, '场地谈判', reader, other)
   const limits = await put(leaver, team, '底价', -1, 1)
@@ -20,7 +22,7 @@ test('the last member’s space goes to a manager, who hears of it; one with a c
   expect([await mine(), await opens(reader, file.url)]).toEqual([1, true])
   const { staff } = office().office
   staff.memberships.remove(staff.membership(idOf(leaver), staff.organizationsOf(idOf(boss))[0].id)!.id)
-  expect([await mine(), await opens(reader, file.url), await opens(boss, file.url)]).toEqual([0, false, true])
+  expect([await mine(), await opens(reader, file.url), await opens(boss, file.url)]).toEqual([1, true, true])
   expect((await office().ask(boss, () => cloudDiskApi.getSpaceDetail(space))).data).toMatchObject({
     isOwner: 1,
     members: [{ memberId: idOf(boss) }],
@@ -54,4 +56,86 @@ test('whom a colleague asks in again, into a company that they had left, stays w
   expect((await office().ask(guest, () => cloudDiskApi.getSpaceDetail(space))).code).toBe(0)
   leave(another)
   expect((await office().ask(host, () => cloudDiskApi.getSpaceDetail(space))).data.members).toHaveLength(1)
+})
+
+test('whoever removes files and dissolves spaces before they leave takes nothing of their colleagues’ along', async () => {
+  const { staff } = office().office
+  const company = staff.organizationsOf(idOf('13800000001'))[0].id
+  const { id: _, ...place } = staff.memberships.first({ userId: idOf(member) })!
+  const elsewhere = staff.organizations.add({ name: '副业', parentId: null }).id
+  const [leaver, friend] = ['15200000011', '15200000012']
+  for (const mobile of [leaver, friend]) {
+    const { id: userId } = staff.addAccount({ mobile, name: `叶${mobile.slice(-2)}` })
+    for (const organizationId of [company, elsewhere]) staff.memberships.add({ ...place, userId, organizationId })
+  }
+  const ask = office().ask
+  const share = (id: number) =>
+    ask(leaver, () => cloudDiskApi.fileShare({ cloudDiskFileId: id, members: [{ memberId: idOf(other) }] }))
+  const kind = { diskType: diskTypes.files, spaceType: spaceTypes.own, partyBuildingType: -1 }
+  const own = (await ask(leaver, () => cloudDiskApi.getSpaceListMe(kind))).data.records[0].id
+  const [given, secret] = [await put(leaver, own, '合影.pdf'), await put(leaver, own, '简历.pdf')]
+  await share(given.id)
+
+  const [team, others, drafts] = [
+    await spaceOf(leaver, '巡演', friend, other),
+    await spaceOf(friend, '预算', leaver, other),
+    await spaceOf(leaver, '草稿'),
+  ]
+  const [folder, figures] = [await put(other, team, '海报', -1, 1), await put(friend, others, '数字', -1, 1)]
+  const [plan, budget, note] = [
+    await put(other, team, '行程.pdf', folder.id),
+    await put(leaver, others, '总表.pdf', figures.id),
+    await put(leaver, drafts, '随笔.pdf'),
+  ]
+  const side = await spaceOf(friend, '副业资料', leaver)
+  openDisk(office().office).spaces.change(side, { organizationId: elsewhere })
+  const flyer = await put(leaver, side, '传单.pdf')
+  const gone = await put(other, team, '旧稿.pdf')
+  await ask(other, () => cloudDiskApi.delSpaceFile(gone.id))
+  await share(budget.id)
+
+  const seen = async (who: string) => {
+    const urls = [given, plan, budget, flyer, secret, note, gone].map(({ url }) => url)
+    const open: boolean[] = []
+    for (const url of urls) open.push(await opens(who, url))
+    return open
+  }
+  const before = [await seen(other), await seen(friend)]
+  expect(before[0]).toEqual([true, true, true, false, false, false, false])
+
+  for (const { id } of [budget, flyer, secret]) await ask(leaver, () => cloudDiskApi.delSpaceFile(id))
+  // Empty by now, it seems to be of no use.
+  await ask(friend, () => cloudDiskApi.delSpaceFile(figures.id))
+  for (const id of [team, drafts]) await ask(leaver, () => cloudDiskApi.delShareSpace(id))
+  const told = async (who: string) =>
+    (await ask(who, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records.map(({ name }) => name)
+  expect((await told(other))[0]).toBe('叶11解散了共享空间“巡演”')
+  expect(await seen(other)).toEqual([true, false, false, false, false, false, false])
+  const leave = (mobile: string, how?: { heldUntil: string }) =>
+    staff.endPlace(staff.membership(idOf(mobile), company)!, how)
+  leave(leaver, { heldUntil: getFormattedDate() })
+  expect(await opens(other, given.url), 'until midnight').toBe(true)
+  staff.reopen(staff.held(idOf(leaver))[0])
+  for (const seeTo of staff.undone('9999')) seeTo()
+  expect(await opens(other, plan.url), 'they stay, and so does what they have done').toBe(false)
+
+  leave(leaver)
+  expect([await seen(other), await seen(friend)]).toEqual([before[0], before[1].with(3, false)])
+  expect(await inFolder(other, team, folder.id)).toMatchObject([{ name: '行程.pdf' }])
+  expect(await inFolder(other, others, figures.id)).toMatchObject([{ name: '总表.pdf' }])
+  expect((await ask(friend, () => cloudDiskApi.getSpaceDetail(team))).data).toMatchObject({
+    isOwner: 1,
+    fileQuantity: 1,
+  })
+  expect((await told(other))[0]).toBe('叶11已离职，其解散的共享空间“巡演”已恢复')
+  expect((await told(friend))[0]).toBe('叶11已离职，共享空间“巡演”由您接管')
+
+  // The heir does the same.
+  await ask(friend, () => cloudDiskApi.delShareSpace(team))
+  leave(friend)
+  expect((await ask(other, () => cloudDiskApi.getSpaceDetail(team))).data).toMatchObject({
+    isOwner: 1,
+    fileQuantity: 1,
+  })
+  expect(await seen(other)).toEqual(before[0])
 })

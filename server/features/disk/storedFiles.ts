@@ -23,6 +23,7 @@ export interface Space {
   /** In the order in which they came. */
   members: number[]
   removed?: number
+  removedBy?: UserId
 }
 
 /** A file or folder. No entry ever moves: the folders above are written with it. */
@@ -42,6 +43,8 @@ export interface Entry {
   members?: number[]
   isClosed?: 1
   removed?: number
+  /** Earlier versions didn't write it down. */
+  removedBy?: UserId
 }
 
 export interface Share {
@@ -58,13 +61,13 @@ export interface Share {
 export const codes = ['10101', '10102', '10201', '10202', '10203']
 const partyManager = 'ROLE_PARTYBUILDING_MANAGER'
 const day = 86_400_000
-/** Removed files can be brought back by hand for so long. */
+/** What a leaver has removed comes back for so long. */
 const grace = 30 * day
 /** Deep enough for every archive; a path stands in each entry. */
 const deepest = 20
 
 /** Spaces, what lies in them, and who may do what with it. */
-export const openDisk = ({ store, staff, files }: Office) => {
+export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
   const spaces = kind<Space>(store, 'disk space', [
     'members[]',
     'ownerId spaceType',
@@ -75,6 +78,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
     'spaceId isClosed',
     'attachmentId',
     'removed',
+    'removedBy',
     'path[]',
   ])
   const shares = kind<Share>(store, 'disk share', ['entryId', 'userId isCancel', 'members[]'])
@@ -96,10 +100,19 @@ export const openDisk = ({ store, staff, files }: Office) => {
   })
   const isThere = (space: Stored<Space> | undefined): space is Stored<Space> => !!space && !space.removed
   const pathOf = (entry: Stored<Entry>) => [...entry.path.map(id => entries.get(id)!), entry]
+  /** The files of a branch are for everybody in the company. */
+  const isStranger = (userId: UserId, { partyBuildingType, organizationId }: Space) =>
+    partyBuildingType > 0 && !staff.membership(userId, organizationId)
+  /** Nobody hands on what isn't open to them; whoever is on the way out reads it no more, though until then it is given. */
+  const mayGive = (userId: UserId, entry: Stored<Entry>) => {
+    const space = spaces.get(entry.spaceId)
+    if (!isThere(space) || entry.removed || isStranger(userId, space)) return false
+    return rightOf(me(userId, space), space, pathOf(entry)) > 0
+  }
   const isSharedWith = (userId: UserId, entry: Stored<Entry>) =>
     shares
       .values('userId', { entryId: entry.id, isCancel: 0, members: { has: userId } })
-      .some(sharer => disk.right(sharer, entry, false) > 0)
+      .some(sharer => mayGive(sharer, entry))
   const managerOf = ({ organizationId }: Space) =>
     [...staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER'), ...staff.deciders(organizationId).userIds][0]
   const closedIn = ({ id }: Stored<Space>) => entries.find({ spaceId: id, isClosed: 1, removed: null })
@@ -114,14 +127,52 @@ export const openDisk = ({ store, staff, files }: Office) => {
       ) ?? managerOf(space)
     )
   }
-  /** Folders and spaces may hold thousands: all of it at once. */
-  const takeAway = (spaceId: number, where: Where<Entry>) => {
-    const gone = entries.ids({ ...where, removed: null })
-    entries.changeAll({ id: gone }, { removed: Date.now() })
+  /** Folders and spaces may hold thousands: all of it at once. What has been shared of it is there again with it. */
+  const takeAway = (removedBy: UserId, spaceId: number, gone: number[]) => {
+    entries.changeAll({ id: gone }, { removed: Date.now(), removedBy })
     store
       .query('DELETE FROM disk_name WHERE spaceId = ? AND id IN (SELECT value FROM json_each(?))')
       .run(spaceId, JSON.stringify(gone))
-    shares.changeAll({ entryId: gone, isCancel: 0 }, { isCancel: 1 })
+  }
+  const nameAgain = resumableWork('names of files that are back', 500, (ids: number[]) => {
+    for (const entry of entries.some(ids)) if (!entry.isDir && !entry.removed) isNamed(entry)
+  })
+  /** What a leaver has taken away from others is there again, as it was. Answers the spaces that they had dissolved. */
+  const bringBack = ({ userId, time }: Left, isLeft: (space: Space) => boolean) => {
+    const all = entries.find({ removedBy: userId, removed: { from: time - grace } })
+    return [...new Set(all.map(({ spaceId }) => spaceId))].flatMap(spaceId => {
+      const space = spaces.get(spaceId)
+      const gone = all.filter(entry => entry.spaceId === spaceId)
+      if (!space || space.spaceType === spaceTypes.own || !isLeft(space)) return []
+      const { removed, removedBy } = space
+      if (removed && removedBy !== userId) {
+        // It went with the space, and comes back with it.
+        entries.changeAll({ id: gone.map(({ id }) => id) }, { removed, removedBy })
+        return []
+      }
+      // What nobody else has written, nor could read, was theirs to remove.
+      const others = space.members.filter(id => id !== userId)
+      const isOfOthers = (entry: Stored<Entry>) =>
+        space.ownerId !== userId ||
+        entry.creatorId !== userId ||
+        others.some(id => rightOf({ id, isManager: false }, space, pathOf(entry)) > 0)
+      const back = gone.filter(isOfOthers)
+      if (!back.length) return []
+      // Others may have removed the empty folder since.
+      const ids = [...new Set(back.flatMap(({ id, path }) => [...path, id]))]
+      entries.changeAll({ id: ids }, { removed: undefined, removedBy: undefined })
+      nameAgain(`${spaceId} ${userId}`, ids, {})
+      return removed ? spaces.change(spaceId, { removed: undefined, removedBy: undefined }) : []
+    })
+  }
+  /** What somebody has handed on out of a space that they leave stays open to their colleagues: its owner may close it. */
+  const passShares = (userId: UserId, space: Stored<Space>, ownerId: UserId) => {
+    for (const { id, entryId, members } of shares.find({ userId, isCancel: 0 })) {
+      const entry = entries.get(entryId)
+      if (entry?.spaceId !== space.id || !rightOf(me(userId, space), space, pathOf(entry))) continue
+      const readers = members.filter(reader => reader !== ownerId)
+      shares.change(id, readers.length ? { userId: ownerId, members: readers } : { isCancel: 1 })
+    }
   }
 
   const disk = {
@@ -129,14 +180,13 @@ export const openDisk = ({ store, staff, files }: Office) => {
     entries,
     shares,
 
-    /** At the root of a space. The files of a branch are for everybody in the company. */
+    /** At the root of a space. */
     rightIn(userId: UserId, space: Stored<Space>): Right {
-      const { organizationId, ownerId, partyBuildingType, spaceType } = space
-      const isStranger = partyBuildingType > 0 && !staff.membership(userId, organizationId)
+      const { organizationId, ownerId, spaceType } = space
       // Any member may bring a guest whom the owner doesn't work with: only who is on the way out loses it.
       const isLeaving = spaceType === spaceTypes.shared && !!staff.held(userId).length
       const isGone = isLeaving && !staff.isOpenTo(userId, organizationId, ownerId)
-      return isStranger || isGone ? 0 : rightOf(me(userId, space), space)
+      return isStranger(userId, space) || isGone ? 0 : rightOf(me(userId, space), space)
     },
     right(userId: UserId, entry: Stored<Entry>, withShares = true): Right {
       const space = spaces.get(entry.spaceId)
@@ -266,13 +316,12 @@ export const openDisk = ({ store, staff, files }: Office) => {
       const isForeign =
         disk.rightIn(userId, spaces.get(spaceId)!) < 3 && creators.some(creatorId => creatorId !== userId)
       if (isForeign) refuse('文件夹内有他人的文件，无法移除')
-      takeAway(spaceId, { id })
-      if (isDir) takeAway(spaceId, { path: { has: id } })
+      takeAway(userId, spaceId, [id, ...(isDir ? entries.ids({ path: { has: id }, removed: null }) : [])])
     },
     /** With the space all of it goes. */
-    dissolve({ id }: Stored<Space>) {
-      takeAway(id, { spaceId: id })
-      spaces.change(id, { removed: Date.now() })
+    dissolve(removedBy: UserId, { id }: Stored<Space>) {
+      takeAway(removedBy, id, entries.ids({ spaceId: id, removed: null }))
+      spaces.change(id, { removed: Date.now(), removedBy })
     },
     /** Of a whole space. */
     filesIn: ({ id }: Stored<Space>) =>
@@ -281,10 +330,10 @@ export const openDisk = ({ store, staff, files }: Office) => {
     isEmpty: ({ id, spaceId, isDir }: Stored<Entry>) =>
       !!isDir && !entries.first({ spaceId, parentId: id, removed: null }),
 
-    /** Nobody hands on what they may not read themselves; whoever may again finds their shares as they were. */
+    /** Whoever may read it again finds their shares as they were. */
     isOpen({ userId, entryId }: Pick<Share, 'userId' | 'entryId'>) {
       const entry = entries.get(entryId)
-      return !!entry && disk.right(userId, entry, false) > 0
+      return !!entry && mayGive(userId, entry)
     },
     openShares(where: Where<Share>) {
       const given: Where<Share> = { ...where, isCancel: 0 }
@@ -296,27 +345,32 @@ export const openDisk = ({ store, staff, files }: Office) => {
       spaces.change(space.id, { members: members.includes(ownerId) ? members : [...members, ownerId], ownerId })
     },
 
-    /** Nobody stays in the spaces of a company that they leave. Answers what has come to whom. */
-    leave({ userId, organizationId, neverCame }: Left) {
+    /** Nobody stays in the spaces of a company that they leave. Answers what has come to whom, and what was dissolved and is there again. */
+    leave(place: Left) {
+      const { userId, organizationId, neverCame } = place
       const isColleague = staff.colleagues(userId)
       /** By a slip they were let in where they were a guest: that they are again. Any member may have brought them. */
       const isGuest = (hosts: UserId[]) => !!neverCame && hosts.some(id => id !== userId && isColleague(id))
       const isOpen = (here: OrganizationId, hostId: UserId) =>
         staff.isOpenTo(userId, here, hostId) ||
         (here !== organizationId && staff.coming(here).some(it => it.userId === userId))
+      const back = bringBack(
+        place,
+        space => space.organizationId === organizationId || !isOpen(space.organizationId, space.ownerId),
+      )
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null })) {
         if (isOpen(space.organizationId, space.ownerId)) continue
         if (space.ownerId !== userId && isGuest(space.members)) continue
         const heir = space.ownerId === userId ? heirOf(space) : space.ownerId
         if (heir !== space.ownerId) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
+        passShares(userId, space, heir)
         disk.expel(space, [userId], heir)
       }
-      shares.changeAll({ userId, organizationId, isCancel: 0 }, { isCancel: 1 })
       for (const share of shares.find({ members: { has: userId }, isCancel: 0 }))
         if (!isOpen(share.organizationId, share.userId) && !isGuest([share.userId]))
           shares.change(share.id, { members: share.members.filter(id => id !== userId) })
-      return inherited
+      return { inherited, back: back.map(({ id }) => spaces.get(id)!) }
     },
 
     /** Bytes of what was removed a month ago. */
@@ -325,6 +379,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
         yield () => {
           const attachmentId = entries.get(id)?.attachmentId
           entries.remove(id)
+          shares.changeAll({ entryId: id, isCancel: 0 }, { isCancel: 1 })
           if (attachmentId && !entries.first({ attachmentId })) files.remove(attachmentId)
         }
     },
