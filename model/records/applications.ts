@@ -34,6 +34,8 @@ export interface ApplicationNode {
   exectorName: string
   avatar: string
   auditOpinion?: string
+  /** Of a circulated paper: the address of the picture with which they signed. */
+  signature?: string
   updateTime: string
 }
 

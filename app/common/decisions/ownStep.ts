@@ -10,6 +10,8 @@ export interface AuditNode {
   result: number
   isMe?: number | boolean
   auditOpinion?: string
+  /** The address of a picture. */
+  signature?: string
   updateTime?: string
   exectorName?: string
   avatar?: string

@@ -24,7 +24,7 @@ export interface Subject<T> {
   passed?(record: Stored<T & Decided>, by: UserId, decision: Decision): void
   rejected?(record: Stored<T & Decided>, by: UserId): void
   /** This step can't agree yet, such as without a signature. */
-  lacks?(record: Stored<T & Decided>, step: Step): string | undefined
+  lacks?(record: Stored<T & Decided>, step: Step, by: UserId): string | undefined
   /** The office's own matter, such as a project's: it stays there when who filed it leaves. Who hears how it was decided, them or whoever has taken over. */
   outlives?(record: Stored<T & Decided>): number[]
   /** Of use only to who filed it, and only as long as they work there: it ends when they leave. `isBack`: they begin anew on the next day. */
@@ -249,7 +249,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
                 ? refuse('您已审批')
                 : refuse('权限不足', codes.noRight)
             }
-            const lack = lacks?.(record, step)
+            const lack = lacks?.(record, step, userId)
             if (lack) refuse(lack)
             const opinion = auditOpinion ? { opinion: auditOpinion } : {}
             const own = { userId, result: answer, time: nowText(), ...(step.proof ? { proof: step.proof } : {}) }

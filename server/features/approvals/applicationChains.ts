@@ -14,6 +14,7 @@ import {
 import { ended, passed, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { type Application, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { ChainEvent } from '../../core/decisions/approvalChains'
+import type { Step } from '../../core/decisions/whoDecides'
 import type { Stored } from '../../core/data/records'
 import type { Office } from '../../core/office'
 import type { UserId } from '~/model/records/ids'
@@ -26,7 +27,7 @@ const forOneself = [meetingRoom, requisition, car, supplies, carAccess, ...ofPos
 const personnel = 4
 
 /** The chains of all applications. */
-export const openApplications = ({ staff, decisions, applicationEffects, notices }: Office) => {
+export const openApplications = ({ staff, decisions, applicationEffects, notices, files }: Office) => {
   const { nameOf } = staff
   const results: Record<number, string> = {
     [passed]: '已通过',
@@ -62,6 +63,11 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
       },
     }
   }
+  /** Their own: whoever takes the step of somebody who has left signs anew. */
+  const signatureOf = (step: Step | undefined, userId: UserId) => {
+    const picture = step?.proof ? files.attachments.get(step.proof) : undefined
+    return picture?.userId === userId ? picture : undefined
+  }
   const chain = decisions.chain<Application>(
     'application',
     ['organizationId applicationType', 'applicationType status', 'createTime', 'userId organizationId'],
@@ -72,8 +78,8 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
       check: applicationEffects.check,
       awaits: applicationEffects.awaits,
       passed: applicationEffects.apply,
-      lacks: (record, step) =>
-        record.applicationType === signedDocument && !step.proof ? '请先进行签名确认！' : undefined,
+      lacks: (record, step, by) =>
+        record.applicationType === signedDocument && !signatureOf(step, by) ? '请先进行签名确认！' : undefined,
     },
   )
   /** Who has read that it holds hears what became of it, and who filed it if that was somebody else. */
@@ -91,6 +97,7 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
   }
   return {
     ...chain,
+    signatureOf,
     /** What was agreed to is taken back. */
     recalled: (record: Stored<Filed>, by: UserId) =>
       change(record, by, { fields: { status: withdrawn }, title: '已撤回' }),

@@ -1,5 +1,6 @@
 import type { ApplicationRecord } from '~/model/records/applications'
 import { signedDocument } from '~/model/rules/applicationTypes'
+import { passed, rejected } from '~/model/rules/decisionStates'
 import type { Filed } from '../../core/decisions/applicationEffects'
 import type { Asked } from '../../core/requests/http'
 import type { Stored } from '../../core/data/records'
@@ -9,7 +10,16 @@ import type { Office } from '../../core/office'
 import type { Applications } from './applicationChains'
 
 /** An application as its readers have it. */
-export const openShownApplications = ({ staff, applicationEffects }: Office, chain: Applications) => {
+export const openShownApplications = ({ staff, applicationEffects, files }: Office, chain: Applications) => {
+  /** Under a circulated paper stands what each has signed with. */
+  const signed = ({ steps }: Stored<Filed>, trail: ApplicationRecord['auditProcess']) => ({
+    ...trail,
+    auditProcessDetails: trail.auditProcessDetails.map((node, at) => {
+      const { userId, result } = steps[at]
+      const picture = result === passed || result === rejected ? chain.signatureOf(steps[at], userId) : undefined
+      return picture ? { ...node, signature: files.address(picture) } : node
+    }),
+  })
   const shown = (record: Stored<Filed>, userId: UserId): ApplicationRecord => {
     const {
       turn: _,
@@ -21,6 +31,8 @@ export const openShownApplications = ({ staff, applicationEffects }: Office, cha
       ...fields
     } = record
     const applicant = staff.accounts.get(record.userId)
+    const isSigned = record.applicationType === signedDocument
+    const trail = chain.trail(record, userId)
     return {
       ...fields,
       organizationId: record.organizationId ?? 0,
@@ -29,8 +41,8 @@ export const openShownApplications = ({ staff, applicationEffects }: Office, cha
       creatorPlace: staff.placeOfNamesake(record.userId, record.organizationId),
       creatorAvatar: applicant?.avatar ?? '',
       creatorImId: applicant?.imId ?? '',
-      auditProcess: chain.trail(record, userId),
-      ...(record.applicationType === signedDocument ? { ifSign: !!chain.stepOf(record, userId)?.proof } : {}),
+      auditProcess: isSigned ? signed(record, trail) : trail,
+      ...(isSigned ? { ifSign: !!chain.signatureOf(chain.stepOf(record, userId), userId) } : {}),
     }
   }
 
