@@ -52,7 +52,8 @@ export const applicationOffice = () => {
     submit: (who: string, ...given: Parameters<typeof body>) =>
       office.ask(who, () => applicationApi.submit(body(...given))),
     list,
-    waiting: (who: string) => list(who, 'audit/list/me?status=0&result=0,3'),
+    /** What has just been filed stands first here. */
+    waiting: async (who: string) => (await list(who, 'audit/list/me?status=0&result=0,3&pageSize=500')).reverse(),
     decide: (who: string, record: ApplicationRecord, how: 'pass' | 'reject') =>
       office.as(who)('PUT', `audit/${how}`, { applicationId: record.id, auditId: record.auditProcess.id }),
   }

@@ -51,11 +51,11 @@ export const bookingOffice = () => {
     },
     async decide(who: string, how = 'pass') {
       const { data } = await office.ask(boss, () =>
-        applicationApi.audit({ result: '0,3', applicationType: meetingRoom }),
+        applicationApi.audit({ result: '0,3', applicationType: meetingRoom, pageSize: 500 }),
       )
       const waiting = data.records as { id: number; userId: number }[]
       return office.as(boss)('PUT', `audit/${how}`, {
-        applicationId: waiting.find(({ userId }) => userId === id(who))!.id,
+        applicationId: waiting.findLast(({ userId }) => userId === id(who))!.id,
       })
     },
     async mine(who: string) {

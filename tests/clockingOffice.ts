@@ -49,8 +49,8 @@ export const clockingOffice = (opens: string) => {
         applicationApi.submit({ applicationType: type, params, ...more, auditUser }),
       )
       if (filed.code) return filed.msg
-      const { records } = (await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 }))).data
-      return (await office.ask(boss, () => applicationApi.auditPass({ applicationId: records[0].id }))).msg
+      const { records } = (await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 500 }))).data
+      return (await office.ask(boss, () => applicationApi.auditPass({ applicationId: records.at(-1)!.id }))).msg
     },
     /** The results of both punches. */
     async day(mobile: string, date: string) {

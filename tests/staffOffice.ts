@@ -59,7 +59,8 @@ export const staffOffice = () => {
   const pass = async (...filed: Parameters<typeof file>): Promise<number> => {
     const [, , , approver = boss] = filed
     expect((await file(...filed)).msg).toBe('提交成功')
-    const [{ id }] = (await office.as(approver)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
+    const { records } = (await office.as(approver)('GET', 'application/audit/list/me?result=0,3&pageSize=500')).data
+    const { id } = records.at(-1)
     expect(await office.as(approver)('PUT', 'audit/pass', { applicationId: id })).toMatchObject({ code: 0 })
     return id
   }

@@ -201,7 +201,8 @@ test('where outings need an approval, an agreed one opens the clock', async () =
     params: outing,
     auditUser: [{ id: await stored(boss, 'userId') }],
   })
-  const [{ id: applicationId }] = (await ask(boss, 'GET', 'application/audit/list/me?result=0,3&pageSize=1')).records
+  const { records } = await ask(boss, 'GET', 'application/audit/list/me?result=0,3&pageSize=500')
+  const { id: applicationId } = records.at(-1)
   await ask(boss, 'PUT', 'audit/pass', { applicationId })
   await top(staff).getByText('外出打卡需要提交审批').waitFor({ state: 'detached' })
   await top(staff).getByText('上海市').waitFor()
@@ -339,8 +340,8 @@ test('a fault of the last month is re-clocked from its list, once, and gone from
   await mend()
   await says(page, '补卡申请审批中，请勿重复提交')
 
-  const { data } = await askAs(chief, 'GET', 'application/audit/list/me?status=0&result=0,3&jobCategory=5')
-  const [{ id: applicationId, auditProcess }] = data.records
+  const { data } = await askAs(chief, 'GET', 'application/audit/list/me?status=0&result=0,3&jobCategory=5&pageSize=500')
+  const { id: applicationId, auditProcess } = data.records.at(-1)
   expect(await askAs(chief, 'PUT', 'audit/pass', { applicationId, auditId: auditProcess.id })).toMatchObject({
     code: 0,
   })

@@ -456,7 +456,7 @@ test(
     const asked = { applicationType: entry, params, auditUser: [{ id: kept('userId') }] }
     // A second try finds them there.
     if (!(await send('POST', 'application/submit', asked)).code) {
-      const [filed] = (await get('application/audit/list/me', { result: '0,3', pageSize: '1' })).data.records
+      const filed = (await get('application/audit/list/me', { result: '0,3', pageSize: '500' })).data.records.at(-1)!
       await send('PUT', 'audit/pass', { applicationId: filed.id })
     }
     const theirs = joined ?? (await joinSecond(await stateOf(newcomer)))

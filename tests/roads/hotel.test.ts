@@ -113,9 +113,10 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
   }
 
   // Agreed to, each takes the whole of its day.
-  const filed = `application/audit/list/me?result=0,3&pageSize=${proposals.length}`
+  const filed = 'application/audit/list/me?result=0,3&pageSize=500'
   const papers = await ask<{ records: { id: number }[] }>(hr, 'GET', filed)
-  for (const { id } of papers.records) await ask(hr, 'PUT', 'audit/pass', { applicationId: id })
+  for (const { id } of papers.records.slice(-proposals.length))
+    await ask(hr, 'PUT', 'audit/pass', { applicationId: id })
   const range = `startDate=${days[0]} 00:00:00&endDate=${days[4]} 23:59:59`
   const taken = await ask<{ duration: number }[]>(
     own,

@@ -33,6 +33,8 @@ export interface Life<Book = never> {
   /** What the book writes down at each midnight, also of those that an earlier server lives through. */
   notes?(book: Book): unknown
   holds(book: Book): Promise<unknown>
+  /** What must hold after each thing that anybody does. */
+  always?(book: Book): Promise<unknown>
 }
 
 type Books = Map<object, unknown>
@@ -82,6 +84,8 @@ class Deed implements fc.AsyncCommand<Books, Real> {
       await town.world.wait(0)
       await midnight()
     }
+    if (!town.world.isEarlier)
+      for (const [life, book] of books) await town.world.try(async () => (life as Life).always?.(book as never))
     town.world.listen()
   }
   toString = () => this.name

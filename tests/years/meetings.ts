@@ -4,8 +4,8 @@ import { nowText, readMoment } from '~/model/rules/dates'
 import { bookedOn, bookingTime, overlaps, type Span, textOfSpan } from '~/model/rules/meetingTimes'
 import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
-import { lastTold } from './told'
-import type { Company, Town } from './town'
+import { lastTold, toldIn } from './told'
+import type { Application, Company, Town } from './town'
 import type { Person } from './world'
 
 interface Room {
@@ -41,6 +41,8 @@ interface Invitation {
   /** 0 hasn't answered, 1 comes, 2 doesn't. */
   people: Map<Person, number>
 }
+/** A paper that asks for a room. */
+type Wish = Application & { wants?: Pick<Meeting, 'room' | 'day' | 'span'> }
 interface Book {
   town: Town
   rooms: Room[]
@@ -139,6 +141,29 @@ const valid = ({ invitations, town: { placeOf } }: Book) =>
     return !invitation.isRevoked && ends > nowText()
   })
 
+/** Whose paper waits for a room that they can't have reads that. */
+const checkApplicants = async (book: Book) => {
+  await note(book)
+  await settle(book)
+  const { office } = book.town.world
+  for (const { person, application } of book.town.waiting()) {
+    const { wants, isHindered } = application as Wish
+    if (!wants || !isHindered?.()) continue
+    const { room, day, span } = wants
+    const isOwn = book.meetings.some(
+      ({ organizer, room: other, day: on, span: at }) =>
+        organizer === person && other === room && on === day && overlaps(at, span),
+    )
+    const time = bookingTime(bookedOn(day, span))
+    const name = room.name.replace(/改+$/, '')
+    const [said] = toldIn(office, person, room.isOpen ? `${time} 已` : '已停用，请撤回').filter(
+      text => text.replace(/改*( |已停用).*/, '') === name,
+    )
+    if (!isOwn || !room.isOpen)
+      expect(said, `${person.name} knows that ${room.name} can’t be had ${time}`).toMatch(/已被.*预定|已停用/)
+  }
+}
+
 const makeRoom = async (who: Person, { town, rooms }: Book, dice: Pick<Dice, 'below'>) => {
   const company = town.ledBy(who)
   const [name, containNumber] = [`会议室${rooms.length + 1}`, 2 + dice.below(6)]
@@ -231,6 +256,7 @@ export const meetings: Life<Book> = {
         if (typeof filed !== 'object') return
         Object.assign(filed, {
           until: bookedOn(day, span).meetingEndTime,
+          wants: { room, day, span },
           isHindered: () => !room.isOpen || !isFree(book, room, day, span),
         })
         // Most get their answer before others want the room, too.
@@ -299,7 +325,8 @@ export const meetings: Life<Book> = {
         ),
       async does(who, book, dice) {
         const meeting = dice.pick(toCome(book).filter(({ people, organizer }) => organizer !== who && people.has(who)))
-        const { id, people, room } = meeting
+        const { id, people, room, organizer, title } = meeting
+        const isNews = people.get(who) !== 2 && !!book.town.placeOf(organizer, room.company)
         const answer = dice.below(4)
         const ask = [
           meetingApi.acceptschedule,
@@ -308,6 +335,8 @@ export const meetings: Life<Book> = {
           meetingApi.deluserschedule,
         ][answer]
         await book.town.need(who, () => ask(id), room.company)
+        if (answer > 1 && isNews)
+          expect(lastTold(book.town.world.office, organizer, `不参加会议：${title}`), organizer.name).toBeTruthy()
         if (answer === 3) dropGuest(meeting, who)
         else people.set(who, answer)
       },
@@ -357,11 +386,13 @@ export const meetings: Life<Book> = {
           [...people].filter(([person, answer]) => !answer && book.town.isHere(person)).map(([person]) => person),
         ),
       async does(who, book, dice) {
-        const { id, people } = dice.pick(valid(book).filter(({ people }) => people.get(who) === 0))
+        const { id, people, inviter } = dice.pick(valid(book).filter(({ people }) => people.get(who) === 0))
         const answer = 1 + dice.below(2)
         const ask = answer === 1 ? meetingApi.invitationPass : meetingApi.invitationRefuse
         await book.town.need(who, () => ask({ meetingInvitationId: id, reason: '出差' }))
         people.set(who, answer)
+        if (answer === 2 && inviter !== who)
+          expect(lastTold(book.town.world.office, inviter, '无法参加会议'), inviter.name).toContain('原因：出差')
       },
     },
     'calls off what they invited to': {
@@ -377,6 +408,8 @@ export const meetings: Life<Book> = {
       },
     },
   },
+
+  always: checkApplicants,
 
   async holds(book) {
     await note(book)

@@ -105,6 +105,16 @@ export const lastTold = ({ store }: Office, { id }: { id: number }, about: numbe
     .pluck()
     .get(id, about) as string | undefined) ?? ''
 
+/** All that somebody was told in such words, the last first. */
+export const toldIn = ({ store }: Office, { id }: { id: number }, text: string) =>
+  store.sql
+    .prepare(
+      `SELECT t.said ->> 'name' FROM notice n JOIN notice_text t ON t.id = n.text
+       WHERE n.userId = ? AND instr(t.said ->> 'name', ?) ORDER BY n.id DESC`,
+    )
+    .pluck()
+    .all(id, text) as string[]
+
 /** Whether somebody was told this since the beginning of a day, in the name of a notice or below it. */
 export const toldSince = ({ store }: Office, { id }: { id: number }, day: string, text: string) =>
   !!store.sql

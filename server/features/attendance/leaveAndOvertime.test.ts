@@ -135,8 +135,8 @@ test('the office counts for itself how long a car is away', async () => {
       }),
     }),
   )
-  const [{ params }] = (await office().ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 }))).data
-    .records
+  const { records } = (await office().ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 500 }))).data
+  const { params } = records.at(-1)!
   expect(params.find(({ code }) => code === 'userCarDuration')!.value).toBe('9')
 })
 
@@ -314,8 +314,8 @@ describe('a day as it should have been', () => {
       attendanceDetails: [{ clockInResult: 6, applicationVos: [] }],
       applicationVos: [{ name: '补卡', status: 0 }],
     })
-    const [waiting] = (await office().ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 10 }))).data
-      .records
+    const { records } = (await office().ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 500 }))).data
+    const waiting = records.at(-1)!
     // Long after the deadline it may still pass.
     await at('2027-02-01T10:00:00')
     expect(await office().ask(boss, () => applicationApi.auditPass({ applicationId: waiting.id }))).toMatchObject({

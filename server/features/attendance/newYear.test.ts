@@ -23,8 +23,8 @@ const pass = async (
   const auditUser = [{ id: id(boss) }]
   const filed = await office.ask(who, () => applicationApi.submit({ applicationType: type, params, auditUser }))
   expect(filed.msg).toBe('提交成功')
-  const { data } = await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 }))
-  const [{ id: applicationId }] = data.records
+  const { data } = await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 500 }))
+  const { id: applicationId } = data.records.at(-1)!
   expect((await office.ask(boss, () => applicationApi.auditPass({ applicationId }))).msg).toBe('审批通过')
 }
 const sheetOf = async (who: string, first: string, last = first) => {

@@ -168,8 +168,8 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
     [undefined, 1],
     ['2026-11-15 06:03:00', 0],
   ])
-  const [{ id: applicationId }] = (await office().ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 1 })))
-    .data.records
+  const { records } = (await office().ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 500 }))).data
+  const { id: applicationId } = records.at(-1)!
   await office().ask(boss, () => applicationApi.auditPass({ applicationId }))
   expect(await outs()).toEqual([
     ['2026-11-14 06:00:00', 1],

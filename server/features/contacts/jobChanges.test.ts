@@ -178,8 +178,8 @@ test('a trial ends by itself after half a year, but not over what somebody has s
   })
   const regular = { department: [{ name: '无' }], joinDate: day(-181), toRegularWorker: day(0) }
   for (const { mobile } of [asks, refused]) expect((await file(mobile, 42, regular, boss)).code).toBe(0)
-  const [{ id: last }] = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data
-    .records
+  const { records } = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=500')).data
+  const { id: last } = records.at(-1)
   await office().as(boss)('PUT', 'audit/reject', { applicationId: last })
   const states = () => [quiet, asks, refused, older].map(({ mobile }) => place(mobile)!.status)
   await wait(1)

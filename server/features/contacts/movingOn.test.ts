@@ -208,8 +208,8 @@ test('who has left by a wrong day comes back with the right one, whichever paper
   const worker = person('改日子的', [home()])
   const paper = (from: number) => file(worker.mobile, 44, { department: [{ name: '无' }], leaveOfficeDate: day(from) })
   for (const from of [-3, 4]) expect((await paper(from)).msg).toBe('提交成功')
-  const { records } = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=2')).data
-  const [right, wrong] = records.map(({ id }: { id: number }) => id)
+  const { records } = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=500')).data
+  const [wrong, right] = records.slice(-2).map(({ id }: { id: number }) => id)
   const agrees = (applicationId: number) => office().as(boss)('PUT', 'audit/pass', { applicationId })
   await agrees(wrong)
   expect(companyOf(worker.mobile)).toEqual([])
@@ -236,8 +236,8 @@ test('what was decided while somebody was gone by a slip holds once they are bac
   const values = { oldDepartment: [], oldDirectSuperior: [], newDirectSuperior: [], position: '新岗' }
   const filed = await file(moved.mobile, 43, { ...values, newDepartment: [next], transferDate: day(0) })
   expect(filed.msg).toBe('提交成功')
-  const [{ id: waits }] = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data
-    .records
+  const { records } = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=500')).data
+  const { id: waits } = records.at(-1)
   const gone = staff.departments.add({ name: '子组', organizationId: home(), parentId: home() })
   staff.memberships.change(place(left.mobile)!.id, { departmentId: gone.id })
   const slips: number[] = []
@@ -283,8 +283,8 @@ test('who has begun anew isn’t sent away by a departure of before, and whoever
   const intern = person('等批准的', [home()])
   const { mobile, name } = intern
   expect((await file(mobile, 44, { department: [{ name: '无' }], leaveOfficeDate: day(0) })).msg).toBe('提交成功')
-  const [{ id: applicationId }] = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=1'))
-    .data.records
+  const { records } = (await office().as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=500')).data
+  const { id: applicationId } = records.at(-1)
   const values = { mobile, employeeName: name, employeeType: '1', department: noDepartment }
   agree(idOf(boss), entry, home(), { ...values, joinDate: String(Date.parse(day(1))) })
   await wait(2)

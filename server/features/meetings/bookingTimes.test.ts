@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { applicationApi, meetingApi, noticeApi } from '~/model/api'
 import { formatDate, readMoment } from '~/model/rules/dates'
-import { bookingOffice, boss, brand, head, tech } from '~/tests/bookingOffice'
+import { bookingOffice, boss, brand, day, head, tech } from '~/tests/bookingOffice'
 
-const { office, room, apply, decide, mine } = bookingOffice()
+const { office, id, room, apply, decide, mine } = bookingOffice()
 
 test('who is approved first has the room; the next may begin when they end', async () => {
   for (const [who, time] of [
@@ -18,6 +18,40 @@ test('who is approved first has the room; the next may begin when they end', asy
   expect([await mine(tech), await mine(brand), await mine(head)].map(({ length }) => length)).toEqual([1, 0, 1])
   expect((await apply(brand, '09:30-10:00')).msg, 'nor can it be filed any more').toContain('周子昂')
   expect((await decide(brand, 'reject')).code, 'the refused approval left it open').toBe(0)
+})
+
+test('who waits for a time hears at once that somebody else has got it, and when it is free again', async () => {
+  const told = async (who: string, typeCode = 'NOTICE') =>
+    (await office().ask(who, () => noticeApi.querynoticelist({ typeCode }))).data.records.map(({ name }) => name)
+  await apply(brand, '14:00-15:00')
+  await apply(head, '14:30-15:30')
+  await apply(tech, '13:30-14:30')
+  const before = await told(head)
+  expect((await decide(tech)).code).toBe(0)
+  const what = '剧本讨论室 3月5日 周三 14:00-15:00 '
+  expect((await told(brand))[0]).toBe(`${what}已被周子昂预定，空出时会通知您，也可撤回后另选时段`)
+  expect(await told(head), 'theirs is free').toEqual(before)
+  const booking = (await mine(tech)).find(({ meetingStartTime }) => meetingStartTime.includes('13:30'))!
+  const times = (from: string, to: string) => ({
+    meetingStartTime: `${day} ${from}:00`,
+    meetingEndTime: `${day} ${to}:00`,
+  })
+  const move = (from: string, to: string) =>
+    office().ask(tech, () =>
+      meetingApi.putschedule(booking.id, { title: '会', partakeUserIds: [id(tech), id(brand)], ...times(from, to) }),
+    )
+  expect((await move('15:00', '16:00')).code).toBe(0)
+  expect([(await told(brand))[0], (await told(head))[0]]).toEqual([
+    `${what}已空出，您的预定等待审批`,
+    '剧本讨论室 3月5日 周三 14:30-15:30 已被周子昂预定，空出时会通知您，也可撤回后另选时段',
+  ])
+
+  for (const ask of [meetingApi.refuseschedule, meetingApi.refuseschedule, meetingApi.deluserschedule])
+    await office().ask(brand, () => ask(booking.id))
+  const declined = (await told(tech, 'MEETINGROOM')).filter(name => name.includes('不参加'))
+  expect(declined, 'once').toEqual(['何雨桐不参加会议：会，3月5日 周三 15:00-16:00，剧本讨论室'])
+  await office().ask(tech, () => meetingApi.delschedule(booking.id))
+  expect((await told(head))[0]).toBe('剧本讨论室 3月5日 周三 14:30-15:30 已空出，您的预定等待审批')
 })
 
 test('a room is asked for as it is', async () => {

@@ -1,31 +1,28 @@
 import { nowText, dayOf } from '~/model/rules/dates'
-import { type Booked, bookedOn, readSpan, spanOn } from '~/model/rules/meetingTimes'
+import { type Booked, bookedOn, spanOn } from '~/model/rules/meetingTimes'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { type Booking, type Books, openBooks } from './storedBookings'
-import { refuseTaken } from './takenRooms'
+import { askedTime, refuseTaken } from './takenRooms'
 
 /** When a room can be had, and what becomes of a booking whose time or place is another one. */
 const bookingTimes = (it: Books) => {
   const { rooms, whereIs, isClosed } = it
-  const askedDay = (application: Filed) =>
-    new Date(Number(paramOf(application, 'scheduleDate'))).toISOString().slice(0, 10)
   /** What an application asks for; whoever agrees late still finds the rest of the time of use. */
   const wanted = (application: Filed) => {
     const room = rooms.get(application.meetingRoomId)
     if (!room || room.removed || room.organizationId !== application.organizationId)
       return refuse('会议室不存在，请重新选择')
     if (room.status) refuse(`${room.name}已停用，请重新选择`)
-    const day = askedDay(application)
-    const span = readSpan(paramOf(application, 'scheduleTime')) ?? refuse('预定时间填写有误')
+    const { day, span = refuse('预定时间填写有误') } = askedTime(application)
     return { room, day, span, booked: bookedOn(day, span) }
   }
   return {
     effect: {
       until(application: Filed) {
-        const span = readSpan(paramOf(application, 'scheduleTime'))
-        return span ? bookedOn(askedDay(application), span).meetingEndTime : ''
+        const { day, span } = askedTime(application)
+        return span ? bookedOn(day, span).meetingEndTime : ''
       },
       check(application: Filed) {
         const { room, day, span, booked } = wanted(application)

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { meetingApi } from '~/model/api'
+import { meetingApi, noticeApi } from '~/model/api'
 import { bookingOffice, boss, brand, day, head, tech } from '~/tests/bookingOffice'
 import { openLine } from '~/tests/line'
 
@@ -41,7 +41,9 @@ test('an invitation is answered once, while it holds', async () => {
     office().as(who)('PUT', `meeting/${how}`, { meetingInvitationId, reason })
   expect((await put(tech, 'refuse')).msg).toBe('理由不能为空')
   expect((await put(tech, 'refuse', '出差')).code).toBe(0)
-  await vi.waitFor(() => expect(inviter, 'who has no notice of it').toEqual(['notices']))
+  await vi.waitFor(() => expect(new Set(inviter), 'of thousands only they').toEqual(new Set(['notices'])))
+  const [told] = (await office().ask(head, () => noticeApi.querynoticelist({ typeCode: 'NOTICE' }))).data.records
+  expect(told.name).toBe('周子昂无法参加会议：试讲，3月5日 周三 8:00，原因：出差')
   expect(invited, 'thousands may be: they hear nothing of each other').toEqual([])
   expect((await put(tech, 'pass')).msg).toBe('您已答复过该会议邀请')
   expect((await put(boss, 'pass')).code, 'not invited').toBe(403)

@@ -4,6 +4,7 @@ import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { InvitationDetail, InvitationRecord } from '~/model/records/meetings'
 import { nowText, spokenTime, readMoment } from '~/model/rules/dates'
 import { agreed, declined, invitationStates, unanswered } from '~/model/rules/meetingStates'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -132,6 +133,16 @@ export const openInvitations = ({
       const answered = invitation.invitees.map(it => (it === own ? { userId, status, reason } : it))
       changeInvitees(invitation, answered, userId)
       notices.settle(invitation.id, [userId])
+      const { userId: inviter, organizationId } = invitation
+      if (status === declined && inviter !== userId && staff.membership(inviter, organizationId))
+        notices.send([inviter], {
+          typeCode: 'NOTICE',
+          approvalType: noticeTypes.invitation,
+          name: `${nameOf(userId)}无法参加会议：${said(invitation)}，原因：${reason}`,
+          asks: false,
+          organizationId,
+          params: { meetingInvitationId: invitation.id, createTime: Date.now() },
+        })
     },
 
     revoke(userId: UserId, id: GivenId) {

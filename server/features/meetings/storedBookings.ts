@@ -2,12 +2,13 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import { nowText, readMoment } from '~/model/rules/dates'
 import { meetingRoom } from '~/model/rules/applicationTypes'
 import { pending } from '~/model/rules/decisionStates'
-import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
+import { type Booked, bookedOn, bookingTime } from '~/model/rules/meetingTimes'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { Filed } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { type Asked, kind, pageOf, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
+import { askedTime, takenBy } from './takenRooms'
 
 export interface Room {
   organizationId: OrganizationId
@@ -55,6 +56,7 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
       ? bookings.find({ roomId, meetingStartTime: { from, to } }, 'meetingStartTime').filter(it => !it.isElsewhere)
       : []
 
+  const isOver = ({ meetingEndTime }: Booked) => meetingEndTime <= nowText()
   const isClosed = ({ status, removed }: Pick<Room, 'status' | 'removed'>) => !!status || !!removed
   /** A closed room keeps its meetings until they have another place. */
   const whereIs = ({ roomId, location, isElsewhere }: Booking) => {
@@ -82,13 +84,15 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
     typeCode?: 'MEETINGROOM' | 'ITINERARY'
     asks?: boolean
     canWait?: boolean
+    /** Beside what was told before, not in its place. */
+    isNews?: boolean
   }
   /** Whoever books may change it; the others find it in their plans. */
   const tell = (
     userIds: UserId[],
     booking: Stored<Booking>,
     event: string,
-    { typeCode = 'ITINERARY', ...how }: How = {},
+    { typeCode = 'ITINERARY', isNews = false, ...how }: How = {},
   ) =>
     notices.send(
       userIds,
@@ -103,8 +107,16 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
         until: readMoment(booking.meetingEndTime).getTime(),
         ...how,
       },
-      true,
+      !isNews,
     )
+  /** Whoever doesn't come isn't waited for. */
+  const tellOrganizer = (booking: Stored<Booking>, who: UserId) => {
+    const { userId, organizationId, participants } = booking
+    const isKnown = participants.some(it => it.userId === who && it.status === declined)
+    if (who === userId || isKnown || isOver(booking) || !staff.membership(userId, organizationId)) return
+    const said = { typeCode: 'MEETINGROOM', asks: false, isNews: true } as const
+    tell([userId], booking, `${nameOf(who)}不参加会议`, said)
+  }
   /** Of a booking only those know who made it or take part. */
   const concerns = (booking: Booking, userId: UserId) =>
     booking.userId === userId || booking.participants.some(it => it.userId === userId)
@@ -162,7 +174,44 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
     return [...known.map(it => (it.userId === userId ? it : { ...it, status: answerOf(it.userId) })), ...added]
   }
 
-  const isOver = ({ meetingEndTime }: Booked) => meetingEndTime <= nowText()
+  const applicantsOf = (roomId: number) =>
+    applications
+      .find({ applicationType: meetingRoom, status: pending })
+      .filter(({ meetingRoomId }) => meetingRoomId === roomId)
+  const tellApplicants = (asked: Filed[], name: string, { asks = false } = {}) =>
+    notices.send(new Set(asked.map(({ userId }) => userId)), {
+      typeCode: 'NOTICE',
+      approvalType: noticeTypes.news,
+      name,
+      asks,
+      organizationId: asked[0]?.organizationId,
+      params: { createTime: Date.now() },
+    })
+  const inTheWayOf = (application: Filed) => {
+    const { day, span } = askedTime(application)
+    return span && takenBy({ between }, { roomId: application.meetingRoomId!, day, span })
+  }
+  /** Who still waits for a time that somebody else has got, or that is free again. */
+  const tellHowItStands = (application: Filed) => {
+    const { day, span } = askedTime(application)
+    const taken = inTheWayOf(application)
+    // Their own they know.
+    if (!span || taken?.userId === application.userId) return
+    const what = `${rooms.get(application.meetingRoomId)!.name} ${bookingTime(bookedOn(day, span))} `
+    if (taken)
+      tellApplicants([application], `${what}已被${nameOf(taken.userId)}预定，空出时会通知您，也可撤回后另选时段`, {
+        asks: true,
+      })
+    else tellApplicants([application], `${what}已空出，您的预定等待审批`)
+  }
+  /** Others may want a time that somebody gets, or gives up. */
+  const withApplicants = <T>(roomId: number, change: () => T): T => {
+    const before = applicantsOf(roomId).map(application => ({ application, taken: !!inTheWayOf(application) }))
+    const changed = change()
+    if (!isClosed(rooms.get(roomId)!))
+      for (const { application, taken } of before) if (taken !== !!inTheWayOf(application)) tellHowItStands(application)
+    return changed
+  }
 
   const it = {
     rooms,
@@ -177,15 +226,17 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
     titleOf: (userId: UserId) => `${nameOf(userId)}预定的会议室`,
 
     book(booking: Pick<Booking, 'roomId' | 'organizationId' | 'userId'> & Booked, more: Partial<Booking> = {}) {
-      const made = bookings.add({
-        title: it.titleOf(booking.userId),
-        location: '',
-        description: '',
-        annex: [],
-        participants: [{ userId: booking.userId, status: accepted }],
-        ...booking,
-        ...more,
-      })
+      const made = withApplicants(booking.roomId, () =>
+        bookings.add({
+          title: it.titleOf(booking.userId),
+          location: '',
+          description: '',
+          annex: [],
+          participants: [{ userId: booking.userId, status: accepted }],
+          ...booking,
+          ...more,
+        }),
+      )
       tell([made.userId], made, '会议室预定成功', { typeCode: 'MEETINGROOM', asks: false })
       tell(othersThan(made.userId, made), made, `${nameOf(made.userId)}邀请您参加会议`)
       return made
@@ -196,7 +247,9 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
       const { userId, meetingStartTime, meetingEndTime } = next
       const participants = invited(booking, userIds, next)
       const starts = meetingStartTime !== booking.meetingStartTime
-      const changed = change(booking, { ...changes, participants, answers: answersOf(booking) })
+      const changed = withApplicants(booking.roomId, () =>
+        change(booking, { ...changes, participants, answers: answersOf(booking) }),
+      )
       if (isOver(changed)) return changed
       const [before, now] = [booking, changed].map(it => othersThan(userId, it))
       tell(
@@ -233,24 +286,26 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
         participants: booking.participants.map(it => (it.userId === userId ? { userId, status } : it)),
       })
       notices.settle(booking.id, [userId])
+      if (status === declined) tellOrganizer(booking, userId)
     },
 
     leave(booking: Stored<Booking>, userId: UserId) {
       if (!booking.participants.some(it => it.userId === userId)) refuse('您不是该会议的参与人')
       change(booking, without(booking, userId))
+      tellOrganizer(booking, userId)
     },
 
     cancel(booking: Stored<Booking>, how?: Pick<How, 'canWait'>) {
       if (!isOver(booking)) tell(othersThan(booking.userId, booking), booking, '会议已取消', how)
       touch(booking)
-      bookings.remove(booking.id)
+      withApplicants(booking.roomId, () => bookings.remove(booking.id))
       files.removeUnshown(booking.annex)
     },
 
     /** Whoever has the room in days to come, is invited there, or waits for it, reads what has become of it. */
     tellBookers(roomId: number) {
       const room = rooms.get(roomId)!
-      const { organizationId, name } = room
+      const { name } = room
       for (const booking of between(roomId, nowText(), '9')) {
         const [event, others] = isClosed(room)
           ? [`${name}已停用，请为会议另选地点`, '会议地点待定']
@@ -258,20 +313,14 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
         tell([booking.userId], booking, event, { typeCode: 'MEETINGROOM' })
         tell(othersThan(booking.userId, booking), booking, others)
       }
-      const waiting = applications
-        .find({ applicationType: meetingRoom, status: pending })
-        .filter(({ meetingRoomId }) => meetingRoomId === roomId)
-      const said = isClosed(room)
-        ? `${name}已停用，请撤回待审批的预定，另选会议室`
-        : `${name}恢复使用，您的预定等待审批`
-      notices.send(new Set(waiting.map(({ userId }) => userId)), {
-        typeCode: 'NOTICE',
-        approvalType: noticeTypes.news,
-        name: said,
-        asks: isClosed(room),
-        organizationId,
-        params: { createTime: Date.now() },
-      })
+      const waiting = applicantsOf(roomId)
+      if (isClosed(room))
+        return tellApplicants(waiting, `${name}已停用，请撤回待审批的预定，另选会议室`, { asks: true })
+      tellApplicants(
+        waiting.filter(application => !inTheWayOf(application)),
+        `${name}恢复使用，您的预定等待审批`,
+      )
+      for (const application of waiting) if (inTheWayOf(application)) tellHowItStands(application)
     },
 
     /** What somebody booked or takes part in, wherever they are, or in one organization. */
