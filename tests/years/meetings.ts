@@ -160,7 +160,7 @@ const checkApplicants = async (book: Book) => {
       text => text.replace(/改*( |已停用).*/, '') === name,
     )
     if (!isOwn || !room.isOpen)
-      expect(said, `${person.name} knows that ${room.name} can’t be had ${time}`).toMatch(/已被.*预定|已停用/)
+      expect(said ?? '', `${person.name} knows that ${room.name} can’t be had ${time}`).toMatch(/已被.*预定|已停用/)
   }
 }
 
@@ -236,7 +236,12 @@ export const meetings: Life<Book> = {
       async does(who, book, dice) {
         const { town, rooms, meetings } = book
         const room = dice.pick(standing({ rooms }).filter(({ company }) => town.placeOf(who, company)))
-        const [day, span] = [someDay(book, dice), someSpan(dice)]
+        // Often others wait for the same time.
+        const rivals = town.waiting().flatMap(({ application }) => {
+          const { wants } = application as Wish
+          return wants?.room === room ? wants : []
+        })
+        const { day, span } = dice.pick([{ day: someDay(book, dice), span: someSpan(dice) }, ...rivals])
         const values = { meetingRoom: room.name, scheduleDate: day, scheduleTime: textOfSpan(span), pepoleCount: '2' }
         const booked = () =>
           void meetings.push({
