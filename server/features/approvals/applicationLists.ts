@@ -63,7 +63,12 @@ export const serveApplicationLists = (
     }
   }
 
-  const list = (query: Parameters<typeof records.page>[0], where: Where<Filed>, userId: UserId, order = '-id') => {
+  const list = (
+    query: Parameters<typeof records.page>[0],
+    where: Where<Filed>,
+    userId: UserId,
+    { order = '-id' } = {},
+  ) => {
     const { records: found, total } = records.page(query, where, order)
     return { records: found.map(record => shown(record, userId)), total }
   }
@@ -83,7 +88,7 @@ export const serveApplicationLists = (
       const isOpen = query.result.some(result => result === pending || result === inTurn)
       const where = isOpen ? { turn: { has: user.id }, status: pending } : { acted: { has: user.id } }
       const heard = staff.heardIn(user.id, query.organizationId, !isOpen)
-      return list(query, filtered(query, { ...where, ...heard }), user.id, isOpen ? 'id' : '-id')
+      return list(query, filtered(query, { ...where, ...heard }), user.id, { order: isOpen ? 'id' : '-id' })
     },
     /** Copies go out when it has passed: its state tells no two apart. */
     copy: ({ query, user }) =>
