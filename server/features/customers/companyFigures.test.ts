@@ -70,13 +70,13 @@ test('sales are those of the day that was reported, in the companies that one ma
   ])
 })
 
-test('performances count by their own time, each once', async () => {
+test('performances count by their own time, each once, however early they were announced', async () => {
   const show = (performName: string, daysAgo: number) => ({
     performName,
     rondaName: '晚场',
     performTime: `${dayBefore(daysAgo)} 19:30:00`,
   })
-  await write(tech, 9, { performDetails: [show('茶馆', 2), show('雷雨', 1), show('日出', 20)] })
+  await write(tech, 9, { performDetails: [show('茶馆', 2), show('雷雨', 1), show('日出', 20), show('牡丹亭', -90)] })
   await write(brand, 9, { performDetails: [show('茶馆', 2)] })
   const { data } = await office.as(boss)('GET', `data/center/perform?${span(dayBefore(7), dayBefore(0))}`)
   expect(data.performDetails).toMatchObject([
@@ -84,4 +84,6 @@ test('performances count by their own time, each once', async () => {
     { performName: '茶馆' },
   ])
   expect(data.performDetails).toHaveLength(2)
+  const then = await office.as(boss)('GET', `data/center/perform?${span(dayBefore(-90), dayBefore(-90))}`)
+  expect(then.data.performDetails).toMatchObject([{ performName: '牡丹亭' }])
 })

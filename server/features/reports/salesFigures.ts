@@ -1,6 +1,5 @@
 import type { DataCenterPerformance, DataCenterReport } from '~/model/records/customers'
 import type { OrganizationId } from '~/model/records/ids'
-import { readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { performance, reportKindOf } from '~/model/rules/reportForms'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
@@ -15,8 +14,6 @@ const figure = (code: string) => {
   const at = reportKindOf(boxOffice)!.fields.findIndex(field => field.code === code)
   return `total(replace(replace(data ->> '$.reportParams[${at}].value', ',', ''), '，', ''))`
 }
-/** A weekly report names performances before and after its own start. */
-const near = 31 * 86_400_000
 
 interface Wanted {
   organizationIds: OrganizationId[]
@@ -55,15 +52,16 @@ export const salesReports = (
 export const performanceFigures = largeRead(
   'performances of companies',
   (store: Store, wanted: Wanted): DataCenterPerformance[] => {
-    const [first, last] = [readMoment(wanted.from).getTime() - near, readMoment(wanted.to).getTime() + near].map(time =>
-      timestampToDateTimeString(time),
-    )
-    const found = kind<Report>(store, 'report')
-      .find({ reportTemplateId: templatesOf(store, wanted, performance), period: { from: first, to: last } })
-      .flatMap(({ performDetails }) => performDetails)
-    const within = found.filter(({ performTime }) => performTime >= wanted.from && performTime <= wanted.to)
+    // They are announced months ahead. A report that was replaced is for no period any more.
+    const found = store
+      .query<Report['performDetails'][number]>(
+        `SELECT value ->> 'performName' performName, value ->> 'rondaName' rondaName, value ->> 'performTime' performTime
+         FROM ${kind<Report>(store, 'report').table}, json_each(data, '$.performDetails')
+         WHERE data ->> 'reportTemplateId' IN (SELECT value FROM json_each(?)) AND data ->> 'period' > '' AND performTime BETWEEN ? AND ?`,
+      )
+      .all(JSON.stringify(templatesOf(store, wanted, performance)), wanted.from, wanted.to)
     const once = new Map(
-      within.map(({ performName, rondaName, performTime }) => [
+      found.map(({ performName, rondaName, performTime }) => [
         JSON.stringify([performName, rondaName, performTime]),
         { performName, rondaName, performTime: performTime.slice(0, 16) },
       ]),
