@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Id } from '~/model/api/service'
 import { materialApi, pmDailyRecordApi, pmProjectApi } from '~/model/api'
 import { openTestOffice } from './office'
 
@@ -15,8 +16,10 @@ afterAll(async () => {
 })
 
 type By = (who: string, figure: number) => Promise<unknown>
-const audience: By = async (who, figure) => {
-  const { records } = (await office.ask(who, () => pmProjectApi.getProjectListAll({ pmProjectName: '新年' }))).data
+const concert = async (who: string) =>
+  (await office.ask(who, () => pmProjectApi.getProjectListAll({ pmProjectName: '新年' }))).data.records[0].id
+const shows = { startDate: '2041-01-01', endDate: '2041-01-03' }
+const audience = async (who: string, figure: number, corrects?: Id) => {
   const performance = {
     performName: '春',
     performSponsor: '主办',
@@ -26,14 +29,20 @@ const audience: By = async (who, figure) => {
     peopleCount: String(figure),
     businessType: 1,
     performType: 1,
+    corrects,
   }
   const log = {
-    pmProjectId: records[0].id,
+    pmProjectId: await concert(who),
     pmDailyRecordType: 1,
     reportDate: '2041-01-02',
     dailyRecordPerformDetails: [performance],
   }
   return office.ask(who, () => pmDailyRecordApi.adddaily(log))
+}
+const rightAudience: By = async (who, figure) => {
+  const asked = { pmProjectIds: [await concert(who)], ...shows }
+  const [wrong] = (await office.ask(who, () => pmDailyRecordApi.getPerformList(asked))).data.records
+  return audience(who, figure, wrong.id)
 }
 const delivery: By = async (who, quantity) => {
   const { records } = (await office.ask(who, () => materialApi.getWriteList({ type: 2, name: '矿泉水' }))).data
@@ -47,10 +56,9 @@ const figures: [what: string, writes: By, corrects: By, stands: () => Promise<nu
   [
     'the audience in a project’s log',
     audience,
-    audience,
+    rightAudience,
     async () => {
-      const span = { startDate: '2041-01-01', endDate: '2041-01-03' }
-      const { data } = await office.ask(boss, () => pmDailyRecordApi.getPerformAnalysis(span))
+      const { data } = await office.ask(boss, () => pmDailyRecordApi.getPerformAnalysis(shows))
       return Number(/观众(\d+)人次/.exec(String(data))![1])
     },
   ],

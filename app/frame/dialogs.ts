@@ -72,11 +72,19 @@ export const ask = (question: Question) =>
   })
 
 export const sheets = shallowReactive<
-  { id: number; page: unknown; title?: string; choices: string[]; danger?: string; answer(at: number): void }[]
+  {
+    id: number
+    page: unknown
+    title?: string
+    choices: string[]
+    danger?: string
+    cancel: string
+    answer(at: number): void
+  }[]
 >([])
 
 /** A sheet of choices from below; -1 when the user picks none. `danger` is the one that takes something away. */
-export const choose = (choices: string[], title?: string, danger?: string) =>
+export const choose = (choices: string[], title?: string, danger?: string, cancel = '取消') =>
   new Promise<number>(resolve => {
     const sheet = {
       id: ++lastHolder,
@@ -84,6 +92,7 @@ export const choose = (choices: string[], title?: string, danger?: string) =>
       title,
       choices,
       danger,
+      cancel,
       answer(at: number) {
         if (!sheets.includes(sheet)) return
         closed()

@@ -109,6 +109,9 @@ const performance = z.object({
   performDate: day.refine(value => !!value, '演出时间不能为空').transform(String),
   businessType: count(1, 2),
   performType: count(1, 7),
+  showTotal: count(1, Infinity),
+  peopleTotal: count(0, Infinity),
+  corrects: maybeId,
 })
 export const dailyBodies = {
   querydailylist: z.object(pmFilter),
@@ -122,7 +125,8 @@ export const dailyBodies = {
       .nullish()
       .transform(value => value ?? []),
   }),
-  getPerformList: z.object({ dailyRecordIds: ids, pmProjectIds: ids }),
+  /** With days: those that count. */
+  getPerformList: z.object({ dailyRecordIds: ids, pmProjectIds: ids, startDate: day, endDate: day }),
   getPerformAnalysis: z.object({ startDate: day, endDate: day }),
   ...decisions('passdaily', 'rejectdaily'),
 }

@@ -1,4 +1,5 @@
 import type { Id } from '~/model/api/service'
+import type { Audience } from '~/model/rules/audience'
 import type { Taken } from './files'
 import type { Audited, OfProject } from './projects'
 
@@ -111,7 +112,7 @@ export interface PmRiskHandling {
   description: string
 }
 
-export interface PmPerformDetail {
+export interface PmPerformDetail extends Partial<Audience> {
   id?: Id
   performName: string
   performSponsor: string
@@ -121,6 +122,8 @@ export interface PmPerformDetail {
   performDate: string
   businessType: number
   performType: number
+  /** Of the one in whose place it is filed. */
+  corrects?: Id
 }
 export interface PmDailyRecord extends Named {
   dailyRecordTypeName: string
@@ -128,6 +131,6 @@ export interface PmDailyRecord extends Named {
   description: string
   recordName: string
   performDetails: PmPerformDetail[]
-  /** Who reads it has agreed to it today, and may still refuse it. */
+  /** It was agreed to, and whoever reads it may still refuse it. */
   mayRefuse?: boolean
 }

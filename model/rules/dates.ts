@@ -48,6 +48,8 @@ export const timestampToDateTimeString = (time: number | string, whole = true) =
   return whole ? text : text.slice(5, 16)
 }
 
+/** 3月5日, of yyyy-MM-dd */
+export const monthDay = (date: string) => `${Number(date.slice(5, 7))}月${Number(date.slice(8, 10))}日`
 /** 3月5日 周二 */
 export const spokenDay = (at: Date) => `${at.getMonth() + 1}月${at.getDate()}日 周${'日一二三四五六'[at.getDay()]}`
 /** 3月5日 周二 9:05 */

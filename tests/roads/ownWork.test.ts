@@ -338,7 +338,7 @@ test('performances that were written are there when the phone has ended the app 
     ['演出主办单位', '海澜'],
     ['演出场次数', '1'],
     ['本场座位', '500'],
-    ['本场观众人数', '约1,000人'],
+    ['本场观众人数', '1000'],
   ])
     await top(page).getByRole('textbox', { name: label }).last().fill(text)
   await choose(page, '演出时间')

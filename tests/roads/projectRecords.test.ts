@@ -270,47 +270,69 @@ test('a risk goes back and forth until it is solved', async () => {
   await top(boss).getByText('未解决').waitFor()
 })
 
-test('a day of performances is logged and counted', async () => {
+test('a day of performances is logged, put right and counted', async () => {
   const [boss, page] = await Promise.all([as(leader), as(manager)])
+  const answers = (text: string) => page.getByRole('menu').getByText(text, { exact: true }).click()
+  const begin = async () => {
+    await press(page, '日志汇报')
+    // The list below has a choice of the same name.
+    await top(page).getByRole('button', { name: '所属项目' }).waitFor()
+    await choose(page, '项目类型', '演出类项目')
+    await choose(page, '所属项目', '新年音乐会')
+    await press(page, '演出明细')
+    await press(page, '明细创建')
+  }
+  const fillShow = async (name: string, rounds: string, people: string) => {
+    for (const [label, text] of [
+      ['演出名称', name],
+      ['演出主办单位', '海澜'],
+      ['演出场次数', rounds],
+      ['本场座位', '500'],
+      ['本场观众人数', people],
+    ])
+      await fill(page, label, text)
+    await choose(page, '演出时间')
+    await choose(page, '业务运营类型', '场地租赁')
+    await choose(page, '演出类型', '话剧')
+    await press(page, '明细添加')
+  }
   await list(page, 'Log')
-  await press(page, '日志汇报')
-  // The list below has a choice of the same name.
-  await top(page).getByRole('button', { name: '所属项目' }).waitFor()
-  await choose(page, '项目类型', '演出类项目')
-  await choose(page, '所属项目', '新年音乐会')
-  await press(page, '演出明细')
-  await press(page, '明细创建')
+  await begin()
   await answer(page, '明细添加', '业务运营类型不能为空')
-  for (const [label, text] of [
-    ['演出名称', '灯火'],
-    ['演出主办单位', '海澜'],
-    ['演出场次数', '1'],
-    ['本场座位', '500'],
-    ['本场观众人数', '约1,000人'],
-  ])
-    await fill(page, label, text)
-  await choose(page, '演出时间')
-  await choose(page, '业务运营类型', '场地租赁')
-  await choose(page, '演出类型', '话剧')
+  await fillShow('灯火', '两场', '400')
+  await answers('返回修改')
+  await fill(page, '演出场次数', '1')
   await press(page, '明细添加')
   await top(page).getByText('灯火').waitFor()
   await press(page, '明细创建')
-  await expect
-    .poll(() => top(page).getByRole('textbox', { name: '演出名称' }).inputValue(), {
-      message: 'the next one begins anew',
-    })
-    .toBe('')
+  const typed = (name: string) => top(page).getByRole('textbox', { name }).inputValue()
+  await expect.poll(() => typed('演出名称'), { message: 'the evening is like the matinee' }).toBe('灯火')
+  expect(await typed('本场观众人数'), 'but for who came').toBe('')
+  await fill(page, '本场观众人数', '约450')
+  await press(page, '明细添加')
+  await answers('一场共450人次')
+  await top(page).getByText('约450').waitFor()
   await page.goBack()
-  await top(page).getByText('灯火').waitFor()
-  await page.goBack()
-  await top(page).getByText('已填写1个明细').waitFor()
+  await top(page).getByText('已填写2个明细').waitFor()
   // A log that is left half written keeps its performances.
   await page.goBack()
   await press(page, '日志汇报')
-  await top(page).getByText('已填写1个明细').waitFor()
+  await top(page).getByText('已填写2个明细').waitFor()
   await choose(page, '汇报项', '演出日报')
   await choose(page, '汇报时间')
   await answer(page, '日志上报提交', '成功！')
+
+  await begin()
+  await fillShow('《灯火》', '1', '410')
+  await top(page).getByText('410').waitFor()
+  await page.goBack()
+  await choose(page, '汇报项', '演出日报')
+  await choose(page, '汇报时间')
+  await press(page, '日志上报提交')
+  await answers('更正已上报的观众人数“400”')
+  await says(page, '成功！')
+  const { data } = await call(page, 'GET', 'daily/record/perform/analysis?startDate=2000-01-01&endDate=2099-12-31')
+  expect(data).toContain('《灯火》：2场，观众860人次，上座率86%')
 
   await list(boss, 'Log')
   await act(boss, '新年音乐会', '日志审批')

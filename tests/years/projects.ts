@@ -49,9 +49,18 @@ interface Project {
   archive?: { id: number; names: string[]; readers: number[]; readersBy: number }
   groups: Part[]
   groupsId?: number
-  /** Audiences of its performances. */
-  shows: { day: number; people: number }[]
+  shows: Show[]
 }
+/** The audience of a performance, as a log tells of it. */
+interface Show {
+  day: number
+  people: number
+  /** Those that it puts right. */
+  replaces: Show[]
+  /** Of the log, once that was agreed to. */
+  log?: number
+}
+const standing = (shows: Show[]) => shows.filter(show => !shows.some(({ replaces }) => replaces.includes(show)))
 /** Something that was filed and is decided by the project's leaders, one after the other. */
 interface Paper {
   id: number
@@ -655,7 +664,7 @@ export const projects: Life<Book> = {
       },
     ),
 
-    'writes a log': deed(teamOf, runs, async ({ book, who, project, dice }) => {
+    'writes a log': deed(teamOf, runs, async ({ book, town, who, project, dice }) => {
       const people = 1 + dice.below(900)
       const show = {
         performName: '演出',
@@ -667,20 +676,42 @@ export const projects: Life<Book> = {
         businessType: 1,
         performType: 1,
       }
-      const told = { day: show.performDate, people }
+      const day = show.performDate
+      // Matinee and evening, or a slip.
+      const before = standing(project.shows).filter(it => it.day === day)
+      const wrong = before.length && dice.chance(50) ? dice.pick(before) : undefined
+      const query: object = { pmProjectIds: [project.id], startDate: day, endDate: day, ...all }
+      const stands = await town.need(who, () => pmDailyRecordApi.getPerformList(query), placeOf(book, who, project))
+      expect(
+        stands.records.map(({ peopleCount }) => Number(peopleCount)).sort(),
+        `what counts of a day in ${project.name}`,
+      ).toEqual(before.map(it => it.people).sort())
+      const corrects = wrong && stands.records.find(({ peopleCount }) => Number(peopleCount) === wrong.people)!.id
+      const told: Show = { day, people, replaces: wrong ? [wrong, ...wrong.replaces] : [] }
       project.shows.push(told)
       const body = {
         pmProjectId: project.id,
         pmDailyRecordType: 1,
         reportDate: dayOf(1),
         description: '',
-        dailyRecordPerformDetails: [show],
+        dailyRecordPerformDetails: [{ ...show, corrects }],
       }
-      await file(book, who, project, '日志', () => pmDailyRecordApi.adddaily(body), {
-        passes() {},
+      const paper = await file(book, who, project, '日志', () => pmDailyRecordApi.adddaily(body), {
+        passes: () => void (told.log = paper.id),
         fails: () => project.shows.splice(project.shows.indexOf(told), 1),
       })
     }),
+    'refuses a log that they had agreed to': deed(
+      (_, { leaders }) => leaders,
+      project => runs(project) && project.shows.some(({ log }) => log),
+      async ({ book, town, who, project, dice }) => {
+        const wrong = dice.pick(project.shows.filter(({ log }) => log))
+        const decision = { pmAuditObjectId: wrong.log, auditOpinion: '日期有误', projectId: 1 }
+        await town.need(who, () => pmDailyRecordApi.rejectdaily(decision as never), placeOf(book, who, project))
+        project.shows.splice(project.shows.indexOf(wrong), 1)
+      },
+      1,
+    ),
     'reports a risk': deed(teamOf, runs, async ({ book, who, project, dice }) => {
       const body = {
         pmProjectId: project.id,
@@ -801,11 +832,11 @@ export const projects: Life<Book> = {
         ids(records).filter(id => book.known.has(id)),
         `projects that ${who.name} reads in ${company.name}`,
       ).toEqual(ids(own))
-      // What companies do together counts where it was filed. Who writes of the same evening again corrects what was told before.
+      // What companies do together counts where it was filed.
       const audience = projects
         .filter(project => project.company === company)
-        .flatMap(({ shows }) => [...new Map(shows.map(({ day, people }) => [day, people])).values()])
-        .reduce((sum, people) => sum + people, 0)
+        .flatMap(({ shows }) => standing(shows))
+        .reduce((sum, { people }) => sum + people, 0)
       const analysis = await town.need(
         who,
         () => pmDailyRecordApi.getPerformAnalysis({ startDate: dayOf(0), endDate: dayOf(200) } as object),

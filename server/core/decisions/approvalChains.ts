@@ -1,5 +1,5 @@
 import type { GivenId, UserId } from '~/model/records/ids'
-import { nowText, getFormattedDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { type Answer, ended, inTurn, passed, pending, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { kind, nextId, type Stored, type Where } from '../data/records'
 import type { Saying } from '../notices/notices'
@@ -33,8 +33,8 @@ export interface Subject<T> {
   awaits?(record: T & Decided): boolean
   /** Nobody grants it to themselves alone, as long as somebody else may decide. */
   byOthers?: boolean
-  /** It only changes figures here: whoever agreed may still refuse it until midnight of that day. */
-  regrets?: boolean
+  /** Who may still refuse what was agreed to: nothing but figures hangs on it. */
+  regrets?(record: Stored<T & Decided>): UserId[]
 }
 
 /** Records that a chain of people decides, one after the other or all together. */
@@ -197,10 +197,7 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
       const agreedBy = (record: Record_, userId: UserId) =>
         record.steps.findLast(step => !step.isCopy && step.userId === userId && step.result === passed && isThere(step))
       const mayRegret = (record: Record_, userId: UserId) =>
-        !!regrets &&
-        record.status === passed &&
-        !!agreedBy(record, userId) &&
-        record.steps.some(step => !step.isCopy && !!step.time?.startsWith(getFormattedDate()))
+        record.status === passed && !!regrets?.(record).includes(userId)
       const regret = (record: Record_, userId: UserId, { auditOpinion: opinion }: Decision) => {
         const own = agreedBy(record, userId)
         const answer = { result: rejected, time: nowText(), opinion } as const

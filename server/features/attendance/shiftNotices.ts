@@ -3,7 +3,7 @@ import type { OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { dutyOf, isWork } from '~/model/rules/attendance/requiredWork'
 import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
-import { getFormattedDate, readMoment, spokenDay } from '~/model/rules/dates'
+import { getFormattedDate, monthDay, readMoment, spokenDay } from '~/model/rules/dates'
 import { dayAfter, minuteIn, timeText } from '~/model/rules/dayMinutes'
 import { noticeTypes, reminderKinds } from '~/model/rules/noticeTypes'
 import { nextId } from '../../core/data/records'
@@ -58,11 +58,10 @@ interface Run {
 }
 
 const isRecent = ({ at }: { at: number }) => at > Date.now() - 86_400_000
-const dayText = (date: string) => `${Number(date.slice(5, 7))}月${Number(date.slice(8))}日`
 const runText = ({ first, last, goesOn }: Omit<Run, 'text'>) => {
-  if (goesOn) return `${dayText(first)}起`
+  if (goesOn) return `${monthDay(first)}起`
   if (first === last) return spokenDay(readMoment(first))
-  return `${dayText(first)}至${first.slice(0, 7) === last.slice(0, 7) ? `${Number(last.slice(8))}日` : dayText(last)}`
+  return `${monthDay(first)}至${first.slice(0, 7) === last.slice(0, 7) ? `${Number(last.slice(8))}日` : monthDay(last)}`
 }
 
 const remembered = <Key extends unknown[], Found>(find: (...key: Key) => Found) => {

@@ -2,15 +2,15 @@ import { pmDailyRecordApi } from '~/model/api'
 import { dailyBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import type { UserId } from '~/model/records/ids'
+import { monthDay } from '~/model/rules/dates'
 import { passed, rejected } from '~/model/rules/decisionStates'
 import { dailyTypes } from '~/model/rules/projectOptions'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { pageOf } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Performance } from './performanceSummary'
 import { type Kept, managed } from './fileAndChangeRecords'
-import { openPerformances, performanceAnalysis } from './performances'
+import { openPerformances, performanceAnalysis, type Told } from './performances'
 import { decideWith, midnight, type Projects } from './storedProjects'
 
 export interface Log {
@@ -18,7 +18,7 @@ export interface Log {
   reportDate: string
   description: string
   attachments: Taken[]
-  performances: Performance[]
+  performances: Told[]
 }
 
 /** What happened in a project on a day, with its performances. */
@@ -35,10 +35,11 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
     mayFile: team.has,
     // It has no changes: a right one is filed in its place.
     regrets: true,
-    about: ({ type, userId, createTime }) => ({
+    named: ({ reportDate }, project) => `${project.name}：${monthDay(reportDate)}的日志`,
+    about: ({ type, userId, reportDate }) => ({
       dailyTypeName: typeOf(type),
       recordName: nameOf(userId),
-      recordTime: Date.parse(createTime),
+      recordTime: Date.parse(reportDate),
     }),
     filed: performances.keep,
     rejected: performances.drop,
@@ -52,7 +53,7 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
     recordName: nameOf(log.userId),
     attachments: log.attachments,
     performDetails: log.performances,
-    ...(logs.chain.mayRegret(log, userId) ? { mayRefuse: true } : {}),
+    ...(logs.chain.mayRegret(log, userId) ? { mayRefuse: true, isAuditUser: true } : {}),
   })
 
   serve(pmDailyRecordApi, dailyBodies, {
@@ -70,30 +71,34 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
         dailyRecordPerformDetails,
       } = asked.body
       if (!typeOf(type)) refuse('请选择汇报项！')
-      const performances = dailyRecordPerformDetails.map(({ businessType, performType, ...more }) => ({
-        ...more,
-        businessType: businessType ?? refuse('业务运营类型不能为空'),
-        performType: performType ?? refuse('演出类型不能为空'),
-      }))
+      const told = dailyRecordPerformDetails.map(({ businessType, performType, corrects, ...more }) => {
+        const performance = {
+          ...more,
+          businessType: businessType ?? refuse('业务运营类型不能为空'),
+          performType: performType ?? refuse('演出类型不能为空'),
+        }
+        const replaces = corrects ? performances.replacedBy(pmProjectId, performance, corrects) : []
+        return { ...performance, replaces }
+      })
       logs.file(asked, pmProjectId, {
         type,
         reportDate,
         description,
         attachments: files.taken(attachmentDtos, asked.user.id),
-        performances,
+        performances: told,
       })
       return done('提交成功')
     },
     passdaily: decideWith(logs.chain, passed),
     rejectdaily: decideWith(logs.chain, rejected),
     getPerformList(asked) {
-      const { dailyRecordIds, pmProjectIds } = asked.query
-      if (!dailyRecordIds.length)
-        return performances.records.page(
-          asked.query,
-          { pmProjectId: pmProjectIds.map(id => projects.open(asked, id).id) },
-          '-performDate',
-        )
+      const { dailyRecordIds, pmProjectIds, startDate, endDate } = asked.query
+      if (!dailyRecordIds.length) {
+        const pmProjectId = pmProjectIds.map(id => projects.open(asked, id).id)
+        return startDate && endDate
+          ? pageOf(performances.standing(pmProjectId, startDate, endDate), asked.query)
+          : performances.records.page(asked.query, { pmProjectId }, '-performDate')
+      }
       // Those of a log that was refused still stand in it.
       const found = dailyRecordIds.flatMap(id => logs.open(asked, id))
       return pageOf(

@@ -36,6 +36,8 @@ interface Description<T> {
   mayFile?(project: KeptProject, userId: UserId): boolean
   /** A project has one at a time: the flag by which pages ask, and the refusal. */
   only?: [flag: string, text: string]
+  /** As whoever filed several hears which one was decided; else by its project and title. */
+  named?(record: Kept<T>, project: KeptProject): string
   /** What the notices of the record and of a change say, where not who filed it and when. */
   about?(record: Kept<T>, project: KeptProject): Record<string, unknown>
   aboutChange?(record: Kept<T>, proposal: Stored<Proposed & Decided>, project: KeptProject): Record<string, unknown>
@@ -47,7 +49,7 @@ interface Description<T> {
   many?: boolean
   /** Projects that have ended still take it. */
   late?: boolean
-  /** Whoever agreed may still refuse it until midnight. */
+  /** Only figures hang on it: whoever decides may still refuse it as long as its project runs. */
   regrets?: boolean
   /** What a passed change makes of the record as it stands by then; its own status says so already. */
   applied?(record: Kept<T>, proposed: never, drops?: number[]): Partial<T>
@@ -75,7 +77,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     if (event === 'decided')
       return {
         typeCode: kind.notice,
-        name: `${project.name}的${kind.title}${record.status === passed ? '已通过审批' : '被驳回'}`,
+        name: `${kind.named?.(record, project) ?? `${project.name}的${kind.title}`}${record.status === passed ? '已通过审批' : '被驳回'}`,
         ifInvite: 1,
         targetType,
         organizationId,
@@ -105,7 +107,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     ],
     {
       outlives: projects.hearers,
-      regrets: kind.regrets,
+      regrets: record => (kind.regrets ? projects.decidersOf(projectOf(record)) : []),
       says: (record, event) => about(record as Kept<T>, event, 1),
       passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),
       rejected: (record, by) => kind.rejected?.(record as Kept<T>, by),

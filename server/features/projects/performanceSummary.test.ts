@@ -1,26 +1,5 @@
 import { expect, test } from 'vitest'
-import { analysisOf, figure } from './performanceSummary'
-
-test.each([
-  ['约1,200人', 1200],
-  ['1，200', 1200],
-  ['1.2万', 12_000],
-  ['1万2千余', 12_000],
-  ['一万二', 12_000],
-  ['两场', 2],
-  ['３００', 300],
-  ['十五', 15],
-  ['一百零五', 105],
-  ['三百二十', 320],
-  ['二〇二', 202],
-  ['300-500人', 300],
-  ['1.2w人', 12_000],
-  ['8K', 8000],
-  ['2万5000', 25_000],
-  ['8,350.0', 8350],
-  ['满座', 0],
-  ['', 0],
-])('somebody who types "%s" means %i', (text, meant) => expect(figure(text)).toBe(meant))
+import { analysisOf, type Performance } from './performanceSummary'
 
 test('shows without seats fill no house, and each month stands apart from its count', () => {
   const show = (
@@ -66,4 +45,27 @@ test('shows without seats fill no house, and each month stands apart from its co
   expect(analysisOf([show('春', '2041-01-02', '2场', '500', '1010')], '2041-01-01', '2041-01-31')).toContain(
     '观众1010人次，平均上座率101%',
   )
+})
+
+test('a production is counted once, however its name is written, and has a line of its own', () => {
+  const show = (performName: string, performDate: string, more: Partial<Performance>): Performance => ({
+    performName,
+    performDate,
+    ...{ performSponsor: '', rondaCount: '1', seatCount: '800', peopleCount: '600', businessType: 1, performType: 1 },
+    ...more,
+  })
+  const text = analysisOf(
+    [
+      show('雷雨', '2041-01-02', {}),
+      show('《雷雨》', '2041-01-03', { rondaCount: '两场', peopleCount: '700', showTotal: 2, peopleTotal: 700 }),
+      show('街头 剧场', '2041-01-03', { seatCount: '无', rondaCount: '19:30', showTotal: 1, peopleTotal: 90 }),
+    ],
+    '2041-01-01',
+    '2041-01-31',
+  )
+  expect(text).toContain('共有2项演出、4场，座位合计2400个，观众1390人次，平均上座率54.2%。')
+  expect(text.split('\n').slice(1, 3)).toEqual([
+    '《雷雨》：3场，观众1300人次，上座率54.2%。',
+    '《街头 剧场》：1场，观众90人次。',
+  ])
 })

@@ -51,28 +51,38 @@ test('performances of earlier versions are found by their day, but for those of 
   expect(days()).toEqual(['2041-01-03'])
 })
 
-test('of a performance that was told again only the last log counts, with all its evenings', () => {
+test('logs that were filed before anybody was asked what they mean count as they did then', () => {
   const store = openStore(':memory:')
-  const { keep } = openPerformances(store)
-  const log = (id: number, pmProjectId: number, ...people: string[]) =>
+  const { keep, drop } = openPerformances(store)
+  const log = (id: number, pmProjectId: number, day: string, rondaCount: string, ...people: string[]) =>
     keep({
       id,
       pmProjectId,
       organizationId: 1,
       performances: people.map(peopleCount => ({
-        performName: '春',
+        performName: '雷雨',
         performSponsor: '',
-        performDate: '2041-01-02',
-        rondaCount: '1',
-        seatCount: '1000',
+        performDate: `2041-01-${day}`,
+        rondaCount,
+        seatCount: '800',
         peopleCount,
         businessType: 1,
         performType: 1,
       })),
     })
-  log(1, 7, '70000')
-  log(2, 7, '700', '300')
-  log(3, 8, '500')
-  const asked = { organizationId: 1, from: '2041-01-01', to: '2041-01-31' }
-  expect(performanceAnalysis.work(store, asked)).toContain('共有3项演出、3场，座位合计3000个，观众1500人次')
+  const counted = () => {
+    const text = performanceAnalysis.work(store, { organizationId: 1, from: '2041-01-01', to: '2041-01-31' })
+    return /、(.*人次)，/.exec(String(text))?.[1]
+  }
+  // A slip, put right by a second log; a total and one evening's figure of two shows; a full house; both shows in one log.
+  log(1, 7, '02', '1', '7000')
+  log(2, 7, '02', '1', '700')
+  log(3, 7, '03', '2', '700')
+  log(4, 7, '04', '两场', '1100')
+  log(5, 7, '05', '1', '满座', '650')
+  expect(counted()).toBe('7场，座位合计5600个，观众3850人次')
+  log(6, 8, '02', '1', '500')
+  expect(counted(), 'another project plays the same').toBe('8场，座位合计6400个，观众4350人次')
+  drop({ id: 2 })
+  expect(counted()).toBe('8场，座位合计6400个，观众10650人次')
 })

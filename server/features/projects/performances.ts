@@ -1,18 +1,25 @@
 import type { GivenId, OrganizationId } from '~/model/records/ids'
+import { productionOf } from '~/model/rules/audience'
 import { passed, pending } from '~/model/rules/decisionStates'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
-import { kind } from '../../core/data/records'
+import { kind, type Stored } from '../../core/data/records'
+import { refuse } from '../../core/refusal'
 import { analysisOf, type Performance } from './performanceSummary'
 
+/** As a log tells of it. */
+export interface Told extends Performance {
+  /** Those in whose place it counts; earlier versions asked nobody, and have none. */
+  replaces?: number[]
+}
 /** A project's log, as far as it tells of performances. */
-interface Told {
+interface Telling {
   id: number
   pmProjectId: number
   organizationId: OrganizationId | null
-  performances: Performance[]
+  performances: Told[]
 }
-interface Played extends Performance {
+interface Played extends Told {
   logId: number
   pmProjectId: number
   organizationId: OrganizationId | null
@@ -20,36 +27,51 @@ interface Played extends Performance {
 const recordsOf = (store: Store) =>
   kind<Played>(store, 'pm performance', ['organizationId performDate', 'pmProjectId performDate', 'logId'])
 
+/** By which earlier versions took a later log for a correction. */
 const sameOf = ({ pmProjectId, performName, performDate, rondaCount }: Played) =>
   JSON.stringify([pmProjectId, performName.trim(), performDate, rondaCount.trim()])
-/** A log can't be changed: who has made a slip files another one, which counts in its place. */
-const corrected = (performances: Played[]) => {
+/** Each counts unless a later one was filed in its place; of what earlier versions took for the same, the last log's. */
+const standing = (performances: Stored<Played>[]) => {
   const newest = new Map<string, number>()
-  for (const it of performances) newest.set(sameOf(it), Math.max(it.logId, newest.get(sameOf(it)) ?? 0))
-  return performances.filter(it => it.logId === newest.get(sameOf(it)))
+  for (const it of performances)
+    if (!it.replaces) newest.set(sameOf(it), Math.max(it.logId, newest.get(sameOf(it)) ?? 0))
+  const replaced = new Set(performances.flatMap(({ replaces = [] }) => replaces))
+  return performances.filter(it => !replaced.has(it.id) && (it.replaces || it.logId === newest.get(sameOf(it))))
 }
 
 /** What the performances of a span came to; years of them hold nobody up. */
 export const performanceAnalysis = largeRead(
   'performance analysis',
   (store, { organizationId, from, to }: { organizationId: OrganizationId; from: string; to: string }) =>
-    analysisOf(corrected(recordsOf(store).find({ organizationId, performDate: { from, to } })), from, to),
+    analysisOf(standing(recordsOf(store).find({ organizationId, performDate: { from, to } })), from, to),
 )
 
 /** Each performance of the logs that count, to be found by its day. */
 export const openPerformances = (store: Store) => {
   const records = recordsOf(store)
-  const keep = ({ id: logId, pmProjectId, organizationId, performances }: Told) => {
+  const keep = ({ id: logId, pmProjectId, organizationId, performances }: Telling) => {
     for (const performance of performances) records.add({ ...performance, logId, pmProjectId, organizationId })
   }
   return {
     records,
     keep,
-    drop({ id: logId }: Pick<Told, 'id'>) {
+    drop({ id: logId }: Pick<Telling, 'id'>) {
       for (const { id } of records.find({ logId })) records.remove(id)
     },
+    /** Those of projects that count. */
+    standing: (pmProjectId: number[], from: string, to: string) =>
+      standing(records.find({ pmProjectId, performDate: { from, to } })),
+    /** What counts no more once this one is put right: it, and what it had taken the place of, which mustn't come back. */
+    replacedBy(pmProjectId: number, { performName, performDate }: Performance, id: number) {
+      const all = records.find({ pmProjectId, performDate })
+      const wrong =
+        standing(all).find(it => it.id === id && productionOf(it.performName) === productionOf(performName)) ??
+        refuse('原演出明细已更正或被驳回，请重新提交')
+      const former = all.filter(it => !it.replaces && it.logId < wrong.logId && sameOf(it) === sameOf(wrong))
+      return [wrong.id, ...(wrong.replaces ?? former.map(it => it.id))]
+    },
     /** Earlier versions kept them in their logs alone. */
-    gather: (logs: { table: string; get(id: GivenId): Told | undefined }) =>
+    gather: (logs: { table: string; get(id: GivenId): Telling | undefined }) =>
       store.steps([
         {
           name: 'performances by day',

@@ -70,6 +70,7 @@ export const rowReports = <T extends object, R extends Row>(
   { name, title, notice, role, about, whenFinished, meaning, rows }: Description<T, R>,
 ) => {
   const rowsOf = (record: T) => record[rows] as R[]
+  const named = (row?: R) => (row?.name ? `“${row.name}”` : '')
   /** Earlier versions kept only its id. */
   const rowOf = ({ row, rowId, objectId }: RowReport) =>
     (row as R | undefined) ?? rowsOf(baselines.get(objectId) as T).find(({ id }) => id === rowId)
@@ -81,7 +82,7 @@ export const rowReports = <T extends object, R extends Row>(
       if (event === 'decided')
         return {
           ...told,
-          name: `${project.name}的${title}${report.status === passed ? '已通过审批' : '被驳回'}`,
+          name: `${project.name}的${title}${named(rowOf(report))}${report.status === passed ? '已通过审批' : '被驳回'}`,
           ifInvite: 1,
         }
       return { ...told, name: `${project.name}的${title}等待您的审批`, params: about(report, rowOf(report), project) }

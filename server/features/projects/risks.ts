@@ -98,11 +98,12 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     title: '风险',
     notice: 'RISKAPPROVAL',
     mayFile: team.has,
-    about: ({ name, userId, createTime }) => ({
+    named: ({ name }) => `风险“${name}”`,
+    about: ({ name, userId, reportTime }) => ({
       ifAssign: 0,
       name,
       recordName: nameOf(userId),
-      recordTime: Date.parse(createTime),
+      recordTime: Date.parse(reportTime),
     }),
     passed: (risk, by) => assign(risk, risk.next!, by),
     alsoFor: ({ id }, userId) => assignments.find({ riskId: id }).some(assignment => isTheirs(assignment, userId)),

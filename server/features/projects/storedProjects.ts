@@ -328,6 +328,12 @@ export const openProjects = (office: Office) => {
       if (state === states.paused && !isOwn) refuse('项目已暂停')
     },
     isThere,
+    /** Who decides now on what belongs to a project, as long as that runs. */
+    decidersOf: (project: KeptProject): UserId[] => {
+      if (project.state > states.running) return []
+      const leaders = project.leaders.filter(isThere)
+      return leaders.length ? leaders.map(({ userId }) => userId) : staff.deciders(project.organizationId!).userIds
+    },
     heirs,
     hearers,
     /** Those that take part: its own, and those of whoever leads it or answers for something. */
