@@ -304,7 +304,8 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       run(asked) {
         const { ruleId, startDate, endDate } = asked.query
         const rule = managed(asked, ruleId)
-        if (dayOf(endDate) > dayAfter(dayOf(startDate), 100)) refuse('日期范围过大，请减少天数')
+        // From the last month that is open to the last week that shows.
+        if (dayOf(endDate) > dayAfter(dayOf(startDate), 130)) refuse('日期范围过大，请减少天数')
         const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
         const covered = rules.covered(rule)
         const bound = new Set(covered.map(({ userId }) => userId))

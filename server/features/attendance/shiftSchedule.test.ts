@@ -55,10 +55,11 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
     code: 0,
     msg: '保存成功',
   })
+  // What was left unsaved may lie on the first and the last day that can be planned.
   expect(
     (
       await office().ask(boss, () =>
-        attendanceApi.getShiftSchedule({ ruleId, startDate: '2026-11-01', endDate: '2026-11-30' }),
+        attendanceApi.getShiftSchedule({ ruleId, startDate: '2026-10-01', endDate: '2027-02-07' }),
       )
     ).data.userClockShiftChedules[0].clockShiftSchedules,
   ).toHaveLength(2)

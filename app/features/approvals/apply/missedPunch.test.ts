@@ -36,10 +36,18 @@ test('a re-clock starts from the punch that was wrong, else from the side that w
 })
 
 test('leave for a wrong day is for the hours that somebody was missing', () => {
-  const hours = [late, early, missing].map(result => absenceOf({ ...day, detail: [{ result }] }))
-  expect(hours).toEqual([
-    ['09:00', '09:42'],
-    ['17:10', '18:00'],
-    ['09:00', '18:00'],
-  ])
+  const night = {
+    standardClockInTime: '22:00',
+    standardClockOutTime: '06:00',
+    clockInTime: '2026-06-17 00:30:10',
+    clockOutTime: '2026-06-17 04:00:40',
+  }
+  for (const [result, more, startDate, to] of [
+    [late, {}, '2026-06-16 09:00:00', '09:42'],
+    [early, {}, '2026-06-16 17:10:00', '18:00'],
+    [missing, {}, '2026-06-16 09:00:00', '18:00'],
+    [late, night, '2026-06-16 22:00:00', '00:30'],
+    [early, night, '2026-06-17 04:00:00', '06:00'],
+  ] as const)
+    expect(absenceOf({ ...day, ...more, detail: [{ result }] })).toEqual({ startDate, to })
 })

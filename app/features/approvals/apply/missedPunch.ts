@@ -3,7 +3,6 @@ import type { Values } from '~/model/rules/formFields'
 import { dayFaults } from '~/model/rules/attendance/attendanceCodes'
 import { longestOvertime } from '~/model/rules/attendance/missedPunches'
 import type { AbnormalDay } from './openForm'
-import type { Hours } from './ownWorkHours'
 
 /** Its day stands beside it anyway. */
 const timeOf = (punch = '') => punch.match(/\d\d:\d\d/)?.[0]
@@ -12,15 +11,16 @@ const timeOf = (punch = '') => punch.match(/\d\d:\d\d/)?.[0]
 const isFree = ({ standardClockInTime: from = '', standardClockOutTime: to = '' }: AbnormalDay) =>
   (minutesOf(to) + 1 - minutesOf(from)) % 1440 === 0
 
-/** When somebody wasn't at work on a day that went wrong. */
-export const absenceOf = (day: AbnormalDay): Hours | undefined => {
+/** When somebody wasn't at work on a day that went wrong: since which moment, and until which hour. */
+export const absenceOf = (day: AbnormalDay): { startDate: string; to: string } | undefined => {
   const { result } = day.detail?.[0] ?? {}
   if (isFree(day)) return
-  const [from, to] = [day.standardClockInTime, day.standardClockOutTime]
-  return [
-    (result === dayFaults.early && timeOf(day.clockOutTime)) || from,
-    (result === dayFaults.late && timeOf(day.clockInTime)) || to,
-  ]
+  const left = result === dayFaults.early && day.clockOutTime?.slice(0, 16)
+  return {
+    // Who leaves a night early mostly leaves on the next day.
+    startDate: `${left || `${day.standardDate} ${day.standardClockInTime}`}:00`,
+    to: (result === dayFaults.late && timeOf(day.clockInTime)) || day.standardClockOutTime,
+  }
 }
 
 /** What a re-clock starts from: which punch is meant, and when it was due. */

@@ -2,6 +2,7 @@ import { computed, ref, type Ref, shallowRef, watch } from 'vue'
 import { attendanceApi } from '~/model/api'
 import type { Envelope, Id, Page } from '~/model/api/service'
 import type { ClockShift, ClockShiftCycle } from '~/model/records/attendance'
+import { firstOfLastMonth } from '~/model/rules/dates'
 import { drafts } from '~/app/common/form/drafts'
 import { showReply } from '~/app/common/showReply'
 import { isOwnOffice } from '~/app/common/request'
@@ -42,7 +43,8 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
     const changes = [...left, ...schedule.changes.value]
     return changes.length ? { changes } : undefined
   })
-  left = draft.takeUp()?.changes ?? []
+  // Earlier days are closed, and would make what is read endless.
+  left = (draft.takeUp()?.changes ?? []).filter(({ date }) => date >= firstOfLastMonth(today.value))
   watch(schedule.changes, draft.changed)
   const isTakenUp = ref(false)
   const takeUp = () => {
