@@ -2,7 +2,7 @@ import { isServant } from '~/model/im/wire'
 import { noticeCategories } from '~/model/rules/noticeTypes'
 
 const number = /^-?\d+(\.\d+)?$/
-const moment = /^\d{4}-\d\d(-\d\d( \d\d:\d\d(:\d\d)?)?)?$/
+const moment = /^\d{4}(-\d\d(-\d\d( \d\d:\d\d(:\d\d)?)?)?|年\d\d月)$/
 /** Of a person, and of a group. */
 const chat = /^(u\d+|g[\da-z]{8,13})$/
 const isHarmless = (value: string) =>

@@ -81,6 +81,7 @@ export interface InvitationRecord {
 export interface InvitationDetail extends InvitationRecord {
   meetingAbstract: string
   reason: string
+  isInviter: boolean
   userBaseVos: {
     id: number
     name: string

@@ -242,7 +242,7 @@ test('a company’s records are closed to others and to whoever has left, though
       '所选人员已不在该组织机构，请重新选择',
       [idOf(foreigner)],
     ],
-    [employee, 'PUT', `meeting/room/schedule/accepted/${booking}`, '该日程已删除！'],
+    [employee, 'PUT', `meeting/room/schedule/accepted/${booking}`, '您不是该会议的参与人'],
     [boss, 'PUT', `meeting/room/schedule/accepted/${booking}`, '您不是该会议的参与人'],
 
     [

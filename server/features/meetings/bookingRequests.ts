@@ -23,7 +23,9 @@ export const serveBookings = ({ office: { staff, files }, serve }: FeatureContex
     const booking = bookings.get(id)
     return booking && plan.concerns(booking, userId) ? booking : undefined
   }
-  const open = ({ params, user }: Asked) => known(user.id, params.id) ?? refuse('该日程已删除！')
+  const open = ({ params, user }: Asked) =>
+    known(user.id, params.id) ??
+    (bookings.get(params.id) ? refuse('您不是该会议的参与人', codes.noRight) : refuse('该日程已删除！'))
   const own = (asked: Asked) => {
     const booking = open(asked)
     return booking.userId === asked.user.id ? booking : refuse('只有组织人可以修改', codes.noRight)

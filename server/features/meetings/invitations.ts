@@ -237,6 +237,7 @@ export const serveInvitations = (
         ...shown(invitation, user.id),
         meetingAbstract: invitation.meetingAbstract,
         reason: own?.reason ?? '',
+        isInviter: invitation.userId === user.id,
         userBaseVos: invitation.invitees.map(({ userId, status, reason }) => {
           const account = staff.accounts.get(userId)
           return {

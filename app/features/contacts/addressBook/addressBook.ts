@@ -2,9 +2,14 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { addressBookApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { AddressBookNode } from '~/model/records/people'
+import { findDataById } from '~/model/rules/departmentTree'
 import { refusalOf } from '~/app/common/errorCodes'
 import { usePagedList } from '~/app/common/lists/pagedList'
 import { reportFault } from '~/app/frame/appFaults'
+import { storage } from '~/app/frame/storage'
+
+/** Of one's own company, as the phone knows it. */
+export const departmentOf = (id: Id) => findDataById(storage.get('addressListAll') ?? [], Number(id))
 
 /** An organization's address book: its tree, or what a search has found in it. */
 export const useBook = (organizationId: () => Id) => {

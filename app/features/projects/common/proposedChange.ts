@@ -15,7 +15,7 @@ export const useProposal = <T>(
   ask: () => Promise<Envelope<PmChangeRecord>>,
   read = (proposed: object): T => proposed as T,
 ) =>
-  useReplyAs(ask, ({ content, id, pmProjectId, creatorName, auditResult, pmAuditProcessVo }) => {
+  useReplyAs(ask, ({ content, id, pmProjectId, creatorName, auditResult, isAuditUser, pmAuditProcessVo }) => {
     const proposed = JSON.parse(content) as { attachments?: Taken[]; attachmentDtos?: Taken[] }
     return {
       ...read(proposed),
@@ -24,6 +24,7 @@ export const useProposal = <T>(
       pmProjectId,
       creatorName,
       auditResult,
+      isAuditUser,
       auditProcess: pmAuditProcessVo,
     }
   })

@@ -13,9 +13,14 @@ export interface ListRow extends Pick<RowFacts, 'isApplicationUser' | 'isAuditUs
 }
 export type Action = 'view' | 'change' | 'audit'
 /** What is decided on. */
-export type Decided = Pick<Audited, 'id' | 'auditResult' | 'organizationName' | 'auditProcess'> & { pmProjectId?: Id }
+export type Decided = Pick<Audited, 'id' | 'auditResult' | 'isAuditUser' | 'organizationName' | 'auditProcess'> & {
+  isApplicationUser?: boolean
+  pmProjectId?: Id
+}
 /** What a record's page is opened for. */
 export type Purpose = Action | 'new'
+export const mayDo = (purpose: Purpose, { isAuditUser, isApplicationUser }: Partial<Decided>) =>
+  purpose === 'audit' ? isAuditUser : purpose !== 'change' || isApplicationUser
 
 /** By the code in the page's query; whoever comes without one reads. */
 export const purposeOf = (codes: Partial<Record<Purpose, number>>, code: unknown) =>
