@@ -367,8 +367,8 @@ export const serveCheckInsAndRepairs = ({ office, serve }: Pick<FeatureContext, 
     },
     sumbitRepairs({ body, user }) {
       const fault = faults.get(body.faultId) ?? refuse('故障不存在')
-      const isTheirs = fault.repairmen.includes(user.id) && worksIn(user.id, fault.organizationId)
-      if (!isTheirs && !manages(user.id, fault.organizationId)) refuse('只有维修负责人可以登记维修', codes.noRight)
+      if (!book.keepersOf(fault).includes(user.id) && !manages(user.id, fault.organizationId))
+        refuse('只有维修负责人可以登记维修', codes.noRight)
       if (fault.repairId) refuse('该故障已维修')
       if (!body.picture.length) refuse('现场照片不能为空')
       const { repairTime, description, repairName, repairPhone } = body

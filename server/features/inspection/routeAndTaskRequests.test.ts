@@ -5,7 +5,7 @@ import type { InspectionPoint } from '~/model/records/inspection'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { boss, brand, head, patrolOffice, sister, stops, tech, today } from '~/tests/patrolOffice'
 
-const { office, id, picture, prepare, check, listed } = patrolOffice()
+const { office, id, picture, prepare, check, report, listed } = patrolOffice()
 
 test('what two managers change of one point, route or task both stands; the same field is asked about', async () => {
   const { points, route, task } = await prepare(['一门', '二门', '三门'])
@@ -128,16 +128,19 @@ test('a plan that can’t be met is refused; what is in use stays', async () => 
     expect((await office().ask(tech, () => list({ page: 1 }))).code).toBe(403)
 })
 
-test('who walks reads first what is on, then what may still be reported, what comes next, and what is long over', async () => {
+test('who walks reads first what is on, then what may still be reported, what comes next, and what is done or long over', async () => {
   const plans = { 结束已久: [-9, -5], 即将开始: [3, 4], 刚结束: [-3, -1], 进行中: [0, 2] }
   for (const [name, [first, last]] of Object.entries(plans)) {
     const { task } = await prepare([name])
     const days = { startDate: dayAfter(today, first), endDate: dayAfter(today, last) }
     await office().ask(boss, () => inspectionApi.putTask(task.id, { ...task, ...days }))
   }
+  const { points, task } = await prepare(['已巡完'], { frequency: '1' })
+  await check(tech, task.id, points[0])
+  await report(tech, task.id)
   const { records } = (await office().ask(tech, () => inspectionApi.getTaskListMe({ page: 1 }))).data
-  const order = records.map(({ route }) => route.name).filter(name => name in plans)
-  expect(order).toEqual(['进行中', '刚结束', '即将开始', '结束已久'])
+  const order = records.map(({ route }) => route.name).filter(name => name in plans || name === '已巡完')
+  expect(order).toEqual(['进行中', '刚结束', '即将开始', '已巡完', '结束已久'])
 })
 
 test('a point that was deleted by mistake is made anew under its printed label', async () => {

@@ -3,7 +3,7 @@ import { inspectionBodies } from '~/model/bodies/inspection'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { nowText } from '~/model/rules/dates'
 import { roundsOf } from '~/model/rules/patrolRounds'
-import { units } from '~/model/rules/patrolCodes'
+import { runStates, units } from '~/model/rules/patrolCodes'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { pageOf, type Stored } from '../../core/data/records'
@@ -33,14 +33,18 @@ const pointRow = ({
   createdTime: createTime,
 })
 
-/** First what is on, then what has just ended and may still be reported, what comes next, and what is long over. */
-const byUrgency = (now: number) => {
-  const rank = ({ opens, ends }: Task) =>
-    opens > now ? [2, opens] : ends > now ? [0, 0] : [ends > now - 86_400_000 ? 1 : 3, -ends]
-  return (one: Task, other: Task) => {
-    const [[group, at], [otherGroup, otherAt]] = [rank(one), rank(other)]
-    return group - otherGroup || at - otherAt
+/** First what is on, then what has just ended and may still be reported, what comes next, and what is done or long over. */
+const byUrgency = <T extends Task>(tasks: T[], isDone: (task: T) => boolean) => {
+  const now = Date.now()
+  const rank = (task: T) => {
+    const { opens, ends } = task
+    if (opens > now) return [2, opens]
+    return ends <= now - 86_400_000 || isDone(task) ? [3, -ends] : ends > now ? [0, 0] : [1, -ends]
   }
+  return tasks
+    .map(task => ({ task, rank: rank(task) }))
+    .sort(({ rank: [group, at] }, { rank: [otherGroup, otherAt] }) => group - otherGroup || at - otherAt)
+    .map(({ task }) => task)
 }
 
 /** What patrols are made of: points, routes and tasks. */
@@ -294,9 +298,10 @@ export const serveRoutesAndTasks = ({ office, serve }: Pick<FeatureContext, 'off
 
     getTaskListMe({ query, user, here }) {
       const { records, total } = pageOf(
-        tasks
-          .find({ patrolman: { has: user.id }, organizationId: here(), removed: null }, '-id')
-          .sort(byUrgency(Date.now())),
+        byUrgency(
+          tasks.find({ patrolman: { has: user.id }, organizationId: here(), removed: null }, '-id'),
+          task => book.stateOf(task).status === runStates.done,
+        ),
         query,
       )
       return { records: records.map(task => ({ ...taskRow(task), ...book.stateOf(task) })), total }

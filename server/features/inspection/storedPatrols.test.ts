@@ -246,16 +246,25 @@ test('a patrol goes on when its points, its people and its managers change', asy
   expect(await toldOf(head, fault.id)).toHaveLength(1)
   expect(await toldOf(tech, fault.id), 'who has found it, and passed it on, has it back').toHaveLength(1)
   staff.memberships.change(finder.id, { roles: finder.roles })
+  // Without any manager of patrols those of the company stand for it.
+  const places = staff
+    .holders(place.organizationId, 'ROLE_OPERATION_MANAGER')
+    .map(userId => staff.membership(userId, place.organizationId)!)
+  for (const { id, roles } of places)
+    staff.memberships.change(id, { roles: roles.filter(role => role !== 'ROLE_OPERATION_MANAGER') })
+  const { name } = (await listed(tech, task.id)).records[0].faultUser!
+  const keeper = [boss, head].find(mobile => office().account(mobile).name === name)!
   const repair = {
     faultId: fault.id,
     repairTime: '1',
     description: '换锁',
-    picture: picture(head),
+    picture: picture(keeper),
     repairName: '林',
     repairPhone: '1380',
     status: 1,
   }
-  expect((await office().ask(head, () => inspectionApi.sumbitRepairs(repair))).msg).toBe('提交成功')
+  expect((await office().ask(keeper, () => inspectionApi.sumbitRepairs(repair))).msg).toBe('提交成功')
+  for (const { id, roles } of places) staff.memberships.change(id, { roles })
   expect((await listed(tech, task.id)).records[0].faultTime).toBeUndefined()
 })
 
