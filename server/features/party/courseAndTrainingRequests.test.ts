@@ -138,8 +138,9 @@ test('a course is published with sections, one between two others too, and then 
   await put(resource.id, 1)
   await put(third.id, 2)
   expect(await put(second.id, 2)).toBe('1第一讲 2第二讲 3第三讲')
-  const { sectionId } = (await structure())[2]
-  expect(await put(third.id, 1, { sectionId }), 'its own place is free again').toBe('1第三讲 2第一讲 3第二讲')
+  const [{ sectionId: first }, , { sectionId }] = await structure()
+  expect(await put(resource.id, 3, { sectionId: first }), 'moved down').toBe('1第二讲 2第三讲 3第一讲')
+  expect(await put(third.id, 1, { sectionId }), 'its own place is free again').toBe('1第三讲 2第二讲 3第一讲')
   expect((await office.ask(boss, () => partyCourseApi.delCourseResources(resource.id))).msg).toBe(
     '该资源已被课程使用，不能删除',
   )

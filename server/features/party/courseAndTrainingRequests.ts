@@ -289,13 +289,18 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       const resource = resourceOf(asked, resourceId)
       if (resource.organizationId !== organizationId || resource.partyBuildingType !== partyBuildingType)
         refuse('学习资源不存在或已删除')
-      // Those behind a taken place move on, as far as there is no gap.
-      const others = new Map(
-        sections
-          .find({ courseId, chapterIndex })
-          .flatMap(other => (other.id === sectionId ? [] : [[other.sectionIndex, other.id]])),
-      )
-      for (let at = sectionIndex; others.has(at); at++) sections.change(others.get(at), { sectionIndex: at + 1 })
+      /** Of the others, as far as there is no gap. */
+      const move = (chapterIndex: number, from: number, by: 1 | -1) => {
+        const others = new Map(
+          sections
+            .find({ courseId, chapterIndex })
+            .flatMap(other => (other.id === sectionId ? [] : [[other.sectionIndex, other.id]])),
+        )
+        for (let at = from; others.has(at); at++) sections.change(others.get(at), { sectionIndex: at + by })
+      }
+      // Those behind it take the place that it leaves, and those from where it comes make room.
+      if (known) move(known.chapterIndex, known.sectionIndex + 1, -1)
+      move(chapterIndex, sectionIndex, 1)
       const section = { chapterIndex, sectionIndex, resourceId }
       if (sectionId) sections.change(sectionId, section)
       else sections.add({ courseId, ...section, createTime: nowText() })
