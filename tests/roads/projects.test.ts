@@ -288,7 +288,7 @@ test('a form that was left goes on with the project as it is by now', async () =
 
 test('whoever ends a project, and whoever agrees to that, reads first that nothing can change any more', async () => {
   const [one, leader] = await Promise.all([as(tech), as(boss)])
-  const warning = '项目结项后，所有内容不能再变更'
+  const warning = '项目结项后，除档案外，所有内容不能再变更'
   await open(one, 'projectManagement/projectManagement')
   await act(one, '海风艺术节', '项目变更')
   await pick(one, /项目状态/, '项目结项')

@@ -44,5 +44,19 @@ test('readers of an archive stay its readers, whoever answers for it and whereve
   // The next one knows nobody there.
   await change(both, boss, id, formOf('联展', [boss], { 1: tech }))
   expect(await add(tech, clerk, guest)).toBe('审批通过')
-  expect(await add(tech, clerk, stranger)).toBe('第2位抄送人已不在组织机构中，请重新选择')
+  expect(await add(tech, clerk, stranger)).toBe('所选人员已不在组织机构中，请重新选择')
+
+  // The form names only those who are there, and keeps a place for who is locked out for a while.
+  const { staff } = office().office
+  const readers = async () =>
+    (await office().ask(tech, () => pmArchivesApi.getArchivesListDetail(archive))).data.projectCopyRecipients.map(
+      it => it.copyRecipientId,
+    )
+  staff.endPlace(staff.membership(idOf(clerk), home(clerk))!)
+  staff.accounts.change(idOf(guest), { state: 'disabled' })
+  expect(await readers()).toEqual([])
+  expect(await add(tech, guest)).toBe(`${staff.nameOf(idOf(guest))}已不在组织机构中，请重新选择`)
+  expect(await add(tech, boss)).toBe('审批通过')
+  staff.accounts.change(idOf(guest), { state: 'active' })
+  expect(await readers()).toEqual([boss, guest].map(idOf))
 })

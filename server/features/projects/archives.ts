@@ -79,12 +79,20 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
         updateTime: '',
       }
     })
-  const shown = (record: Kept<Archive>, userId: UserId) => ({
-    ...archives.base(record, userId),
-    description: record.description,
-    attachmentCount: record.documents.length,
-    projectCopyRecipients: recipientsOf(record),
-  })
+  /** Where a reader works by now, if anywhere: at home, or in the project's company. */
+  const placeOf = ({ id, organizationId: home }: Archive['readers'][number], { organizationId }: KeptProject) =>
+    staff.isActive(id) ? [home, organizationId].find(place => place && staff.membership(id, place)) : undefined
+  const shown = (record: Kept<Archive>, userId: UserId) => {
+    const { readers, status } = record
+    const project = archives.projectOf(record)
+    return {
+      ...archives.base(record, userId),
+      description: record.description,
+      attachmentCount: record.documents.length,
+      // Its form sends them back.
+      projectCopyRecipients: recipientsOf({ status, readers: readers.filter(reader => placeOf(reader, project)) }),
+    }
+  }
   const rowOf = ({ rowId, fileName, url, contentType, type }: Document) => ({
     id: rowId,
     fileName,
@@ -97,19 +105,17 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
   const readersOf = (
     sent: Sent['projectCopyRecipients'],
     by: UserId,
-    { organizationId }: KeptProject,
+    project: KeptProject,
     known: Archive['readers'],
   ) => {
     const isColleague = staff.colleagues(by)
-    return sent.map(({ copyRecipientId: id, copyRecipientOrganizationId: home }, at) => {
-      const place = [home, organizationId].find(place => place && staff.membership(id, place))
-      const mayRead =
-        place === organizationId ||
-        isColleague(id, place) ||
-        known.some(reader => reader.id === id && reader.organizationId === place)
-      return place && staff.isActive(id) && mayRead
-        ? { id, organizationId: place }
-        : refuse(`第${at + 1}位抄送人已不在组织机构中，请重新选择`)
+    return sent.map(({ copyRecipientId: id, copyRecipientOrganizationId: home }) => {
+      const place = placeOf({ id, organizationId: home ?? null }, project)
+      const before = known.filter(reader => reader.id === id).map(({ organizationId }) => organizationId)
+      const mayRead = place === project.organizationId || before.includes(place!) || isColleague(id, place)
+      if (place && mayRead) return { id, organizationId: place }
+      const own = staff.organizationsOf(by).map(({ id }) => id)
+      return refuse(staff.goneText([id], ...[project.organizationId, ...before, ...own].filter(it => it !== null)))
     })
   }
   const archiveOf = (sent: Sent, userId: UserId, project: KeptProject, known: Archive['readers'] = []): Archive => ({
@@ -176,7 +182,10 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
           pmDoucmentType: type,
         })),
       }
-      archives.propose(asked, record.id, { content, proposed: archive, copies: archive.readers })
+      // Whoever is away for a while stood on no form.
+      const away = record.readers.filter(({ id, organizationId }) => organizationId && staff.isAway(id, organizationId))
+      const proposed = { ...archive, readers: [...archive.readers, ...away] }
+      archives.propose(asked, record.id, { content, proposed, copies: archive.readers })
       return done('提交成功')
     },
     getArchivesChangeList: archives.changeList,

@@ -95,7 +95,7 @@ export const projectFields = (types: ProjectEntry[] = [], changes = false): Fiel
 }
 /** What is said before a change that nobody can set back. */
 export const lastChange = (status: unknown) =>
-  Number(status) > states.paused ? `${projectStates[Number(status)]}后，所有内容不能再变更` : undefined
+  Number(status) > states.paused ? `${projectStates[Number(status)]}后，除档案外，所有内容不能再变更` : undefined
 /** All that is read of it beside its people. */
 export const projectSays = (types?: ProjectEntry[]) => [
   fact('departmentName', '申请部门'),
