@@ -209,7 +209,6 @@ test('what the warehouse hands out is collected with the code on the phone', asy
   await member.goto('/subpkgApprove/pages/writeOff/index')
   await top(member).getByRole('button', { name: '抽纸×1的二维码' }).click()
   await member.getByRole('img', { name: '二维码' }).waitFor()
-  await member.getByRole('button', { name: '关闭' }).click()
   const code = await member.evaluate(async () => {
     const stored = (key: string) => JSON.parse(localStorage.getItem(`office.${key}`)!)
     const reply = await fetch('/api/v1/material/distribute/list/owner?status=0', {
@@ -222,6 +221,7 @@ test('what the warehouse hands out is collected with the code on the phone', asy
     await top(admin).getByRole('button', { name: '核销' }).click()
     await says(admin, answer)
   }
+  await member.getByRole('img', { name: '二维码' }).waitFor({ state: 'hidden' })
   await top(member).getByRole('tab', { name: '已领取' }).click()
   await top(member).getByText('抽纸×1').click()
   await top(member).getByRole('img', { name: '已核销' }).waitFor()
