@@ -73,6 +73,7 @@ test('a customer finds somebody new when their owner leaves', async () => {
   const rows = top(manager).getByRole('checkbox')
   await expect.poll(() => rows.first().innerText(), { message: 'who waits stands first' }).toContain('唐小棠')
   await expect.poll(() => rows.nth(1).innerText()).toMatch(/已分配给\s*何雨桐（品牌组）/)
+  await top(manager).getByRole('heading', { name: '已分配客户' }).waitFor()
   await press(manager, '全选')
   await top(manager).getByText('待分配客户 · 已选1位').waitFor()
   await rows.first().click()
