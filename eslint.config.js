@@ -30,7 +30,8 @@ const engines = {
     'no-restricted-properties': [
       'error',
       { object: 'globalThis', property: 'indexedDB', message: ask('app/frame/databases.ts') },
-      { object: 'navigator', property: 'permissions', message: ask('app/frame/noticePermission.ts or device.ts') },
+      { object: 'navigator', property: 'permissions', message: ask('app/frame/noticePermission.ts') },
+      { object: 'navigator', property: 'geolocation', message: ask('app/frame/position.ts') },
     ],
     'vue/no-restricted-static-attribute': [
       'error',
@@ -151,7 +152,7 @@ export default ts.config(
     rules: { 'no-restricted-syntax': ['error', fileInput, bareImport, silent, ...foreignWork, ...bareCodes] },
   },
   {
-    files: ['app/frame/{databases,noticePermission,device,sound}.ts', 'app/**/*.test.ts'],
+    files: ['app/frame/{databases,noticePermission,position,device,sound}.ts', 'app/**/*.test.ts'],
     rules: { 'no-restricted-globals': 'off', 'no-restricted-properties': 'off', 'no-restricted-syntax': 'off' },
   },
   {

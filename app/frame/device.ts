@@ -50,32 +50,9 @@ export const pickFiles = (accept = '', { several = false, camera = false } = {})
     input.click()
   })
 
-const position = (options: PositionOptions) =>
-  new Promise<{ latitude: number; longitude: number; accuracy: number } | undefined>(resolve =>
-    navigator.geolocation.getCurrentPosition(
-      ({ coords: { latitude, longitude, accuracy } }) => resolve({ latitude, longitude, accuracy }),
-      () => resolve(undefined),
-      options,
-    ),
-  )
-/** The phone's position (WGS-84); undefined without a right to it, or over plain http. Indoors often only a rough one is to be had. */
-export const whereAmI = async () =>
-  navigator.geolocation &&
-  ((await position({ enableHighAccuracy: true, timeout: 8000, maximumAge: 5000 })) ??
-    (await position({ timeout: 4000, maximumAge: 60_000 })))
-
 /** Over plain http browsers give neither sound, picture nor place, whatever their settings say. */
 export const needsHttps = (device: string) =>
   isSecureContext ? undefined : `使用${device}需从https开头的网址打开，请联系管理员`
-
-/** What somebody can do about a phone that doesn't tell where it is. */
-export const whyNowhere = async () => {
-  const right = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
-  return (
-    needsHttps('定位') ??
-    (right?.state === 'denied' ? '请在手机和浏览器设置中允许使用位置信息' : '请打开手机定位，到开阔处重试')
-  )
-}
 
 /**
  * Into the phone's downloads, from where its album takes pictures; on Apple's phones only the share sheet leads there.

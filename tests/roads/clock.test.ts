@@ -109,7 +109,7 @@ test('the clock follows the windows of a rule while it stays open, into the next
   await expect.poll(() => disc(page).innerText()).toContain('上班打卡')
 })
 
-test('who opened the page on the way clocks in at the door', async () => {
+test('who opened the page on the way, or whose phone knows only roughly where it is, clocks in at the door', async () => {
   const page = await as('13800000004')
   const interval = {
     id: 71,
@@ -151,18 +151,19 @@ test('who opened the page on the way clocks in at the door', async () => {
   await top(page).getByText('你未到打卡范围').waitFor()
   await disc(page).click()
   await says(page, '未到打卡范围')
-  await page.context().setGeolocation({ latitude: 31.2304, longitude: 121.4737 })
+  const question = page.getByRole('alertdialog')
+  await page.context().setGeolocation({ latitude: 31.245, longitude: 121.4737, accuracy: 2500 })
   // The place that the phone knows holds for some seconds.
   await expect
-    .poll(
-      async () => (
-        await disc(page)
-          .click({ timeout: 1000 })
-          .catch(() => {}),
-        top(page).getByText('上班打卡成功').isVisible()
-      ),
-    )
+    .poll(async () => (await disc(page).click({ timeout: 1000 }), question.isVisible()), { interval: 1000 })
     .toBe(true)
+  await question.getByText('定位不精确（约2.5公里），请在手机设置中打开“精确位置”').waitFor()
+  await question.getByRole('button', { name: '继续' }).click()
+  await says(page, '未到打卡范围')
+  await disc(page).click()
+  await page.context().setGeolocation({ latitude: 31.2304, longitude: 121.4737 })
+  await question.getByRole('button', { name: '重试' }).click()
+  await top(page).getByText('上班打卡成功').waitFor()
 })
 
 test('where outings need an approval, an agreed one opens the clock', async () => {

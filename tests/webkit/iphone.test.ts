@@ -116,6 +116,30 @@ test('what was typed in a chat stands there after a reload', async () => {
   }
 })
 
+test('whoever keeps their place from the app, or hands it on roughly, reads what to do; no clock place is set by that', async () => {
+  const iphone = await phone()
+  await iphone.logIn(line.address, boss)
+  // Safari's permissions say so after a refusal, too.
+  const refuse = `navigator.permissions.query = () => Promise.resolve({ state: 'prompt' })
+    navigator.geolocation.getCurrentPosition = (_, failed) => failed({ code: 1 })`
+  const blur = `navigator.geolocation.getCurrentPosition = found =>
+    found({ coords: { latitude: 31.2304, longitude: 121.4737, accuracy: 2500 } })`
+  const rough = '定位不精确（约2.5公里），请在手机设置中打开“精确位置”'
+  await iphone.js(refuse)
+  for (const text of ['工作台', '打卡', '外出打卡']) await iphone.tap(text)
+  await iphone.sees('请在手机和浏览器设置中允许使用位置信息')
+  await iphone.js(blur)
+  await iphone.tap('重新定位')
+  await iphone.sees(rough)
+
+  await iphone.go(`${line.address}/subpkg2/pages/clock/location?ruleType=1`)
+  await iphone.tap('添加打卡位置')
+  await iphone.js(blur)
+  await iphone.tap('经纬度拾取（当前所在位置）')
+  await iphone.sees(rough)
+  expect(await iphone.js(`return document.querySelector('[placeholder=请输入经度]').value`)).toBe('')
+})
+
 test('a day on an iPhone: a punch outside, a leave, a signature, and the way back after a reload', async () => {
   const [iphone, other] = await Promise.all([phone(), as(boss)])
   await iphone.logIn(line.address, tech)
