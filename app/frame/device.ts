@@ -14,6 +14,10 @@ export const systemInfo = () => {
   } as const
 }
 
+/** Apple's phones bring notices and calls only to an app that was opened from the home screen. */
+export const needsHomeScreen = () =>
+  systemInfo().platform === 'ios' && !matchMedia('(display-mode: standalone)').matches
+
 /**
  * The app comes to the foreground and leaves it. A camera, file chooser or share sheet that the app
  * opened itself hides it too, but is no leaving.
