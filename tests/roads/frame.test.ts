@@ -263,6 +263,31 @@ test('two quick taps open one page', async () => {
   await expect.poll(() => page.locator('.page:not(.tab)').count()).toBe(1)
 })
 
+test('the last row of a list ends above the phone’s own bar; above a keyboard no room is left for it', async () => {
+  const page = await as('13800000001')
+  const room = 34
+  const openWithBar = async (path: string) => {
+    await page.goto(path)
+    await page.addStyleTag({ content: `:root:not(.keyboard) { --home-bar: ${room}px }` })
+  }
+  /** What is left below it on the screen, once the page is at its end. */
+  const below = (what: string) =>
+    top(page).evaluate((page, what) => {
+      page.querySelector('.page-scroll')?.scrollTo(0, 1e6)
+      return innerHeight - [...page.querySelectorAll(what)].at(-1)!.getBoundingClientRect().bottom
+    }, what)
+  await openWithBar('/subpkg/pages/personnel/rosterdetail')
+  await top(page).getByText('没有更多了').waitFor()
+  await expect.poll(() => below('.list-end')).toBeGreaterThan(room)
+
+  await openWithBar('/subpkgApprove/pages/exaMine/exaMine')
+  await top(page).getByText('请假', { exact: true }).click()
+  await top(page).getByLabel('请假事由').click()
+  await expect.poll(() => below('.footer .button')).toBe(room + 8)
+  await page.setViewportSize({ width: 390, height: 500 })
+  await expect.poll(() => below('.footer .button')).toBe(8)
+})
+
 test('held across, a phone shows the field that one types into, on a page and in a sheet', async () => {
   const page = await as('13800000001')
   const [width, height, aboveKeyboard] = [640, 330, 110]
