@@ -14,6 +14,7 @@ interface ReportReplies {
   getReportList: ReportTemplate[]
   getReportListAll: Page<ReportTemplate>
   getTemplate: ReportTemplate
+  reportSumbit: { id: Id }
   myReceive: Page<ReportDayGroup>
   mySumbit: Page<ReportDayGroup>
   reportDetail: ReportRecord

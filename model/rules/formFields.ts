@@ -47,6 +47,8 @@ export interface Field {
   hint?: string
   max?: number
   unit?: string
+  /** Of figures: they may lie below nought. */
+  isSigned?: boolean
   /** Typed unseen. */
   masked?: boolean
   /** A number of letters and digits: blanks that are pasted with it take no room. */

@@ -17,10 +17,13 @@ const amounts: [key: string, label: string, need?: string][] = [
   ['withholdSubtotal', '代扣小计'],
   ['leftAmount', '实发金额', '请输入员工实发金额！'],
 ]
+/** What is held back one month is given back in another, and may be more than somebody has earned. */
+const isSigned = (key: string) => /^(buttonUp|withhold|payableSalary|leftAmount)/.test(key)
 export const wageFields: Field[] = amounts.map(([key, label, need]) => ({
   key,
   label,
   kind: 'money',
   unit: '元',
   need,
+  isSigned: isSigned(key),
 }))

@@ -201,13 +201,15 @@ export const reportKinds: ReportKind[] = [
 export const reportNames = ['全部模板', ...reportKinds.map(({ name }) => name)]
 export const reportKindOf = (type: number) => reportKinds.find(kind => kind.type === Number(type))
 export const performance = 9
-const boxOffice = 10
+export const boxOffice = 10
 
 /** Only the last matter may stay empty; an empty one isn't sent. */
 export const reportFields = (template: TemplateField[]): Field[] =>
   template.map(it =>
     fieldOf(it, {
       ...(it.code === 'otherMatter' ? { need: undefined, spare: true } : {}),
+      // More may be given back on a day than was sold.
+      ...(it.type === asks.money ? { isSigned: true } : {}),
       ...(it.type === asks.pictures ? { label: '', hint: `${it.name} 数量至多9个` } : {}),
     }),
   )

@@ -165,10 +165,12 @@ test('a sale that was typed wrongly is put right from the figures that it is par
   await top(manager).getByText('何雨桐').waitFor()
   await top(manager).getByLabel('今日销售额').fill('8800')
   await press(manager, '提交')
-  await top(manager)
-    .getByText(/已被替换/)
-    .waitFor()
-  await manager.goBack()
+  // The right one stands in its place, also when the page is loaded anew.
+  await top(manager).getByRole('button', { name: '更正' }).waitFor()
+  for (const look of [() => manager.reload(), () => manager.goBack()]) {
+    await top(manager).getByText('8,800.00').waitFor()
+    await look()
+  }
   await top(manager).getByText('8,800.00').waitFor()
   await manager.goBack()
   await figures.getByText(/^￥\d{3},\d{3}\.00$/).waitFor()

@@ -13,7 +13,14 @@ interface Report {
 
 interface Queries {
   '/subpkgApprove/pages/report/report': Tool
-  '/subpkgApprove/pages/report/reportWrite': { id: Id; title: string; period?: number; corrects?: Id }
+  /** `shownOn`: the page that shows the right one afterwards. */
+  '/subpkgApprove/pages/report/reportWrite': {
+    id: Id
+    title: string
+    period?: number
+    corrects?: Id
+    shownOn?: number
+  }
   '/subpkgApprove/pages/report/reportDetail': Report
   '/subpkgApprove/pages/report/reportRule': { id: Id }
   '/subpkgApprove/pages/report/reportWay': ForPage & { id?: Id; templateRules: ReportRule[] }
@@ -24,6 +31,12 @@ interface Queries {
 }
 declare module '~/app/frame/pages' {
   interface Addresses extends Queries {}
+}
+declare module '~/app/frame/pageWork' {
+  interface PageWork {
+    /** In the place of the one that was opened. */
+    correctedReport: Id
+  }
 }
 
 export default {

@@ -101,7 +101,13 @@ export const openChains = ({ store, staff, notices, renewals }: DecisionParts) =
         if (!said) return
         const asks = event === 'asked' || event === 'urged'
         const isAnswer = event === 'decided'
-        notices[event === 'urged' ? 'remind' : 'send'](userIds, { linkId: record.id, ...said, asks, canWait, isAnswer })
+        notices[event === 'urged' ? 'remind' : 'send'](userIds, {
+          linkId: record.id,
+          ...said,
+          asks,
+          canWait: canWait || said.canWait,
+          isAnswer,
+        })
       }
 
       /** Opens the next steps and tells their people. */

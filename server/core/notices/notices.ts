@@ -1,6 +1,7 @@
 import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import type { NoticeRecord } from '~/model/records/notices'
 import { nowText, readMoment, timestampToDateTimeString } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { noticeCategories, settledTitle } from '~/model/rules/noticeTypes'
 import type { Store } from '../data/database'
@@ -11,8 +12,10 @@ import { type Asked, kind, nextId, partOf } from '../data/records'
 export type Category = keyof typeof noticeCategories
 const codes = Object.keys(noticeCategories) as Category[]
 
-/** Until then nobody is woken by what can wait. */
+/** From the evening until then nobody is woken by what can wait. */
 export const morning = '07:00'
+const evening = '22:00'
+export const isNight = (time = nowText().slice(11)) => time < morning || time >= evening
 
 type Params = Record<string, unknown>
 /** What all receivers read. */
@@ -487,7 +490,7 @@ export const openNotices = (
     tellOfNight(day: string) {
       const found = query<Pick<Row, 'id' | 'said' | 'params'>>(
         `SELECT id, said, params FROM notice_text WHERE said ->> 'canWait' AND said ->> 'createTime' BETWEEN ? AND ?`,
-      ).all(day, `${day} ${morning}`)
+      ).all(`${dayAfter(day, -1)} ${evening}`, `${day} ${morning}`)
       for (const { id, said, params } of found) {
         const fields = { ...(JSON.parse(said) as Said), params: JSON.parse(params) as Params }
         // What is over by now wakes nobody.

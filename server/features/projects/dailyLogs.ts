@@ -41,6 +41,8 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
       recordName: nameOf(userId),
       recordTime: Date.parse(reportDate),
     }),
+    // Shows end late.
+    told: { canWait: true },
     filed: performances.keep,
     rejected: performances.drop,
   })

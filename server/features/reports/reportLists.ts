@@ -12,6 +12,9 @@ import type { Report, Reports } from './storedReports'
 /** Of one day, until it is unfolded. */
 const few = 50
 
+/** What was replaced waits for no reader. */
+const standing = { period: { from: '0' } }
+
 /** What somebody has written or received, by day, and each report whole. */
 export const serveLists = (
   { office, serve }: FeatureContext,
@@ -85,7 +88,7 @@ export const serveLists = (
     myReceive({ query, user, here }) {
       const concerns =
         query.isRead === 0
-          ? { unread: { has: user.id } }
+          ? { unread: { has: user.id }, ...standing }
           : { receivers: { has: user.id }, unread: query.isRead ? { lacks: user.id } : undefined }
       return byDay(query, {
         ...filter(query),

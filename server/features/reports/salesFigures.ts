@@ -1,6 +1,6 @@
 import type { DataCenterPerformance, DataCenterReport } from '~/model/records/customers'
 import type { OrganizationId } from '~/model/records/ids'
-import { performance, reportKindOf } from '~/model/rules/reportForms'
+import { boxOffice, performance, reportKindOf } from '~/model/rules/reportForms'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 import { kind } from '../../core/data/records'
@@ -8,7 +8,6 @@ import type { Staff } from '../../core/people/staff'
 import { type Report, shownReport } from './storedReports'
 import type { Template } from './reportTemplates'
 
-const boxOffice = 10
 /** Reports keep what was filled in by its place in the form; people group their thousands. */
 const figure = (code: string) => {
   const at = reportKindOf(boxOffice)!.fields.findIndex(field => field.code === code)

@@ -73,6 +73,11 @@ test('a mistyped report makes way for the next one, a second one counts beside i
     await toldOf(who, report),
   ]
   const both = [{ id: idOf(brand) }, { id: idOf(head) }]
+  const unread = async () =>
+    (await office().as(head)('GET', 'report/recipient/list/me?isRead=0')).data.records.flatMap(
+      ({ reports }: { reports: { isReplaced?: true }[] }) => reports,
+    )
+  expect((await unread()).some(({ isReplaced }: { isReplaced?: true }) => isReplaced)).toBe(false)
   const { data: astray } = await sell('500', { recipientUsers: both, replaces: await written() })
   expect(await reads(brand, astray.id)).toEqual([0, true])
   await sell('500', { replaces: astray.id })

@@ -77,6 +77,7 @@ export const serveWriting = (
           last.id,
           last.receivers.filter(userId => !isMeant(userId)),
         )
+        for (const reader of last.unread) notices.readElsewhere(reader, last.id)
         reports.change(last.id, {
           period: '',
           receivers: last.receivers.filter(isMeant),

@@ -135,10 +135,11 @@ test('who has closed the app hears what the office wants of them, with details o
       ...more,
     })
   vi.useFakeTimers({ toFake: ['Date'] })
+  vi.setSystemTime(new Date().setHours(22, 5))
+  send({ name: '转交', asks: true, canWait: true })
   vi.setSystemTime(new Date().setHours(24, 5))
   send({ name: '夜里递交', asks: true })
   send({ name: '转交，已处理', asks: true, canWait: true, linkId: 7 })
-  send({ name: '转交', asks: true, canWait: true })
   notices.settle(7)
   vi.setSystemTime(new Date().setHours(7, 0, 1))
   const rings = (text: string) => ({
