@@ -142,26 +142,24 @@ const valid = ({ invitations, town: { placeOf } }: Book) =>
   })
 
 /** Whose paper waits for a room that they can't have reads that. */
-const checkApplicants = async (book: Book) => {
-  await note(book)
-  await settle(book)
-  const { office } = book.town.world
-  for (const { person, application } of book.town.waiting()) {
-    const { wants, isHindered } = application as Wish
-    if (!wants || !isHindered?.()) continue
+const checkApplicants = ({ town, meetings }: Book) => {
+  for (const { person, application } of town.waiting()) {
+    const { wants } = application as Wish
+    if (!wants) continue
     const { room, day, span } = wants
-    const isOwn = book.meetings.some(
-      ({ organizer, room: other, day: on, span: at }) =>
-        organizer === person && other === room && on === day && overlaps(at, span),
+    const inTheWay = meetings.filter(
+      it => it.room === room && !it.isElsewhere && it.day === day && overlaps(it.span, span),
     )
+    // What leavers have booked is free from midnight on, or at once.
+    const isTaken = inTheWay.some(({ organizer }) => organizer !== person && town.placeOf(organizer, room.company))
+    if (room.isOpen && !isTaken) continue
     const time = bookingTime(bookedOn(day, span))
-    const name = room.name.replace(/改+$/, '')
-    const [said] = toldIn(office, person, room.isOpen ? `${time} 已` : '已停用，请撤回').filter(
-      text => text.replace(/改*( |已停用).*/, '') === name,
+    const [said = ''] = toldIn(town.world.office, person, room.isOpen ? `${time} 已` : '已停用，请撤回').filter(
+      text => text.replace(/改*( |已停用).*/, '') === room.name.replace(/改+$/, ''),
     )
-    if (!isOwn || !room.isOpen)
-      expect(said ?? '', `${person.name} knows that ${room.name} can’t be had ${time}`).toMatch(/已被.*预定|已停用/)
+    expect(said, `${person.name} knows that ${room.name} can’t be had ${time}`).toMatch(/已被.*预定|已停用/)
   }
+  return Promise.resolve()
 }
 
 const makeRoom = async (who: Person, { town, rooms }: Book, dice: Pick<Dice, 'below'>) => {

@@ -131,7 +131,7 @@ test('an approved requisition is one to collect; who comes too late is refused, 
     (await office.ask(boss, () => applicationApi.audit({ result: '0,3', pageSize: 50 }))).data.records.filter(
       ({ applicationType }) => applicationType === requisition,
     )
-  const [one, all] = await waiting()
+  const [all, one] = await waiting()
   expect(one.itemDetails, 'the approver reads the warehouse’s own words').toEqual([
     { materialId: item.id, name: item.name, quantity: 1, url: item.url, stockQuantity: item.stockQuantity },
   ])
