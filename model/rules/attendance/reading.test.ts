@@ -244,6 +244,14 @@ test('who is on leave for a part of the day misses no press, and takes none from
     ['and pressed twice', '两', '0/09:00-0/12:00', '0/12:57 0/13:02 0/18:02', '- 12:57-18:02'],
     ['back from it at ten', '两', '0/09:00-0/12:00', '0/10:00 0/18:02', '- 10:00-18:02'],
     ['there until the evening all the same', '两', '0/13:00-0/18:00', '0/08:55 0/18:02', '08:55-18:02 -'],
+    ['agreed to, and back all the same', '两', '0/13:00-0/18:00', '0/08:55 0/12:10 0/12:55', '08:55-12:10 12:55-'],
+    [
+      'in the office before a trip, the morning after a late evening',
+      '厨早',
+      '1/06:30-1/14:30',
+      '0/09:55 0/14:05 0/16:50 0/22:36 1/06:20',
+      '09:55-14:05 16:50-22:36 | 06:20-',
+    ],
     ['half a night', '夜空', '1/02:30-1/06:30', '0/22:20 1/02:30', '22:20-02:30 | -'],
     [
       'half a night, and back for an evening',

@@ -101,53 +101,73 @@ const costs = {
 const longDay = 10 * hour
 const rest = 5 * hour
 
+/** How many of them lie before a moment: whoever presses the clock a thousand times holds up nobody. */
+const countBefore = (times: number[], moment: number) => {
+  let [from, to] = [0, times.length]
+  while (from < to) {
+    const middle = (from + to) >> 1
+    if (times[middle] < moment) from = middle + 1
+    else to = middle
+  }
+  return from
+}
 interface Pressed {
   times: number[]
   elsewhere: number[]
 }
 /** How badly the presses from one index to another fit a period. */
-const costOf = (period: Period, from: number, to: number, { times, elsewhere }: Pressed) => {
-  const { date, isSet, opens, latest } = period
-  const pressed = times.slice(from, to).filter(time => opens <= time && time <= latest)
-  const [first, last] = [pressed[0], pressed.at(-1)!]
-  // Who pressed the clock of another company then has forgotten nothing.
-  const missed = (isMust: boolean, since: number, until: number) =>
-    elsewhere.some(time => since < time && time < until) ? 0 : isMust ? costs.missing : costs.unasked
-  const [before = -Infinity, after = Infinity] = [times[from - 1], times[to]]
-  const noIn = missed(period.mustIn, Math.max(before, opens), first ?? latest)
-  const noOut = missed(period.mustOut, last ?? opens, Math.min(after, latest))
-  if (!pressed.length) return isSet && !period.isOff ? Math.min(costs.absent, noIn + noOut) : 0
-
-  const [late, early] = isSet ? [first - period.in, last - period.out].map(it => Math.abs(it) / minute) : [0, 0]
+const costsOf = (period: Period, { times, elsewhere }: Pressed) => {
+  const { date, isSet, isOff, out, opens, latest } = period
+  const [start, end] = [opens, latest + 1].map(moment => countBefore(times, moment))
   // Nobody comes once work has ended, nor at night unless it begins then.
-  const mayCome = first < period.out && (isSet || minuteIn(date, first) >= nightEnds)
-  const came = mayCome ? late : noIn
-  // A single press is the one that was due about then.
-  const isOne = last - first <= twice * minute
-  const ends = !isOne ? came + early : late <= early ? came + noOut : noIn + early
-  const beyond = Math.max(0, last - first - longDay) / minute
-  // At noon they may be back at once.
-  const lacking = period.isLater ? 0 : Math.max(0, before + rest - first) / minute
-  return ends + beyond * costs.overlong[isSet ? 'set' : 'loose'] + lacking * costs.tired
+  const comes = isSet ? -Infinity : momentAt(date, nightEnds)
+  // Who was away, or pressed the clock of another company then, has forgotten nothing.
+  const missed = (isMust: boolean, since: number, until: number) =>
+    isOff || countBefore(elsewhere, since + 1) < countBefore(elsewhere, until)
+      ? 0
+      : isMust
+        ? costs.missing
+        : costs.unasked
+  return (from: number, to: number) => {
+    const own = [Math.max(from, start), Math.min(to, end)]
+    const isEmpty = own[0] >= own[1]
+    const [first, last] = isEmpty ? [latest, opens] : [times[own[0]], times[own[1] - 1]]
+    const [before = -Infinity, after = Infinity] = [times[from - 1], times[to]]
+    const noIn = missed(period.mustIn, Math.max(before, opens), first)
+    const noOut = missed(period.mustOut, last, Math.min(after, latest))
+    if (isEmpty) return isSet && !isOff ? Math.min(costs.absent, noIn + noOut) : 0
+
+    const [late, early] = isSet ? [Math.abs(first - period.in) / minute, Math.abs(last - out) / minute] : [0, 0]
+    const came = comes <= first && first < out ? late : noIn
+    // A single press is the one that was due about then.
+    const isOne = last - first <= twice * minute
+    const ends = !isOne ? came + early : late <= early ? came + noOut : noIn + early
+    const beyond = Math.max(0, last - first - longDay) / minute
+    // At noon they may be back at once.
+    const lacking = period.isLater ? 0 : Math.max(0, before + rest - first) / minute
+    return ends + beyond * costs.overlong[isSet ? 'set' : 'loose'] + lacking * costs.tired
+  }
 }
 
 /** Where the run of each period ends. */
 const split = (periods: Period[], all: Pressed) => {
-  const indexOf = (moment: number) => all.times.filter(time => time < moment).length
+  const indexOf = (moment: number) => countBefore(all.times, moment)
   /** The best way to each index at which a run may end. */
   let ways = new Map([[indexOf(periods[0].opens), { cost: 0, ends: [] as number[] }]])
   for (const [at, period] of periods.entries()) {
     // What the next period can't take yet is left to this one, but nothing after its latest clock-out.
     const least = indexOf(periods[at + 1]?.opens ?? Infinity)
     const most = Math.max(least, indexOf(period.latest + 1))
-    const next: typeof ways = new Map()
-    for (const [from, { cost, ends }] of ways)
+    const costOf = costsOf(period, all)
+    const next = new Map<number, { cost: number; from: number }>()
+    for (const [from, { cost }] of ways)
       for (let to = Math.max(from, least); to <= Math.max(from, most); to++) {
-        const sum = cost + costOf(period, from, to, all)
+        const sum = cost + costOf(from, to)
         // What may as well have ended one day as begun the next one has ended it.
-        if (sum <= (next.get(to)?.cost ?? Infinity)) next.set(to, { cost: sum, ends: [...ends, to] })
+        if (sum <= (next.get(to)?.cost ?? Infinity)) next.set(to, { cost: sum, from })
       }
-    ways = next
+    const before = ways
+    ways = new Map([...next].map(([to, { cost, from }]) => [to, { cost, ends: [...before.get(from)!.ends, to] }]))
   }
   return [...ways.values()].reduce((one, other) => (other.cost < one.cost ? other : one)).ends
 }
