@@ -25,6 +25,8 @@ export interface Route {
   style?: () => string
   /** The page itself doesn't scroll. */
   still?: boolean
+  /** What must be seen stands in its middle: toasts lie below that. */
+  hasLowToasts?: boolean
   /** It is a window over the page below. */
   isWindow?: boolean
   /** So far before the end, in px, the page hears that it is near. */

@@ -64,6 +64,8 @@ export interface ApplicationRecord extends ApplicationDetails {
   auditProcess: { id: Id; isSequence: number; auditProcessDetails: ApplicationNode[] }
   /** When an absence or overtime that was under way was taken back; leave goes on until that day is over, or they clock in. */
   endedAt?: number
+  /** What pay and limits count of a leave: its form may say another number of hours. */
+  countedHours?: number
   /** It has passed, but its reader may still take it back. */
   mayRecall?: boolean
   /** Leave that is taken back today ends at that moment: whoever is on it needn't clock. */

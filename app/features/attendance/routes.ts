@@ -17,6 +17,6 @@ declare module '~/app/frame/storage' {
 }
 
 export default {
-  '/subpkg1/pages/clockIn/clockIn': ['打卡', () => import('./clock/ClockPage.vue')],
+  '/subpkg1/pages/clockIn/clockIn': ['打卡', () => import('./clock/ClockPage.vue'), { hasLowToasts: true }],
   '/subpkg1/pages/faceCheck/index': ['人脸识别', () => import('./faces/FacePage.vue')],
 } satisfies PagesOf<Queries>

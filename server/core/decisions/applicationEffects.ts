@@ -38,6 +38,8 @@ interface Effect {
   apply?(application: Stored<Filed>, by: UserId): void
   /** Its day isn't over yet: it takes effect later. */
   isUnderWay?(application: Stored<Filed>): boolean
+  /** Hours that pay and limits count of it. */
+  countedHours?(application: Stored<Filed>): number
   /** Taken back today, it ends at that moment, not with the day. */
   endsAtOnce?(application: Stored<Filed>): boolean
   /** How what has been agreed is taken back, as long as it may; a refusal leaves all as it is. What was under way answers what is left of it. */
@@ -73,6 +75,8 @@ export const openApplicationEffects = () => {
       of(application.applicationType).some(({ isUnderWay }) => isUnderWay?.(application)),
     endsAtOnce: (application: Stored<Filed>) =>
       of(application.applicationType).some(({ endsAtOnce }) => endsAtOnce?.(application)),
+    countedHours: (application: Stored<Filed>) =>
+      of(application.applicationType).find(({ countedHours }) => countedHours)?.countedHours!(application),
     mayRecall,
     recall(application: Stored<Filed>, by: UserId) {
       const all = mayRecall(application, by)

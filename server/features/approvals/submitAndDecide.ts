@@ -101,6 +101,7 @@ export const serveDecisions = (
       const now = isCounted ? applicationEffects.fill(record) : {}
       return {
         ...shown({ ...record, ...now }, user.id),
+        ...(isCounted && { countedHours: applicationEffects.countedHours(record) }),
         ...(recallOf(record, user.id)
           ? { mayRecall: true, ...(applicationEffects.endsAtOnce(record) && { endsAtOnce: true }) }
           : {}),

@@ -78,6 +78,12 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
     )
   const written = ['36.0', '36.0', '32.0', '32.0', '144.0', '32.0']
   await same()
+  for (const [who, hours] of Object.entries(taken)) {
+    const { records } = (await office().ask(who, () => applicationApi.myApplication({ applicationType: 11 }))).data
+    const read = records.map(({ id }) => office().ask(who, () => applicationApi.auditDetail({ applicationId: id })))
+    const counted = (await Promise.all(read)).reduce((sum, { data }) => sum + data.countedHours!, 0)
+    expect(counted, `${office().account(who).name} and who decides read both`).toBe(hours)
+  }
   expect(await papers()).toEqual(written)
   for (const date of ['2026-11-05', '2026-11-09', '2026-11-11', '2026-12-01']) await at(`${date}T12:00:00`)
   await same()

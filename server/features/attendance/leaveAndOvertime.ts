@@ -193,7 +193,10 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
       mayRecall: (record, by) => !!record.organizationId && mayRecall(record, by),
       recall: record => () => takeBack(record),
     })
-  applicationEffects.on(leave, { endsAtOnce: record => !clockedOn(record, getFormattedDate()).length })
+  applicationEffects.on(leave, {
+    endsAtOnce: record => !clockedOn(record, getFormattedDate()).length,
+    countedHours: record => (record.organizationId ? days.leaveHours(excuseOf(record)) : 0),
+  })
   days.onPress(endAnew)
 
   const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)

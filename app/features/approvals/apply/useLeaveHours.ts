@@ -8,6 +8,7 @@ import type { Field, Refused } from '~/model/rules/formFields'
 import type { FormOf } from '~/app/common/form/useForm'
 import { ask } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
+import { countedAs } from '../applicationStates'
 import { commuteRule, type Hours, isPlanned, leaveHours, workHours, workHoursOn } from './ownWorkHours'
 
 /** Keeps the hours of a form's period, and proposes those of the day for which it is. */
@@ -47,9 +48,8 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
     // A later change has overtaken this one.
     if (thisCount !== latestCount || !hours) return
     const said = hours.said.toFixed(1)
-    const taken = hours.taken?.toFixed(1)
     set(field, said)
-    if (Number(said) && taken && taken !== said) counted.value = `假期和工资按${taken}小时计`
+    counted.value = countedAs(said, hours.taken && Math.round(hours.taken * 10) / 10)
   }
   // The request wrapper tells of a lost network.
   const tryTo = (work: () => Promise<unknown>) => work().then(() => {}, reportFault)
