@@ -262,7 +262,8 @@ export const equip = () => {
     const button = ofTop('.footer .button, .section-save .button').at(-1)
     // What is on the phone is ticked no more.
     if (!button?.innerText.startsWith('下载')) await press(button)
-    if (veil()) await press(confirm())
+    // What is asked back has an answer above the way back.
+    if (veil()) await press(veil()!.querySelector<HTMLElement>('[role=menuitem]') ?? confirm())
     await escape()
     while (history.state.at > at) await goBack()
     return sent.splice(0)

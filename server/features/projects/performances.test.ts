@@ -53,23 +53,19 @@ test('performances of earlier versions are found by their day, but for those of 
 
 test('logs that were filed before anybody was asked what they mean count as they did then', () => {
   const store = openStore(':memory:')
-  const { keep, drop } = openPerformances(store)
+  const { keep, drop, standing, replacedBy } = openPerformances(store)
+  const show = (day: string, rondaCount: string, peopleCount: string) => ({
+    performName: '雷雨',
+    performSponsor: '',
+    performDate: `2041-01-${day}`,
+    rondaCount,
+    seatCount: '800',
+    peopleCount,
+    businessType: 1,
+    performType: 1,
+  })
   const log = (id: number, pmProjectId: number, day: string, rondaCount: string, ...people: string[]) =>
-    keep({
-      id,
-      pmProjectId,
-      organizationId: 1,
-      performances: people.map(peopleCount => ({
-        performName: '雷雨',
-        performSponsor: '',
-        performDate: `2041-01-${day}`,
-        rondaCount,
-        seatCount: '800',
-        peopleCount,
-        businessType: 1,
-        performType: 1,
-      })),
-    })
+    keep({ id, pmProjectId, organizationId: 1, performances: people.map(count => show(day, rondaCount, count)) })
   const counted = () => {
     const text = performanceAnalysis.work(store, { organizationId: 1, from: '2041-01-01', to: '2041-01-31' })
     return /、(.*人次)，/.exec(String(text))?.[1]
@@ -83,6 +79,14 @@ test('logs that were filed before anybody was asked what they mean count as they
   expect(counted()).toBe('7场，座位合计5600个，观众3850人次')
   log(6, 8, '02', '1', '500')
   expect(counted(), 'another project plays the same').toBe('8场，座位合计6400个，观众4350人次')
+  // Now somebody puts one of them right: what it had taken the place of stays away, also once it is refused itself.
+  const right = show('02', '1', '710')
+  const [wrong] = standing([7], right.performDate, right.performDate)
+  const replaces = replacedBy(7, right, wrong.id)
+  keep({ id: 7, pmProjectId: 7, organizationId: 1, performances: [{ ...right, replaces }] })
+  expect(counted()).toBe('8场，座位合计6400个，观众4360人次')
   drop({ id: 2 })
+  expect(counted()).toBe('8场，座位合计6400个，观众4360人次')
+  drop({ id: 7 })
   expect(counted()).toBe('8场，座位合计6400个，观众10650人次')
 })
