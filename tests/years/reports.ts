@@ -1,8 +1,9 @@
 import { expect } from 'vitest'
 import { attendanceApi, dataCenterApi, reportApi } from '~/model/api'
-import type { ReportTemplate } from '~/model/records/reports'
+import type { ReportPeriod, ReportRule, ReportTemplate } from '~/model/records/reports'
 import { isWorkday } from '~/model/rules/attendance/leaveHours'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
+import { ruleValue } from '~/model/rules/reportRules'
 import type { Dice, Life } from './life'
 import type { Company, Place, Town } from './town'
 import type { Person } from './world'
@@ -14,6 +15,10 @@ interface Kind {
   company: Company
   /** Who is spared; everybody else writes it, also who joins later. */
   spared: Person[]
+  /** Who was before. */
+  former: { until: number; spared: Person[] }[]
+  /** Of the box office: by when its day is due, in minutes of that day. */
+  due: number
 }
 interface Report {
   id: number
@@ -23,13 +28,15 @@ interface Report {
   readers: Person[]
   /** The start of the period that it is for; none for one that was replaced. */
   period?: number
+  /** Of the box office: for which evening. */
+  evening: string
   /** Of the box office, in cents. */
   income: number
 }
 /** What stood in the statistics when a period was over. */
 interface Closed {
   kind: Kind
-  period: number
+  evening: string
   missing: number[]
 }
 interface Book {
@@ -75,8 +82,30 @@ const fields: Record<number, string[]> = {
   10: ['newOrders', 'daySales', 'summary'],
 }
 
-const statistics = async ({ town }: Book, { id, company }: Kind, period: number) => {
-  const day = new Date(period + 8 * 3_600_000).toISOString().slice(0, 10)
+/** Theatres write late: some give time until the next morning or evening, and with others they are late. */
+const deadlines = [undefined, ['0', '23:59'], ['1', '18:00']] as const
+const dueOf = (rules: ReportRule[]) =>
+  minutesOf(ruleValue(rules, 'reportEndTime')) + Number(ruleValue(rules, 'reportEndCurrent')) * 1440
+const change = (
+  { town }: Book,
+  { id, company }: Kind,
+  { templateRules, members }: ReportTemplate,
+  { rules = templateRules, asked = members }: { rules?: ReportRule[]; asked?: { objectId: unknown }[] },
+) =>
+  town.need(
+    company.boss,
+    () =>
+      reportApi.putReportRule(id, {
+        reportTemplateRules: rules,
+        members: asked,
+        known: members.map(({ objectId }) => objectId),
+        knownRules: templateRules,
+      } as never),
+    company,
+  )
+
+const statistics = async ({ town }: Book, { id, company }: Kind, of: { period: number } | { evening: string }) => {
+  const day = 'evening' in of ? of.evening : new Date(of.period + 8 * 3_600_000).toISOString().slice(0, 10)
   const cycles = await town.need(
     company.boss,
     () =>
@@ -88,21 +117,72 @@ const statistics = async ({ town }: Book, { id, company }: Kind, period: number)
       }),
     company,
   )
-  return cycles.find(cycle => cycle.period === period)!
+  return cycles.find(cycle => ('evening' in of ? cycle.reportDate === of.evening : cycle.period === of.period))!
+}
+
+const send = async (
+  { town, reports }: Book,
+  dice: Dice,
+  {
+    by,
+    kind,
+    readers,
+    to,
+    replaces,
+  }: Pick<Report, 'by' | 'kind' | 'readers'> & { to: ReportPeriod; replaces?: Report },
+) => {
+  const income = kind.type === 10 ? dice.below(99_999_999) : 0
+  const values: Record<string, string> = { newOrders: '1', progress: '1', daySales: typed(income, dice) }
+  const { id } = await town.need(
+    by,
+    () =>
+      reportApi.reportSumbit({
+        reportTemplateId: kind.id,
+        organizationId: kind.company.id,
+        recipientUsers: readers.map(({ id }) => ({ id })),
+        period: to.period,
+        ...(replaces ? { replaces: replaces.id } : {}),
+        reportParams: fields[kind.type].map(code => ({ code, value: values[code] ?? '-', name: code })),
+      } as never),
+    kind.company,
+  )
+  if (replaces) {
+    replaces.period = undefined
+    replaces.readers = replaces.readers.filter(reader => readers.includes(reader))
+  }
+  // It stays theirs, whoever puts it right.
+  reports.push({
+    id: Number(id),
+    kind,
+    by: replaces?.by ?? by,
+    day: town.today(),
+    readers,
+    period: to.period,
+    evening: to.reportDate,
+    income,
+  })
 }
 
 /** People write of their days, weeks and months, in time or late, correct themselves, and are counted. */
 export const reports: Life<Book> = {
   async begins(town) {
     const book: Book = { town, kinds: [], reports: [], closed: [], there: new Set() }
-    for (const company of town.companies) {
+    for (const [at, company] of town.companies.entries()) {
       const { records } = await town.need(
         company.boss,
         () => reportApi.getReportListAll({ pageSize: -1 } as object),
         company,
       )
       for (const { id, reportType } of records)
-        if (reportType in fields) book.kinds.push({ id: Number(id), type: reportType, company, spared: [] })
+        if (reportType in fields)
+          book.kinds.push({ id: Number(id), type: reportType, company, spared: [], former: [], due: 0 })
+      const sales = book.kinds.at(-1)!
+      const template = await templateOf(book, company.boss, sales)
+      const [isNext, time] = deadlines[at % deadlines.length] ?? []
+      const value: Record<string, string | undefined> = { reportEndCurrent: isNext, reportEndTime: time }
+      const rules = template.templateRules.map(rule => ({ ...rule, value: value[rule.code] ?? rule.value }))
+      await change(book, sales, template, { rules })
+      sales.due = dueOf(rules)
     }
     return book
   },
@@ -122,67 +202,51 @@ export const reports: Life<Book> = {
         for (const { period, written } of periods)
           expect(written ?? 0, 'the last one for the same period').toBe(own(period)?.id ?? 0)
 
-        const { period, written } = dice.chance(70) ? running : dice.pick(periods)
-        const replaces = written && dice.chance(50) ? own(period) : undefined
+        const to = dice.chance(70) ? running : dice.pick(periods)
+        const replaces = to.written && dice.chance(50) ? own(to.period) : undefined
         const readers = town.people
           .filter(other => town.isHere(other) && town.companiesOf(other).some(company => town.placeOf(who, company)))
           .filter(() => dice.chance(5))
           .slice(0, 3)
         if (!readers.length) readers.push(kind.company.boss)
-        const income = kind.type === 10 ? dice.below(99_999_999) : 0
-        const values: Record<string, string> = { newOrders: '1', progress: '1', daySales: typed(income, dice) }
-        const { id } = (await town.need(
-          who,
-          () =>
-            reportApi.reportSumbit({
-              reportTemplateId: kind.id,
-              organizationId: kind.company.id,
-              recipientUsers: readers.map(({ id }) => ({ id })),
-              period,
-              ...(replaces ? { replaces: replaces.id } : {}),
-              reportParams: fields[kind.type].map(code => ({ code, value: values[code] ?? '-', name: code })),
-            }) as never,
-          kind.company,
-        )) as { id: number }
-        if (replaces) {
-          replaces.period = undefined
-          replaces.readers = replaces.readers.filter(reader => readers.includes(reader))
-        }
-        reports.push({ id, kind, by: who, day: town.today(), readers, period, income })
+        await send(book, dice, { by: who, kind, readers, to, replaces })
       },
     },
     'puts right what a leaver wrote': {
       by: book => leftBehind(book).map(({ kind }) => kind.company.boss),
       async does(who, book, dice) {
-        const { town, reports } = book
+        const { town } = book
         const former = dice.pick(leftBehind(book).filter(({ kind }) => kind.company.boss === who))
-        const { kind, by } = former
+        const { kind } = former
         const { periods } = await town.need(
           who,
           () => reportApi.getTemplate(kind.id, { corrects: former.id }),
           kind.company,
         )
         const [reader = who] = town.members(kind.company).filter(person => person !== who)
-        const income = dice.below(99_999_999)
-        const { id } = (await town.need(
-          who,
-          () =>
-            reportApi.reportSumbit({
-              reportTemplateId: kind.id,
-              organizationId: kind.company.id,
-              recipientUsers: [{ id: reader.id }],
-              period: periods![0].period,
-              replaces: former.id,
-              reportParams: Object.entries({ newOrders: '1', daySales: typed(income, dice), summary: '-' }).map(
-                ([code, value]) => ({ code, value, name: code }),
-              ),
-            }) as never,
-          kind.company,
-        )) as { id: number }
-        // It stays theirs.
-        reports.push({ id, kind, by, day: town.today(), readers: [reader], period: former.period, income })
-        former.period = undefined
-        former.readers = former.readers.filter(person => person === reader)
+        await send(book, dice, { by: who, kind, readers: [reader], to: periods![0], replaces: former })
+      },
+    },
+    'plays tonight, and tells of it once the house is empty': {
+      often: 20,
+      by: writers,
+      async does(who, book, dice) {
+        const { town, kinds, reports } = book
+        const sales = kinds.filter(({ type }) => type === 10)
+        const evening = town.today()
+        const does = async () => {
+          const kind = sales.find(
+            ({ company, spared }) => town.isHere(who) && town.placeOf(who, company) && !spared.includes(who),
+          )
+          const isTold = reports.some(it => it.by === who && it.kind === kind && it.period && it.evening === evening)
+          if (!kind || isTold || !withoutLeave(book, [who.id]).length) return
+          // They take the day that stands there.
+          const { periods = [] } = await templateOf(book, who, kind)
+          const to = periods.find(({ isFirst }) => isFirst) ?? periods[0]
+          expect(to.reportDate, `the evening that ${who.name} tells of`).toBe(evening)
+          await send(book, dice, { by: who, kind, readers: [kind.company.boss], to })
+        }
+        town.world.later.push({ at: momentAt(evening, 22 * 60 + dice.below(240)), does })
       },
     },
     'spares somebody, or asks them again': {
@@ -190,24 +254,16 @@ export const reports: Life<Book> = {
       async does(who, book, dice) {
         const { town, kinds } = book
         const kind = dice.pick(kinds.filter(({ company }) => company.boss === who))
-        const { templateRules, members } = await templateOf(book, who, kind)
+        const template = await templateOf(book, who, kind)
         // Where most are spared, who joins later isn't asked.
         const person = kind.spared[0] ?? dice.pick(town.members(kind.company))
         const isSpared = kind.spared.includes(person)
-        const now = isSpared
+        const { members } = template
+        const asked = isSpared
           ? [...members, { objectId: person.id }]
           : members.filter(({ objectId }) => Number(objectId) !== person.id)
-        await town.need(
-          who,
-          () =>
-            reportApi.putReportRule(kind.id, {
-              reportTemplateRules: templateRules,
-              members: now,
-              known: members.map(({ objectId }) => objectId),
-              knownRules: templateRules,
-            }),
-          kind.company,
-        )
+        await change(book, kind, template, { asked })
+        kind.former.push({ until: Date.now(), spared: kind.spared })
         kind.spared = isSpared ? kind.spared.filter(other => other !== person) : [...kind.spared, person]
       },
     },
@@ -215,35 +271,36 @@ export const reports: Life<Book> = {
 
   async holds(book) {
     const { town, kinds, reports, closed } = book
-    const yesterday = Date.now() - 3_600_000
     const day = Math.floor(Date.now() / 86_400_000)
     for (const kind of kinds) {
       const { company } = kind
-      const writtenFor = (period: number) => reports.filter(report => report.kind === kind && report.period === period)
-      // The day that has just ended; whose last one it was owed it, too.
+      const writtenFor = (evening: string) =>
+        reports.filter(report => report.kind === kind && report.period && report.evening === evening)
+      // The last day that was due; who was there all day owed it, too.
       if (kind.type === 10) {
-        const period = yesterday - ((yesterday + 8 * 3_600_000) % 86_400_000)
-        const { haveReportUsers, noReportUsers } = await statistics(book, kind, period)
+        const evening = dayAfter(town.today(), kind.due < 1440 ? -1 : -2)
+        const { haveReportUsers, noReportUsers } = await statistics(book, kind, { evening })
         expect(ids(haveReportUsers), `who wrote in ${company.name}`).toEqual(
-          ids(writtenFor(period).map(({ by }) => by)),
+          ids(writtenFor(evening).map(({ by }) => by)),
         )
-        closed.push({ kind, period, missing: ids(noReportUsers) })
+        const due = momentAt(evening, kind.due)
+        const spared = kind.former.find(({ until }) => until > due)?.spared ?? kind.spared
+        closed.push({ kind, evening, missing: ids(noReportUsers) })
         const owing = town.members(company).filter(
           person =>
             // Until somebody chooses who writes it, nobody is missing.
-            kind.spared.length &&
+            spared.length &&
             book.there.has(town.placeOf(person, company)!) &&
-            !kind.spared.includes(person) &&
-            !writtenFor(period).some(({ by }) => by === person),
+            !spared.includes(person) &&
+            !writtenFor(evening).some(({ by }) => by === person),
         )
         const missing = new Set(ids(noReportUsers))
-        const date = new Date(period + 8 * 3_600_000).toISOString().slice(0, 10)
-        const range = { startDate: `${date} 00:00:00`, endDate: `${date} 23:59:59` }
+        const range = { startDate: `${evening} 00:00:00`, endDate: `${evening} 23:59:59` }
         const asked: number[] = []
         for (const userId of withoutLeave(book, ids(owing)).filter(id => !missing.has(id))) {
           const ask = () => attendanceApi.getStatisticStaff({ ...range, userId } as never)
           // Days off that all have are the report's own matter.
-          const mayBeOff = isWorkday(date, town.world.office.calendar(date))
+          const mayBeOff = isWorkday(evening, town.world.office.calendar(evening))
           if (!mayBeOff || (await town.need(company.boss, ask, company)).length) asked.push(userId)
         }
         expect(asked, `who had to work for ${company.name}, and owes no report`).toEqual([])
@@ -251,9 +308,9 @@ export const reports: Life<Book> = {
       const last = closed.filter(it => it.kind === kind)
       if (last.length) {
         // What is closed reads today as then, less what was written late.
-        const { period, missing } = last[day % last.length]
-        const { haveReport, noReportUsers } = await statistics(book, kind, period)
-        const authors = ids(writtenFor(period).map(({ by }) => by))
+        const { evening, missing } = last[day % last.length]
+        const { haveReport, noReportUsers } = await statistics(book, kind, { evening })
+        const authors = ids(writtenFor(evening).map(({ by }) => by))
         const [now, then] = [ids(noReportUsers), missing.filter(id => !authors.includes(id))].map(people =>
           withoutLeave(book, people),
         )
@@ -264,27 +321,28 @@ export const reports: Life<Book> = {
     const written = town.todays(reports.filter(({ period }) => period))
     if (written) {
       const { kind, period } = written
-      const { haveReportUsers } = await statistics(book, kind, period!)
+      const { haveReportUsers } = await statistics(book, kind, { period: period! })
       expect(ids(haveReportUsers), `who wrote for ${new Date(period!).toISOString()} in ${kind.company.name}`).toEqual(
         ids(reports.filter(other => other.kind === kind && other.period === period).map(({ by }) => by)),
       )
     }
     book.there = new Set(town.staff())
     for (const company of [town.companies[day % 3]]) {
-      const income = reports
-        .filter(({ kind, period }) => kind.company === company && period)
-        .reduce((sum, report) => sum + report.income, 0)
-      const { incomeTotal } = await town.need(
-        company.boss,
-        () =>
-          dataCenterApi.queryreport({
-            organizationId: company.id,
-            startTime: '2025-01-01 00:00:00',
-            endTime: '2027-01-01 00:00:00',
-          } as object),
-        company,
-      )
-      expect(incomeTotal, `box office of ${company.name}`).toBe(income / 100)
+      const sold = reports.filter(({ kind, period }) => kind.company === company && kind.type === 10 && period)
+      const last = sold.at(-1)?.evening
+      const spans = [['2025-01-01', '2027-01-01'], ...(last ? [[last, last]] : [])]
+      for (const [from, to] of spans) {
+        const income = sold
+          .filter(({ evening }) => evening >= from && evening <= to)
+          .reduce((sum, report) => sum + report.income, 0)
+        const span = { startTime: `${from} 00:00:00`, endTime: `${to} 23:59:59` }
+        const { incomeTotal } = await town.need(
+          company.boss,
+          () => dataCenterApi.queryreport({ organizationId: company.id, ...span } as object),
+          company,
+        )
+        expect(incomeTotal, `box office of ${company.name} from ${from} to ${to}`).toBe(income / 100)
+      }
     }
 
     const who = town.reader()
