@@ -1,7 +1,8 @@
+import { computed } from 'vue'
 import { ConversationType, writtenAt } from '~/model/im'
 import { summaryOf } from '~/model/im/summary'
 import qln from '~/app/im/client'
-import { type ShownConversation, store } from '~/app/im/store'
+import { conversationKey, type ShownConversation, store } from '~/app/im/store'
 import { DraftUtil } from '~/app/im/store/drafts'
 import { t } from '~/app/im/chatTexts'
 import { isMissedCall } from './callOutcome'
@@ -29,11 +30,16 @@ const lastOf = ({ lastMessage }: ShownConversation) => {
   )
 }
 
+/** Each of its messages makes its entry anew: rows follow only which one it is. */
+const open = computed(() => {
+  const { currentConversationInfo } = store.state.conversation
+  return currentConversationInfo && conversationKey(currentConversationInfo.conversation)
+})
+
 export const conversationRowOf = (info: ShownConversation): ConversationRowData => {
   const { conversation, isSilent, _unread, _mentions, _timeStr, top, unsent, lastMessage } = info
   const { type, target, line, _target: shown } = conversation
   const isMentioned = _mentions > 0
-  const open = store.state.conversation.currentConversationInfo
   return {
     conversation: { type, target, line },
     title:
@@ -47,7 +53,7 @@ export const conversationRowOf = (info: ShownConversation): ConversationRowData 
     isSilent,
     unread: _unread,
     isMentioned,
-    draft: isMentioned || open?.conversation.equal(conversation) ? undefined : draftOf(info),
+    draft: isMentioned || open.value === conversationKey(conversation) ? undefined : draftOf(info),
     unsent: unsent ? (unsent.messageId === lastMessage?.messageId ? 'last' : 'earlier') : undefined,
     text: lastOf(info).slice(0, 100),
   }

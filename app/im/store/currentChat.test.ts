@@ -90,6 +90,23 @@ test('who writes into a group counts among its readers', async () => {
   b.disconnect(false, false)
 })
 
+test('what comes into an open chat leaves the rows above it as they are: phones are slow to draw them', async () => {
+  const b = await devices.device('13800000002')
+  store.setCurrentConversation(new Conversation(0, b.getUserId(), 0))
+  for (const text of ['早', '早上好']) await send(mine, single(b.getUserId()), text)
+  await vi.waitFor(() => expect(shown().at(-1)).toBe('早上好'))
+  const contents = () => chats.currentConversationMessageList.map(({ messageContent }) => messageContent)
+  const before = contents()
+  await send(b, single(mine.getUserId()), '新来的')
+  await vi.waitFor(() => expect(shown().at(-1)).toBe('新来的'))
+  const { conversation } = chats.currentConversationInfo!
+  qln.clearConversationUnreadStatus(conversation)
+  // The store has read them by then, too.
+  await new Promise(read => qln.getMessagesV2(conversation, 0, true, 20, '', read))
+  expect(contents().filter(content => before.includes(content))).toHaveLength(before.length)
+  b.disconnect(false, false)
+})
+
 test('what waits stays in its order when one of them is made ready after the office has taken others', async () => {
   const { imId } = devices.account('13800000005')
   phone.isAway = network.isOffline = true

@@ -86,7 +86,10 @@ const patchRow = (message: Message, users: Map<string, UserInfo>) => {
 
 /** The first row says when it was written, and each one that came five minutes after the one above it. */
 const showRows = (rows: ShownMessage[]) => {
-  rows.forEach((row, at) => (row._showTime = !at || Math.abs(writtenAt(row) - writtenAt(rows[at - 1])) > 300_000))
+  rows.forEach((row, at) => {
+    const shows = !at || Math.abs(writtenAt(row) - writtenAt(rows[at - 1])) > 300_000
+    if (row._showTime !== shows) row._showTime = shows
+  })
   chats.currentConversationMessageList = rows
 }
 
@@ -110,6 +113,15 @@ export const arrange = (changed: ShownMessage[], kept = chats.currentConversatio
   )
 }
 
+/** Read again it is another object: a row that changes is drawn anew, with all that is in it. */
+const isUnchanged = (row: ShownMessage, message: Message) =>
+  row.status === message.status &&
+  row.timestamp === message.timestamp &&
+  row.clock === message.clock &&
+  row.localExtra === message.localExtra &&
+  eq(row.messageUid, message.messageUid) &&
+  JSON.stringify(row.content) === JSON.stringify(message.content)
+
 /**
  * The newest page joins what is loaded, so that whoever reads older messages stays where they are;
  * it takes the list's place only when the two don't meet. People may be called otherwise now: then all rows are made anew.
@@ -127,7 +139,14 @@ export const reloadMessages = (areRenamed = false) => {
     )
     const older = meets > 0 ? loaded.slice(0, meets) : []
     if (areRenamed) arrange([...older, ...newest], [])
-    else arrange(newest, older)
+    else {
+      const rows = newest.map(message => {
+        const known = loaded.findLast(isSame(message))
+        return known && isUnchanged(known, message) ? known : message
+      })
+      const [kept, changed] = [rows.filter(row => loaded.includes(row)), rows.filter(row => !loaded.includes(row))]
+      if (changed.length || older.length + kept.length < loaded.length) arrange(changed, [...older, ...kept])
+    }
     if (!older.length) setCursors(newest)
   })
 }
