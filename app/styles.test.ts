@@ -66,3 +66,9 @@ test('no class means one thing in a shared sheet and another elsewhere', () => {
   expect(homes.size).toBeGreaterThan(50)
   expect([...homes].filter(([, home]) => home.length > 1)).toEqual([])
 })
+
+test('each style asks `--home-bar` for the room of the phone’s own bar: under an open keyboard there is none', () => {
+  expect([...sources].flatMap(([file, text]) => (text.includes('safe-area-inset-bottom') ? [file] : []))).toEqual([
+    'app/style.css',
+  ])
+})
