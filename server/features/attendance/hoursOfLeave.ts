@@ -64,7 +64,7 @@ export const wasHere = (
 
 /** What leave takes of the days that it touches. */
 export const openLeaveHours = (
-  { calendar }: Pick<Office, 'calendar'>,
+  { calendar, staff }: Pick<Office, 'calendar' | 'staff'>,
   rules: Rules,
   days: Pick<DayBook, 'day' | 'excusesOf' | 'papersOf' | 'takenOf' | 'take' | 'touch'> & {
     settle(userId: UserId): void
@@ -127,7 +127,8 @@ export const openLeaveHours = (
    */
   const withUsual = (leave: Leave, asked: (date: string) => Told) => {
     const { userId, organizationId } = leave
-    const taken = (leave.applicationId && days.takenOf(leave.applicationId)) || {}
+    const written = leave.applicationId ? days.takenOf(leave.applicationId) : undefined
+    const taken = written ?? {}
     const isPlanned = ({ duty }: Told) => isWork(duty) && !duty.isUntold
     const clearedIn = (week: string[], told: (date: string) => Told) => {
       const isCleared = (date: string) => taken[date]?.taken && !taken[date].isOpen && isBlank(userId, date, told(date))
@@ -177,6 +178,9 @@ export const openLeaveHours = (
     const weeks = new Map<string, Map<string, Told>>()
     return (date: string): Told => {
       const told = asked(date)
+      // Nothing is asked just now of who is locked out, and may be back soon.
+      if (!told.terms && written && staff.isAway(userId, organizationId))
+        return { agreed: taken[date] ?? nothing, isGuess: taken[date]?.isOpen }
       if (!isBlank(userId, date, told)) return told
       if (!hasPartIn(leave, date)) return { terms: told.terms }
       const week = weekOf(date)

@@ -3,6 +3,7 @@ import { attendanceApi, personnelProfileApi } from '~/model/api'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { clockRule, interval } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
+import { lockAccounts } from '../login/accountsLockedBySettings'
 import { openRules } from './storedRules'
 import { openDays } from './workedDays'
 
@@ -74,6 +75,11 @@ test('what was agreed to for a shift stays when the plan leaves that out, and go
   }
   const expected = Object.fromEntries(cases.map(([about, , , , , hours]) => [about, hours]))
   expect(await taken()).toEqual(expected)
+  const lock = (mobiles: string[]) => office().office.atomic(() => lockAccounts(office().office, mobiles))
+  lock(people)
+  for (const who of people) await plan(who, 70, '-')
+  lock([])
+  expect(await taken(), 'locked out while later days were planned').toEqual(expected)
   for (let day = 42; day < 63; day++) await at(`${dayAfter(begins, day)}T00:00:10`)
   expect(await taken(), 'when it is over').toEqual(expected)
   const { store, staff } = office().office
