@@ -235,11 +235,11 @@ test.each(['2026-12-23 09:00', '2026-12-23 20:00', '2026-12-25 12:00'])(
   'what an earlier version had counted stays as it was, and from %s on evenings are for their own day',
   moment => {
     const [late, early] = [rules(1, 1, { reportEndTime: '18:00' }), rules(1, 0)]
-    const old = (given: ReportRule[]) => [...given, { code: 'turnsLate', value: '1' }]
+    const old = (given: ReportRule[]) => [...given, { code: 'isFormer', value: '1' }]
     // Their rules had been changed twice, each time cutting a day short.
     const first = replanned([{ rules: old(late) }], early, at('2026-12-08 15:00'), calendar)
     const stood = replanned(first, old(late), at('2026-12-16 15:00'), calendar)
-    const kept = stood.map(plan => ({ ...plan, rules: plan.rules.filter(({ code }) => code !== 'turnsLate') }))
+    const kept = stood.map(plan => ({ ...plan, rules: plan.rules.filter(({ code }) => code !== 'isFormer') }))
     const now = ofEarlierVersion(kept, at(moment), calendar)
     const over = ({ to }: Period) => to <= at(moment)
     const closed = inTurn(stood).filter(over)

@@ -14,6 +14,8 @@ export interface Period {
   from: number
   to: number
   deadline: number
+  /** Where a day has a night in which people still write of it: its end. */
+  midnight?: number
   /** New rules cut it short before it was due: nobody owes it. */
   isReplaced?: true
   /** Where days off begin in it: what is written for one of them doesn't count for it. */
@@ -30,13 +32,10 @@ const monthDay = (date: Date, time: string, { months, day }: { months: number; d
 }
 export const dayText = (moment: number) => formatDate(new Date(moment))
 
-/** Of plans that an earlier version made: by them each evening's report counted for the day before. */
-const turnsLate: ReportRule = { code: 'turnsLate', value: '1' }
-/** Whoever has time until the next evening still writes of each day on that day. */
-const isDueLate = (rules: ReportRule[]) =>
-  Number(ruleValue(rules, 'repeatInterval', '1')) === cycles.day &&
-  isOn(rules, 'reportEndCurrent') &&
-  minutesOf(ruleValue(rules, 'reportEndTime', '10:00')) > 720
+/** Of plans that an earlier version made: by them what was due after noon counted for the day before, and who was on leave that day owed it all the same. */
+const isFormer: ReportRule = { code: 'isFormer', value: '1' }
+const isDueNextDay = (rules: ReportRule[]) =>
+  Number(ruleValue(rules, 'repeatInterval', '1')) === cycles.day && isOn(rules, 'reportEndCurrent')
 
 /**
  * The period that a moment belongs to; by rules of the next day, week or month one begins when the one before is due, but
@@ -83,15 +82,19 @@ export const periodAt = (rules: ReportRule[], moment: number): Period => {
       deadline: to,
     }
   }
-  const isLate = isDueLate(rules) && !isOn(rules, turnsLate.code)
-  if (!isNext || isLate)
-    return { text: dayText(moment), from: at(now, 0), to: at(now, 1), deadline: at(now, isLate ? 1 : 0, time) }
+  const isNew = !isOn(rules, isFormer.code)
+  // Whoever has time until the next evening still writes of each day on that day.
+  const isLate = isNext && isNew && minutesOf(time) > 720
+  if (isLate)
+    return { text: dayText(moment), from: at(now, 0), to: at(now, 1), deadline: at(now, 1, time), midnight: at(now, 1) }
+  if (!isNext) return { text: dayText(moment), from: at(now, 0), to: at(now, 1), deadline: at(now, 0, time) }
   const begun = at(now, 0, time) <= moment ? 0 : -1
   return {
     text: dayText(at(now, begun)),
     from: at(now, begun, time),
     to: at(now, begun + 1, time),
     deadline: at(now, begun + 1, time),
+    ...(isNew ? { midnight: at(now, begun + 1) } : {}),
   }
 }
 
@@ -180,11 +183,11 @@ export const replanned = (plans: Plan[], rules: ReportRule[], now: number, calen
   const from = same?.from ?? Math.max(first.from, running.from)
   return [...plans.filter(plan => !plan.first || plan.first.from < from), { rules, first: { ...first, from } }]
 }
-/** What an earlier version counted stays so; from now on what is due late is for its own day. */
+/** What an earlier version counted stays so; from now on each evening is for its own day. */
 export const ofEarlierVersion = (plans: Plan[], now: number, calendar: Calendar): Plan[] => {
   const { rules } = plans.at(-1)!
-  const before = plans.map(plan => (isDueLate(plan.rules) ? { ...plan, rules: [...plan.rules, turnsLate] } : plan))
-  return isDueLate(rules) ? replanned(before, rules, now, calendar) : before
+  const before = plans.map(plan => (isDueNextDay(plan.rules) ? { ...plan, rules: [...plan.rules, isFormer] } : plan))
+  return isDueNextDay(rules) ? replanned(before, rules, now, calendar) : before
 }
 /** The periods that begin between two days, the latest first. */
 export const periodsIn = (

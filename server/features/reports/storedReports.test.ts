@@ -51,6 +51,11 @@ test('nobody owes a report of a period that they are on leave for', async () => 
   // A Monday.
   at('2026-11-16T08:00')
   await members(1, [idOf(tech), idOf(head)], { reportEndCurrent: '0', reportEndTime: '23:59' })
+  for (const [type, reportEndTime] of [
+    [5, '18:00'],
+    [8, '10:00'],
+  ] as const)
+    await members(type, [idOf(tech), idOf(head)], { reportEndCurrent: '1', reportEndTime })
   await members(2, [idOf(tech)])
   for (const [who, startDate, endDate] of [
     [tech, '2026-11-16 09:00:00', '2026-11-18 18:00:00'],
@@ -70,7 +75,8 @@ test('nobody owes a report of a period that they are on leave for', async () => 
   at('2026-11-20T12:00')
   const missing = async (type: number) => (await cycles(type, '2026-11-16', '2026-11-19')).map(([, , names]) => names)
   const [one, other] = [head, tech].map(who => office().account(who).name)
-  expect(await missing(1)).toEqual([one, one, one, `${one},${other}`])
+  // Also where there was still time on the next day.
+  for (const type of [1, 5, 8]) expect(await missing(type)).toEqual([one, one, one, `${one},${other}`])
   expect(await missing(2), 'two days of the week were worked').toEqual([other])
 
   const { id } = await templateOf(2)

@@ -141,8 +141,9 @@ export const openReports = (office: Office) => {
     },
   })
   /** Who had no time to write it. */
-  const onLeave = ({ organizationId }: Template, { from, to, deadline }: Period, only?: UserId) =>
-    staff.onLeave(organizationId, { from, to: Math.min(to, deadline) }, only)
+  const spanOf = ({ from, to, deadline, midnight = to }: Period) => ({ from, to: Math.min(to, deadline, midnight) })
+  const onLeave = ({ organizationId }: Template, period: Period, only?: UserId) =>
+    staff.onLeave(organizationId, spanOf(period), only)
   /** Who wrote for each period, and who didn't though they are among its writers. */
   const writtenIn = (template: Stored<Template>, follows: (userId: UserId) => boolean = () => true) => {
     const missing = templates.missing(template)
@@ -172,7 +173,8 @@ export const openReports = (office: Office) => {
       for (const period of periods) {
         await nextTurn('who has written reports')
         const { silent, ...found } = read(period)
-        const key = `${period.from} ${Math.min(period.to, period.deadline)}`
+        const { from, to } = spanOf(period)
+        const key = `${from} ${to}`
         if (silent.length && !leaves.has(key)) leaves.set(key, onLeave(template, period))
         const owes = (userId: UserId) => !leaves.get(key)!.has(userId)
         const missing = await inTurns('who owes reports', silent, 50, some => some.filter(owes))
