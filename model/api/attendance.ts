@@ -46,6 +46,8 @@ interface Replies {
       leaveDays?: string[]
     }[]
     coming?: { userId: Id; name: string }[]
+    /** Called off by a special date. */
+    offDays?: string[]
   }
   clockCheck: boolean
   clockIn: ClockRecord

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { specialRefusal } from './specialDates'
+import { isCalledOff, specialRefusal } from './specialDates'
 
 test('on days gone by nobody has to have come; a day off may be entered late', () => {
   const date = (specialDate: string, isRepeat = 0, isNeedClock = 1) => ({
@@ -26,4 +26,14 @@ test('on days gone by nobody has to have come; a day off may be entered late', (
     ['free days of which some are paid', date('2026-09-30,2026-10-02', 0, 0), undefined, true],
   ] as const)
     expect(!!specialRefusal(it, today, before), about).toBe(isRefused)
+})
+
+test('a day is called off by whatever says it most closely', () => {
+  const special = (specialDate: string, isNeedClock: number, isRepeat = 0) => ({
+    ...{ id: 1, ruleId: 1, reason: '', specialDateClockTimes: [], isNeedClock, isRepeat, specialDate },
+    isTimeInterval: Number(specialDate.includes(',')),
+  })
+  const all = [special('2026-11-02,2026-11-08', 0), special('2026-11-04', 1), special('2026-11-12', 0, 1)]
+  const off = ['2026-11-03', '2026-11-04', '2026-11-12', '2026-11-19', '2026-11-26'].filter(it => isCalledOff(it, all))
+  expect(off).toEqual(['2026-11-03', '2026-11-12', '2026-11-26'])
 })

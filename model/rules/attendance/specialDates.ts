@@ -23,6 +23,10 @@ export const repeatedDateOn = (date: string, specials: SpecialDate[] = []) =>
     const distance = Math.round((momentAt(date, 0) - momentAt(specialDays(it)[0], 0)) / 86_400_000)
     return !it.isTimeInterval && !!it.isRepeat && distance > 0 && distance % 14 === 0
   })
+/** Nobody is to come, whatever was planned. */
+export const isCalledOff = (date: string, specials?: SpecialDate[]) =>
+  [singleDateOn, dateRangeOn, repeatedDateOn].map(on => on(date, specials)).find(Boolean)?.isNeedClock === 0
+
 type SpecialDays = Pick<SpecialDate, 'specialDate' | 'isTimeInterval' | 'isRepeat' | 'isNeedClock'>
 /** Nobody has to have come on a day gone by; that it was free may be said late, and what still goes on may end. */
 export const specialRefusal = (it: SpecialDays, today: string, before?: SpecialDays) => {

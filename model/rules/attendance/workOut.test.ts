@@ -925,15 +925,17 @@ test('the pause of a shift is as little paid on a public holiday as on another d
     deductRestTimeDurations: [{ overtimeDuration: 240, deductDuration: 30 }],
     overtimeParams: [{ code: 'DEDUCT_REST_TIME_TYPE', value: '2' }],
   }
-  for (const [about, presses, rest] of [
-    ['worked through', '10:25,21:35', byPeriods],
-    ['clocked, too', '10:25,14:02,16:55,21:35', byPeriods],
-    ['nor taken off twice', '10:25,21:35', byLength],
+  const [long, short] = [[['10:30', '21:30']], [['10:00', '15:30']]]
+  for (const [about, presses, rest, times, own, paid] of [
+    ['worked through', '10:25,21:35', byPeriods, long, pause, 490],
+    ['clocked, too', '10:25,14:02,16:55,21:35', byPeriods, long, pause, 490],
+    ['nor taken off twice', '10:25,21:35', byLength, long, pause, 490],
+    ['without one nothing is', '10:00,15:30', byPeriods, short, {}, 330],
   ] as const) {
     const overtimes = terms([]).overtimes.map(it => ({ ...it, ...rest, calculationType: byPunches }) as typeof it)
-    const rule = terms([shift(1, [['10:30', '21:30']], pause)], { clockType: byShifts, overtimes })
+    const rule = terms([shift(1, times as [string, string][], own)], { clockType: byShifts, overtimes })
     const plan = { [holiday]: { shiftId: 1, was: [], isOutside: false } }
-    expect(said([{ versions: [always(rule)], plan, presses }], holiday), about).toEqual(['1/1 +490'])
+    expect(said([{ versions: [always(rule)], plan, presses }], holiday), about).toEqual([`1/1 +${paid}`])
   }
 })
 

@@ -97,7 +97,9 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
       })
     if (!other) return
     const [start, end] = Object.values(periodOf(other)).map(moment => timestampToDateTimeString(moment, false))
-    refuse(`与${start}至${end}的${other.name}时间重叠`)
+    const text = `与${start}至${end}的${other.name}时间重叠`
+    // Whoever files it can take back what isn't over.
+    refuse(isNew && mayRecall(other, userId) ? `${text}，请先撤回该${other.name}` : text)
   }
   const fill = (application: Sent) => {
     if (periodOf(application).to - periodOf(application).from > longest * 86_400_000) return {}

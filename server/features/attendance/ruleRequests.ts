@@ -5,7 +5,7 @@ import type { GivenId, UserId } from '~/model/records/ids'
 import { leave } from '~/model/rules/applicationTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { byShifts, outOfOffice } from '~/model/rules/attendance/clockTypes'
-import { specialRefusal } from '~/model/rules/attendance/specialDates'
+import { isCalledOff, specialRefusal } from '~/model/rules/attendance/specialDates'
 import { firstOfLastMonth, getFormattedDate } from '~/model/rules/dates'
 import { editedShift, shiftFrom } from '~/model/rules/attendance/workTimesEditor'
 import type { FeatureContext } from '../../core/featureContext'
@@ -341,6 +341,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
             }
           }),
           coming: coming.map(({ userId, account }) => ({ userId, name: account.name })),
+          offDays: dates.filter(date => isCalledOff(date, rule.specialDates)),
         }
       },
     },

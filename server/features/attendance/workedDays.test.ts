@@ -364,7 +364,7 @@ test('leave takes the hours that the days ask, in each month its own, and nobody
     await hours('2026-10-01', '2026-11-30'),
   ]).toEqual([[5], [9], [14]])
   expect(await apply(worker, 12, '2026-11-02 17:00', '2026-11-03 18:00', { location: '南京', reason: '巡演' })).toBe(
-    '与10-30 13:00至11-02 18:00的请假时间重叠',
+    '与10-30 13:00至11-02 18:00的请假时间重叠，请先撤回该请假',
   )
   expect(await apply(worker, 12, '2026-11-02 18:00', '2026-11-03 18:00', { location: '南京', reason: '巡演' })).toBe(
     '审批通过',

@@ -35,6 +35,9 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
 
   /** Agreed leave, in the same way. */
   const leaves = shallowRef(new Map<string, Set<string>>())
+  /** Whatever was planned, a special date has called them off. */
+  const off = shallowRef(new Map<string, string[]>())
+  const isOff = (date: string) => [...off.value.values()].some(days => days.includes(date))
   const isOnLeave = (userId: Id, date: string) => [...leaves.value.values()].some(days => days.has(`${userId} ${date}`))
 
   /** Of an earlier page, until the office has told how it stands there. */
@@ -74,6 +77,7 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
       new Set(data.userClockShiftChedules.flatMap(it => (it[name] ?? []).map(date => `${it.userId} ${date}`)))
     open.value = new Map([...open.value, [from, daysOf('openDays')]])
     leaves.value = new Map([...leaves.value, [from, daysOf('leaveDays')]])
+    off.value = new Map([...off.value, [from, data.offDays ?? []]])
     if (left.length) takeUp()
     return true
   }
@@ -124,6 +128,7 @@ export const usePlan = (rule: Edited, today: Ref<string>, week: Readonly<Ref<Wee
     hasBegun,
     isLocked,
     isOnLeave,
+    isOff,
     isTakenUp,
     giveUp() {
       isTakenUp.value = false
