@@ -513,9 +513,9 @@ export const honest: Life<Book> = {
     'stays until late in the night': {
       by: here,
       does(who, book, dice) {
-        const { works, stays } = one(book, who)
+        const { works, stays, isMoving } = one(book, who)
         const date = dayAfter(book.town.today())
-        if (!works.has(date)) stays.set(date, 1380 + dice.below(180))
+        if (!works.has(date) && !isMoving) stays.set(date, 1380 + dice.below(180))
         return Promise.resolve()
       },
     },
@@ -718,7 +718,7 @@ export const honest: Life<Book> = {
         const { town } = book
         const [company] = town.companies
         const worker = one(book, who)
-        const { works, unknown, waits, forgets, takes } = worker
+        const { works, unknown, waits, forgets, takes, stays } = worker
         const [lastDay, isByShifts] = [dayAfter(town.today(), 1 + dice.below(2)), works.has(town.today())]
         const back = dayAfter(lastDay, 5 + dice.below(4))
         if (isByShifts && byShifts(book).length < 3) return
@@ -728,6 +728,7 @@ export const honest: Life<Book> = {
         if ([...takes].some(([date, { isWrong }]) => isWrong && isToCome(date))) return
         if (unknown.size || book.workers.some(({ isMoving }) => isMoving)) return
         // On their last day nobody is there until after midnight.
+        stays.delete(lastDay)
         if (['中班', '夜班'].includes(works.get(lastDay)!)) return
         worker.isMoving = true
         for (let date = dayAfter(lastDay); date < back; date = dayAfter(date)) {
