@@ -263,10 +263,10 @@ export const openLeaveHours = (
       days.take(leave.applicationId, found)
     },
     /** Their days are planned: of these it is written down what leave takes, whatever the plan leaves out later. */
-    planned(userId: UserId) {
-      const today = getFormattedDate()
-      for (const leave of days.papersOf(userId, { from: today, to: '9999-12-30' }))
-        if (leave.type === leaveType) hours.agree(leave)
+    planned(userId: UserId, { from, to }: Range) {
+      // A week is planned as a whole.
+      const range = { from: [getFormattedDate(), weekOf(from)[0]].sort()[1], to: weekOf(to)[6] }
+      for (const leave of days.papersOf(userId, range)) if (leave.type === leaveType) hours.agree(leave)
     },
     /** The same of a day that has just been worked out; as long as it asks what it asked `before`, or no plan names it, its leave stays. */
     takeOn(userId: UserId, organizationId: OrganizationId, { date, before }: { date: string; before?: Told }) {

@@ -382,7 +382,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
             if (!shifts.has(shiftId)) refuse('所选班次已删除，请返回重试')
             rules.schedule.plan(userId, rule.id, shiftDate, { shiftId, isLate: begunWithout.has(shiftDate) })
           }
-          days.planned(userId, late)
+          days.planned(userId, named ? [...named] : [from, to], late)
         }
         return done('保存成功')
       },

@@ -411,10 +411,11 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       const last = [type === reclock ? first : todayAt(to), tomorrow].sort()[0]
       if (first <= last) touchAround([userId], { from: first, to: last })
     },
-    /** Somebody has planned their days, these of them after they had begun. */
-    planned(userId: UserId, dates: string[]) {
-      leaveHours.planned(userId)
-      for (const date of dates) touchAround([userId], { from: date })
+    /** Somebody has planned their days from the first to the last of these, some after they had begun. */
+    planned(userId: UserId, dates: string[], begun = dates) {
+      const [from, to] = [dates.toSorted()[0], dates.toSorted().at(-1)]
+      if (from && to) leaveHours.planned(userId, { from, to })
+      for (const date of begun) touchAround([userId], { from: date })
     },
 
     /** Days gone by of which the last change of a rule says something else than what held for them. */
