@@ -242,9 +242,11 @@ export const reports: Life<Book> = {
           if (!kind || isTold || !withoutLeave(book, [who.id]).length) return
           // They take the day that stands there.
           const { periods = [] } = await templateOf(book, who, kind)
-          const to = periods.find(({ isFirst }) => isFirst) ?? periods[0]
-          expect(to.reportDate, `the evening that ${who.name} tells of`).toBe(evening)
-          await send(book, dice, { by: who, kind, readers: [kind.company.boss], to })
+          const proposed = periods.find(({ isFirst }) => isFirst) ?? periods[0]
+          // An earlier server proposed the new day after midnight.
+          const to = town.world.isEarlier ? periods.find(({ reportDate }) => reportDate === evening) : proposed
+          expect(to?.reportDate, `the evening that ${who.name} tells of`).toBe(evening)
+          await send(book, dice, { by: who, kind, readers: [kind.company.boss], to: to! })
         }
         town.world.later.push({ at: momentAt(evening, 22 * 60 + dice.below(240)), does })
       },

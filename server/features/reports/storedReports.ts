@@ -140,8 +140,8 @@ export const openReports = (office: Office) => {
       but: off.map(day => timestampToDateTimeString(day)),
     },
   })
-  /** Who had no time to write it. */
   const spanOf = ({ from, to, deadline, midnight = to }: Period) => ({ from, to: Math.min(to, deadline, midnight) })
+  /** Who had no time to write it. */
   const onLeave = ({ organizationId }: Template, period: Period, only?: UserId) =>
     staff.onLeave(organizationId, spanOf(period), only)
   /** Who wrote for each period, and who didn't though they are among its writers. */

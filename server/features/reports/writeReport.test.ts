@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { dataCenterApi, reportApi } from '~/model/api'
+import { dataCenterApi, noticeApi, reportApi } from '~/model/api'
 import { boss, brand, head, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, write } = reportOffice()
@@ -53,9 +53,13 @@ test('a mistyped report makes way for the next one, a second one counts beside i
       .data
   const written = async () => (await office().as(tech)('GET', `report/template/${id}`)).data.periods[0].written
   expect(await written()).toBeUndefined()
+  const waiting = async () =>
+    (await office().ask(head, () => noticeApi.getUnreadMessage({ organizationId: '' } as never))).data.unreadCount
+  const before = await waiting()
   const { data: first } = await sell('420,000')
   expect(await written()).toBe(first.id)
   expect((await sell('42,000', { replaces: first.id })).msg).toBe('提交成功')
+  expect((await waiting()) - before, 'the wrong one waits no longer').toBe(1)
   expect((await sell('500')).msg).toBe('提交成功')
   expect(await sum()).toEqual({ orderTotal: 2, incomeTotal: 42_500, reportTotal: 2 })
   expect((await office().as(head)('GET', `report/${first.id}/detail?`)).data).toMatchObject({
