@@ -16,7 +16,7 @@ import type { Reports } from './storedReports'
 /** Who owes a report is reminded, by the clock or by whoever follows them; managers read how many wrote. */
 export const serveReminders = (
   { office, serve }: FeatureContext,
-  { templates, openTemplate, cycleOf, teamOf, isOn, periodFor }: Reports,
+  { templates, openTemplate, cycleInParts, cycleOf, teamOf, isOn, periodFor }: Reports,
 ) => {
   const { staff, notices, scheduledJobs, calendar } = office
   const remind = (template: Stored<Template>, period: Period, userIds: UserId[]) => {
@@ -70,22 +70,25 @@ export const serveReminders = (
   scheduledJobs.at('report summaries', {
     late: 600,
     *run({ from, to }) {
-      for (const template of templates.all())
+      for (const template of templates.all()) {
+        const due: Period[] = []
         yield () => {
           templates.keepUp(template.organizationId)
-          if (!isOn(template, 'sendSummaryNotificationAtReportDeadline')) return
-          const period = templates.latest(template, to).find(({ deadline }) => deadline > from && deadline <= to)
-          if (!period) return
-          const { authors, missing } = cycleOf(template, period)
-          const managing = staff.holders(template.organizationId, 'ROLE_REPORT_MANAGER')
-          // Most kinds are written seldom or never; that nobody wrote is news only where most did the last time.
-          const before =
-            !authors.size && missing.length
-              ? cycleOf(template, templates.periodAt(template, period.from - 1))
-              : undefined
-          const isNews = authors.size || (before?.authors.size && before.authors.size >= before.missing.length)
-          if (isNews)
-            notices.send(managing, {
+          if (isOn(template, 'sendSummaryNotificationAtReportDeadline'))
+            due.push(...templates.latest(template, to).filter(({ deadline }) => deadline > from && deadline <= to))
+        }
+        const [period] = due
+        const cycle = due.length ? yield* cycleInParts(template, period) : undefined
+        if (!cycle) continue
+        const { authors, missing } = cycle
+        // Most kinds are written seldom or never; that nobody wrote is news only where most did the last time.
+        const before =
+          !authors.size && missing.length
+            ? yield* cycleInParts(template, templates.periodAt(template, period.from - 1))
+            : undefined
+        if (authors.size || (before?.authors.size && before.authors.size >= before.missing.length))
+          yield () =>
+            notices.send(staff.holders(template.organizationId, 'ROLE_REPORT_MANAGER'), {
               typeCode: 'NOTICE',
               approvalType: noticeTypes.news,
               name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`,
@@ -93,7 +96,7 @@ export const serveReminders = (
               organizationId: template.organizationId,
               params: { createTime: Date.now() },
             })
-        }
+      }
     },
   })
 }

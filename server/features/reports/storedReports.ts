@@ -158,11 +158,28 @@ export const openReports = (office: Office) => {
       return { period, written, authors, silent }
     }
   }
-  /** Who wrote for a period, and who owed it. */
-  const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: UserId) => boolean) => {
-    const { silent, ...found } = writtenIn(template, follows)(period)
-    const away = silent.length ? onLeave(template, period) : undefined
-    return { ...found, missing: silent.filter(userId => !away?.has(userId)) }
+  /** Who wrote for a period, and who owed it: in parts, since thousands do. Nothing comes of it once one has failed. */
+  function* cycleInParts(template: Stored<Template>, period: Period, follows?: (userId: UserId) => boolean) {
+    const found: { written?: ReturnType<ReturnType<typeof writtenIn>>; away?: ReturnType<typeof onLeave> } = {}
+    yield () => void (found.written = writtenIn(template, follows)(period))
+    if (!found.written) return
+    const { silent, ...written } = found.written
+    const missing: UserId[] = []
+    let looked = 0
+    for (let at = 0; at < silent.length; at += 50)
+      yield () => {
+        const some = silent.slice(at, at + 50)
+        const away = (found.away ??= onLeave(template, period))
+        missing.push(...some.filter(userId => !away.has(userId)))
+        looked += some.length
+      }
+    if (looked === silent.length) return { ...written, missing }
+  }
+  const cycleOf = (...asked: Parameters<typeof cycleInParts>) => {
+    const parts = cycleInParts(...asked)
+    let part = parts.next()
+    for (; !part.done; part = parts.next()) part.value()
+    return part.value!
   }
   /** The same for pages that show many: some people at a time, and the leave of a period once for all kinds. */
   const openCycles = (follows: (userId: UserId) => boolean) => {
@@ -217,6 +234,7 @@ export const openReports = (office: Office) => {
     writtenFor,
     openCycles,
     onLeave,
+    cycleInParts,
     cycleOf,
     mayRead,
     followed,
