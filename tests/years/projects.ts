@@ -46,7 +46,8 @@ interface Project {
   progress?: { id: number; rows: Row[] }
   money?: { id: number; rows: Row[] }
   contract?: { id: number; amount: string; state: number }
-  archive?: { id: number; names: string[]; readers: number[]; readersBy: number }
+  /** `away`: its readers before, who couldn't be named again, and may be back. */
+  archive?: { id: number; names: string[]; readers: Part[]; away: Part[]; readersBy: number }
   groups: Part[]
   groupsId?: number
   shows: Show[]
@@ -59,8 +60,15 @@ interface Show {
   replaces: Show[]
   /** Of the log, once that was agreed to. */
   log?: number
+  /** Told to an earlier server: of a day the last of them counts, for good. */
+  isOld: boolean
 }
-const standing = (shows: Show[]) => shows.filter(show => !shows.some(({ replaces }) => replaces.includes(show)))
+const formerOf = (show: Show, shows: Show[]) =>
+  shows.slice(0, shows.indexOf(show)).filter(({ day, isOld }) => isOld && show.isOld && day === show.day)
+const standing = (shows: Show[]) => {
+  const gone = shows.flatMap(show => [...show.replaces, ...formerOf(show, shows)])
+  return shows.filter(show => !gone.includes(show))
+}
 /** Something that was filed and is decided by the project's leaders, one after the other. */
 interface Paper {
   id: number
@@ -381,6 +389,8 @@ const contractBody = async (book: Book, who: Person, project: Project, amount: s
   endDate: dayOf(9),
   attachmentDtos: [await upload(book, who, '合同.pdf')],
 })
+const reads = ({ town }: Book, project: Project, { person, company }: Part) =>
+  [company, project.company].some(it => town.members(it).includes(person))
 const archiveBody = async (book: Book, who: Person, project: Project, name: string, readers: Part[]) => ({
   pmProjectId: project.id,
   projectId: 1,
@@ -609,6 +619,8 @@ export const projects: Life<Book> = {
       async ({ book, who, project, dice }) => {
         const [name, readers] = [`文件${++count}.pdf`, some(book, who, dice, 3)]
         const { archive } = project
+        const before = archive ? [...archive.readers, ...archive.away] : []
+        const away = before.filter(part => !reads(book, project, part))
         const body = await archiveBody(book, who, project, name, readers)
         const paper = await file(
           book,
@@ -618,10 +630,9 @@ export const projects: Life<Book> = {
           () => (archive ? pmArchivesApi.ChangeArchives(archive.id, body) : pmArchivesApi.addArchives(body)),
           {
             passes() {
-              const now = (project.archive ??= { id: paper.id, names: [], readers: [], readersBy: 0 })
+              const now = (project.archive ??= { id: paper.id, names: [], readers: [], away: [], readersBy: 0 })
               now.names.push(name)
-              if (paper.id > now.readersBy)
-                Object.assign(now, { readers: ids(readers.map(({ person }) => person)), readersBy: paper.id })
+              if (paper.id > now.readersBy) Object.assign(now, { readers, away, readersBy: paper.id })
             },
           },
         )
@@ -672,22 +683,29 @@ export const projects: Life<Book> = {
         rondaCount: '1',
         seatCount: '900',
         peopleCount: `${people}`,
-        performDate: dayOf(dice.below(100)),
+        performDate: dayOf(dice.below(20)),
         businessType: 1,
         performType: 1,
       }
       const day = show.performDate
       // Matinee and evening, or a slip.
       const before = standing(project.shows).filter(it => it.day === day)
-      const wrong = before.length && dice.chance(50) ? dice.pick(before) : undefined
+      const isOld = town.world.isEarlier
+      const wrong = !isOld && before.length && dice.chance(50) ? dice.pick(before) : undefined
       const query: object = { pmProjectIds: [project.id], startDate: day, endDate: day, ...all }
-      const stands = await town.need(who, () => pmDailyRecordApi.getPerformList(query), placeOf(book, who, project))
-      expect(
-        stands.records.map(({ peopleCount }) => Number(peopleCount)).sort(),
-        `what counts of a day in ${project.name}`,
-      ).toEqual(before.map(it => it.people).sort())
-      const corrects = wrong && stands.records.find(({ peopleCount }) => Number(peopleCount) === wrong.people)!.id
-      const told: Show = { day, people, replaces: wrong ? [wrong, ...wrong.replaces] : [] }
+      const { records } = await town.need(
+        who,
+        () => pmDailyRecordApi.getPerformList(query),
+        placeOf(book, who, project),
+      )
+      if (!isOld)
+        expect(
+          records.map(({ peopleCount }) => Number(peopleCount)).sort(),
+          `what counts of a day in ${project.name}`,
+        ).toEqual(before.map(it => it.people).sort())
+      const corrects = wrong && records.find(({ peopleCount }) => Number(peopleCount) === wrong.people)!.id
+      const replaces = wrong ? [wrong, ...wrong.replaces, ...formerOf(wrong, project.shows)] : []
+      const told: Show = { day, people, replaces, isOld }
       project.shows.push(told)
       const body = {
         pmProjectId: project.id,
@@ -703,7 +721,7 @@ export const projects: Life<Book> = {
     }),
     'refuses a log that they had agreed to': deed(
       (_, { leaders }) => leaders,
-      project => runs(project) && project.shows.some(({ log }) => log),
+      (project, { town }) => runs(project) && !town.world.isEarlier && project.shows.some(({ log }) => log),
       async ({ book, town, who, project, dice }) => {
         const wrong = dice.pick(project.shows.filter(({ log }) => log))
         const decision = { pmAuditObjectId: wrong.log, auditOpinion: '日期有误', projectId: 1 }
@@ -873,12 +891,13 @@ export const projects: Life<Book> = {
           ])
         }
         if (project.archive) {
-          const { id, names, readers } = project.archive
+          const { id, names, readers, away } = project.archive
+          const isSure = (id: unknown) => !away.some(({ person }) => person.id === Number(id))
           const { projectCopyRecipients } = await town.need(who, () => pmArchivesApi.getArchivesListDetail(id), company)
           expect(
-            ids(projectCopyRecipients.map(it => ({ id: it.copyRecipientId }))),
+            ids(projectCopyRecipients.map(it => ({ id: it.copyRecipientId })).filter(({ id }) => isSure(id))),
             `who reads the papers of ${project.name}`,
-          ).toEqual(readers)
+          ).toEqual(ids(readers.flatMap(it => (reads(book, project, it) && isSure(it.person.id) ? it.person : []))))
           const papers = await town.need(
             who,
             () => pmArchivesApi.getFileList({ archivesId: id, fileName: '', ...all } as object),
