@@ -45,7 +45,8 @@ const settle = (book: Book) => {
 const remove = async (who: Person, book: Book, customer: Customer) => {
   await book.town.need(who, () => ownCustomApi.delowncustom(customer.id), customer.company)
   book.customers.splice(book.customers.indexOf(customer), 1)
-  book.deleted.push({ customer, by: who, at: Date.now() })
+  // Earlier servers didn't write down when.
+  book.deleted.push({ customer, by: who, at: book.town.world.isEarlier ? 0 : Date.now() })
 }
 const ownBy = ({ customers }: Book, who: Person, company: Company) =>
   customers.filter(customer => customer.owner === who && customer.company === company)
