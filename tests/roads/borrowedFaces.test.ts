@@ -7,7 +7,7 @@ import { linkOfQuery, queryOfLink } from '~/app/common/queryOfLink'
 import { routes } from '~/app/routes'
 import { chatWith, say } from '../chatting'
 import { openLine } from '../line'
-import { openingsFor, phones, someOf, stored, top } from '../phone'
+import { isSweep, openingsFor, phones, someOf, stored, top } from '../phone'
 
 const { as, office } = phones()
 const [boss, reader, stranger] = ['13800000001', '13900000012', '13900000013']
@@ -104,7 +104,7 @@ test('a link in a chat opens any page as its address bar names it, but no words 
     }
   }
   expect([...found, ...asked]).toEqual([])
-  expect(opened, 'else they were never there').toBeGreaterThan(openings.length / 2)
+  if (isSweep) expect(opened, 'else they were never there').toBeGreaterThan(openings.length / 2)
 }, 900_000)
 
 test('whatever an employee sends, its row shows who wrote it', async () => {
