@@ -11,6 +11,8 @@ import {
   pmRiskApi,
 } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
+import { dayToTell, formatDate } from '~/model/rules/dates'
+import { momentAt } from '~/model/rules/dayMinutes'
 import { payTwice } from '~/model/rules/projectStages'
 import type { Dice, Life } from './life'
 import type { Company, Town } from './town'
@@ -219,11 +221,18 @@ const upload = async ({ town }: Book, who: Person, fileName: string) => {
 
 /** Of names and sums, from the beginning of each life on. */
 let count = 0
+interface Scene {
+  book: Book
+  town: Town
+  who: Person
+  project: Project
+  dice: Dice
+}
 /** What some of a project's people can do while it allows it. */
 const deed = (
   parts: (book: Book, project: Project) => Part[],
   fits: (project: Project, book: Book) => unknown,
-  does: (it: { book: Book; town: Town; who: Person; project: Project; dice: Dice }) => unknown,
+  does: (it: Scene) => unknown,
   often = 3,
 ): Life<Book>['acts'][string] => {
   // Whose last day there is over opens none of it any more.
@@ -425,6 +434,47 @@ const projectBody = ({ name, leaders, managers, state }: Project) => ({
     managerType: at + 1,
   })),
 })
+
+/** Of a performance on this day; under which one it is written down is for the app to propose. */
+const logShow = async ({ book, town, who, project, dice }: Scene, day: number, written = day) => {
+  const people = 1 + dice.below(900)
+  const show = {
+    performName: '演出',
+    performSponsor: '主办',
+    rondaCount: '1',
+    seatCount: '900',
+    peopleCount: `${people}`,
+    performDate: written,
+    businessType: 1,
+    performType: 1,
+  }
+  // Matinee and evening, or a slip.
+  const before = standing(project.shows).filter(it => it.day === day)
+  const isOld = town.world.isEarlier
+  const wrong = !isOld && before.length && dice.chance(50) ? dice.pick(before) : undefined
+  const query: object = { pmProjectIds: [project.id], startDate: day, endDate: day, ...all }
+  const { records } = await town.need(who, () => pmDailyRecordApi.getPerformList(query), placeOf(book, who, project))
+  if (!isOld)
+    expect(
+      records.map(({ peopleCount }) => Number(peopleCount)).sort(),
+      `what counts of a day in ${project.name}`,
+    ).toEqual(before.map(it => it.people).sort())
+  const corrects = wrong && records.find(({ peopleCount }) => Number(peopleCount) === wrong.people)!.id
+  const replaces = wrong ? [wrong, ...wrong.replaces, ...formerOf(wrong, project.shows)] : []
+  const told: Show = { day, people, replaces, isOld }
+  project.shows.push(told)
+  const body = {
+    pmProjectId: project.id,
+    pmDailyRecordType: 1,
+    reportDate: written,
+    description: '',
+    dailyRecordPerformDetails: [{ ...show, corrects }],
+  }
+  const paper = await file(book, who, project, '日志', () => pmDailyRecordApi.adddaily(body), {
+    passes: () => void (told.log = paper.id),
+    fails: () => project.shows.splice(project.shows.indexOf(told), 1),
+  })
+}
 
 /** Projects with all that belongs to them are filed, decided in any order, and changed, while their people come and go. */
 export const projects: Life<Book> = {
@@ -675,49 +725,17 @@ export const projects: Life<Book> = {
       },
     ),
 
-    'writes a log': deed(teamOf, runs, async ({ book, town, who, project, dice }) => {
-      const people = 1 + dice.below(900)
-      const show = {
-        performName: '演出',
-        performSponsor: '主办',
-        rondaCount: '1',
-        seatCount: '900',
-        peopleCount: `${people}`,
-        performDate: dayOf(dice.below(20)),
-        businessType: 1,
-        performType: 1,
+    'writes a log': deed(teamOf, runs, it => logShow(it, dayOf(it.dice.below(20)))),
+    'plays tonight, and logs it once the house is empty': deed(teamOf, runs, it => {
+      const { book, town, who, project, dice } = it
+      const evening = town.today()
+      const does = async () => {
+        const isOwn = ({ person, company }: Part) => person === who && !!town.placeOf(who, company)
+        if (!runs(project) || !teamOf(book, project).some(isOwn)) return
+        // Both wheels stand on this day when they are opened.
+        await logShow(it, Date.parse(evening), Date.parse(dayToTell()))
       }
-      const day = show.performDate
-      // Matinee and evening, or a slip.
-      const before = standing(project.shows).filter(it => it.day === day)
-      const isOld = town.world.isEarlier
-      const wrong = !isOld && before.length && dice.chance(50) ? dice.pick(before) : undefined
-      const query: object = { pmProjectIds: [project.id], startDate: day, endDate: day, ...all }
-      const { records } = await town.need(
-        who,
-        () => pmDailyRecordApi.getPerformList(query),
-        placeOf(book, who, project),
-      )
-      if (!isOld)
-        expect(
-          records.map(({ peopleCount }) => Number(peopleCount)).sort(),
-          `what counts of a day in ${project.name}`,
-        ).toEqual(before.map(it => it.people).sort())
-      const corrects = wrong && records.find(({ peopleCount }) => Number(peopleCount) === wrong.people)!.id
-      const replaces = wrong ? [wrong, ...wrong.replaces, ...formerOf(wrong, project.shows)] : []
-      const told: Show = { day, people, replaces, isOld }
-      project.shows.push(told)
-      const body = {
-        pmProjectId: project.id,
-        pmDailyRecordType: 1,
-        reportDate: dayOf(1),
-        description: '',
-        dailyRecordPerformDetails: [{ ...show, corrects }],
-      }
-      const paper = await file(book, who, project, '日志', () => pmDailyRecordApi.adddaily(body), {
-        passes: () => void (told.log = paper.id),
-        fails: () => project.shows.splice(project.shows.indexOf(told), 1),
-      })
+      town.world.later.push({ at: momentAt(evening, 22 * 60 + 30 + dice.below(210)), does })
     }),
     'refuses a log that they had agreed to': deed(
       (_, { leaders }) => leaders,
@@ -851,19 +869,22 @@ export const projects: Life<Book> = {
         `projects that ${who.name} reads in ${company.name}`,
       ).toEqual(ids(own))
       // What companies do together counts where it was filed.
-      const audience = projects
-        .filter(project => project.company === company)
-        .flatMap(({ shows }) => standing(shows))
-        .reduce((sum, { people }) => sum + people, 0)
-      const analysis = await town.need(
-        who,
-        () => pmDailyRecordApi.getPerformAnalysis({ startDate: dayOf(0), endDate: dayOf(200) } as object),
-        company,
-      )
-      expect(
-        /观众(\d+)人次/.exec(String(analysis))?.[1] ?? '0',
-        `audience of what ${who.name} reads in ${company.name}`,
-      ).toBe(String(audience))
+      const shows = projects.flatMap(project => (project.company === company ? standing(project.shows) : []))
+      const last = shows.at(-1)?.day
+      for (const [from, to] of [[dayOf(-30), dayOf(200)], ...(last ? [[last, last]] : [])]) {
+        const audience = shows
+          .filter(({ day }) => day >= from && day <= to)
+          .reduce((sum, { people }) => sum + people, 0)
+        const analysis = await town.need(
+          who,
+          () => pmDailyRecordApi.getPerformAnalysis({ startDate: from, endDate: to } as object),
+          company,
+        )
+        expect(
+          /观众(\d+)人次/.exec(String(analysis))?.[1] ?? '0',
+          `audience of what ${who.name} reads in ${company.name} from ${formatDate(new Date(from))} on`,
+        ).toBe(String(audience))
+      }
 
       for (const project of own.filter((_, at) => at % 3 === Math.floor(Date.now() / 86_400_000) % 3)) {
         const detail = await town.need(who, () => pmProjectApi.getProjectDetail(project.id), company)
