@@ -8,6 +8,7 @@ test.each([
   ['typeCode=APPROVAL&organizationId=12', { typeCode: 'APPROVAL', organizationId: '12' }],
   ['id=7&dates=2026-12-30&name=请致电&url=https://a.example', { id: '7', dates: '2026-12-30' }],
   ['type=2&timeStr=2026年11月', { type: '2', timeStr: '2026年11月' }],
+  ['type=education&name=urgent', { type: 'education' }],
   [next('/pages/index/index'), { paths: '/pages/index/index?' }],
   [next('subpkg/pages/notice/noticedetail?id=7&name=请致电'), { paths: 'subpkg/pages/notice/noticedetail?id=7' }],
   [next('https://a.example/pages'), {}],

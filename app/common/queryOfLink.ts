@@ -5,8 +5,12 @@ const number = /^-?\d+(\.\d+)?$/
 const moment = /^\d{4}(-\d\d(-\d\d( \d\d:\d\d(:\d\d)?)?)?|年\d\d月)$/
 /** Of a person, and of a group. */
 const chat = /^(u\d+|g[\da-z]{8,13})$/
-const isHarmless = (value: string) =>
-  [number, moment, chat].some(it => it.test(value)) || isServant(value) || Object.hasOwn(noticeCategories, value)
+const isHarmless = (value: string, key: string) =>
+  [number, moment, chat].some(it => it.test(value)) ||
+  isServant(value) ||
+  Object.hasOwn(noticeCategories, value) ||
+  // A code, which no page shows.
+  (key === 'type' && /^[A-Za-z]+$/.test(value))
 
 /** In an address it stands for a record that the page was handed: no link carries one. */
 const record = '*'
@@ -24,7 +28,7 @@ export const queryOfLink = (search: string): Record<string, string> | undefined 
     if (isRecord(value)) return undefined
     const [, path, more = ''] = (key === 'paths' && /^([\w/]+)(?:\?(.*))?$/s.exec(value)) || []
     if (path) kept[key] = `${path}?${new URLSearchParams(queryOfLink(more))}`
-    else if (isHarmless(value)) kept[key] = value
+    else if (isHarmless(value, key)) kept[key] = value
   }
   return kept
 }
@@ -32,6 +36,6 @@ export const queryOfLink = (search: string): Record<string, string> | undefined 
 /** What the address of a page says: whoever copies it hands on the page itself. */
 export const linkOfQuery = (query: object) => {
   const said = Object.entries(query).map(([key, value]) => [key, value instanceof Object ? record : String(value)])
-  const kept = String(new URLSearchParams(said.filter(([, value]) => value === record || isHarmless(value))))
+  const kept = String(new URLSearchParams(said.filter(([key, value]) => value === record || isHarmless(value, key))))
   return kept && `?${kept}`
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { logIn, phones, says, top, turnWheel } from '../phone'
+import { askAs, logIn, phones, says, top, turnWheel } from '../phone'
 
 const { as, phone } = phones({ kept: true })
 const [leader, manager, keeper, colleague, writer] = [
@@ -228,6 +228,13 @@ test('a contract is filed, passed and changed once at a time', async () => {
   await answer(boss, '同意', '同意成功！')
   await act(page, '灯具采购合同', '合同变更')
   await compare(page, '合同履行', '合同签订')
+
+  // Whoever copied the address may do more than its reader.
+  const { data } = await askAs(boss, 'GET', 'pm/contract/list?pageNumber=1&pageSize=1')
+  await boss.goto(
+    `/subpkgProject2/pages/ContractManagement/ContractApprove?id=${data.records[0].id}&type=1&isApprove=2`,
+  )
+  await top(boss).getByRole('heading', { name: '合同详情' }).waitFor()
 })
 
 test('a risk goes back and forth until it is solved', async () => {
