@@ -497,7 +497,6 @@ export const attendance: Life<Book> = {
         if (!gone.length) return
         const { application } = dice.pick(gone)
         await town.takeBack(who, application)
-        application.state = 'withdrawn'
         application.undone!()
       },
     },

@@ -1,7 +1,6 @@
 import { expect } from 'vitest'
 import {
   addressBookApi,
-  applicationApi,
   inspectionApi,
   materialApi,
   meetingApi,
@@ -86,7 +85,7 @@ const movesAtOnce: Mistake = ({ town, company, dice }) => ({
     await town.decide(filed, company.boss, true)
     return {
       isBrief: true,
-      undo: () => town.need(mover, () => applicationApi.applicationRevoke(filed.id, {}), company),
+      undo: () => town.takeBack(mover, filed),
     }
   },
 })
@@ -258,9 +257,7 @@ const mistakes: Record<string, Mistake> = {
         const form = entryForm(name, mobile, joinDate)
         const filed = (await town.apply(who, company, 41, form, undefined, [approver])) as Application
         await town.decide(filed, approver, true)
-        return {
-          undo: () => town.need(who, () => applicationApi.applicationRevoke(filed.id, {}), company),
-        }
+        return { undo: () => town.takeBack(who, filed) }
       },
     }
   },

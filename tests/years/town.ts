@@ -293,11 +293,13 @@ export const openTown = async (firstDay?: string, settings?: Partial<Settings>) 
     },
 
     /** What is under way only ends: once more, and it never was. */
-    async takeBack(by: Person, { id, company }: Application) {
+    async takeBack(by: Person, application: Application) {
+      const { id, company } = application
       const revoke = () => town.need(by, () => applicationApi.applicationRevoke(id, {}), company)
       await revoke()
       const { status } = await town.need(by, () => applicationApi.auditDetail({ applicationId: id }), company)
       if (status === passed) await revoke()
+      application.state = 'withdrawn'
     },
     /** What was agreed to, and can still be taken back by who filed it. */
     recallable: () =>

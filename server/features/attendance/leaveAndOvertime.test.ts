@@ -141,10 +141,11 @@ test('the office counts for itself how long a car is away', async () => {
 })
 
 test('whoever works beyond midnight on their last day still clocks out', async () => {
-  const [late, forgot] = ['13900000019', '13900000020']
+  const people = ['13900000019', '13900000020', '13900000021']
+  const [late, forgot, onlyLeft] = people
   await at('2026-11-30T07:00:00')
-  await office().ask(boss, () => attendanceApi.addRule(clockRule('晚班', [late, forgot].map(member)) as never))
-  for (const mobile of [late, forgot])
+  await office().ask(boss, () => attendanceApi.addRule(clockRule('晚班', people.map(member)) as never))
+  for (const mobile of people)
     expect(
       await apply(mobile, 44, {
         department: [{ name: '-' }],
@@ -154,13 +155,15 @@ test('whoever works beyond midnight on their last day still clocks out', async (
     ).toBe('审批通过')
   await at('2026-12-01T08:50:00')
   for (const mobile of [late, forgot]) await punch(mobile)
+  await at('2026-12-01T18:10:00')
+  expect(await punch(onlyLeft)).toBe('打卡成功')
   await at('2026-12-02T00:20:00')
   expect(await punch(late)).toBe('打卡成功')
   await at('2026-12-02T00:25:00')
-  const left = () => [late, forgot].map(mobile => !office().office.staff.membership(id(mobile), organizationId()))
-  expect(left()).toEqual([true, false])
+  const left = () => people.map(mobile => !office().office.staff.membership(id(mobile), organizationId()))
+  expect(left()).toEqual([true, false, true])
   await at('2026-12-02T04:01:00')
-  expect(left()).toEqual([true, true])
+  expect(left()).toEqual([true, true, true])
 })
 
 test('a departure that was a slip changes no day, also where its day had gone by long ago', async () => {

@@ -329,13 +329,14 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
         day => day !== undefined,
       )
     },
-    /** Yesterday's shift isn't over yet, or they haven't gone home and still may say so. */
+    /** Yesterday's shift isn't over yet, or they haven't gone home and still may say so: who clocked out has gone, also if they forgot the morning. */
     isStillAtWork(userId: UserId, organizationId: OrganizationId, now = Date.now()) {
       const day = it.of(userId, organizationId, dayAfter(todayAt(now), -1), { now })
       if (!day) return false
+      const last = day.details.at(-1)
       return (
         (isWork(day.duty) && now < closesAt(day.duty)) ||
-        (isStillThere(day.details) && now < latestOut(day.duty.date, day.details.at(-1)!.span))
+        (!!last && isStillThere(day.details) && !last.out.time && now < latestOut(day.duty.date, last.span))
       )
     },
     /** Where a punch of this moment belongs. */
