@@ -246,6 +246,13 @@ test('who is on leave for a part of the day misses no press, and takes none from
     ['there until the evening all the same', '两', '0/13:00-0/18:00', '0/08:55 0/18:02', '08:55-18:02 -'],
     ['agreed to, and back all the same', '两', '0/13:00-0/18:00', '0/08:55 0/12:10 0/12:55', '08:55-12:10 12:55-'],
     [
+      'in the morning, and there all the same',
+      '两',
+      '0/09:00-0/12:00',
+      '0/08:42 0/12:40 0/12:48 0/18:01',
+      '08:42-12:40 12:48-18:01',
+    ],
+    [
       'in the office before a trip, the morning after a late evening',
       '厨早',
       '1/06:30-1/14:30',

@@ -91,6 +91,8 @@ const costs = {
   missing: wholeDay,
   /** Where nobody asks them to, they leave it out more often. */
   unasked: wholeDay / 2,
+  /** The same of who is away then, and comes by; one press alone is none too few. */
+  offDuty: 40,
   /** Who has pressed nothing at all has hardly forgotten it twice: they weren't there. */
   absent: 2500,
   /** For each minute beyond a `longDay`: few stay longer, least of all where no times are set. */
@@ -121,20 +123,16 @@ const costsOf = (period: Period, { times, elsewhere }: Pressed) => {
   const [start, end] = [opens, latest + 1].map(moment => countBefore(times, moment))
   // Nobody comes once work has ended, nor at night unless it begins then.
   const comes = isSet ? -Infinity : momentAt(date, nightEnds)
-  // Who was away, or pressed the clock of another company then, has forgotten nothing.
+  // Who pressed the clock of another company then has forgotten nothing.
   const missed = (isMust: boolean, since: number, until: number) =>
-    isOff || countBefore(elsewhere, since + 1) < countBefore(elsewhere, until)
-      ? 0
-      : isMust
-        ? costs.missing
-        : costs.unasked
+    countBefore(elsewhere, since + 1) < countBefore(elsewhere, until) ? 0 : isMust ? costs.missing : costs.unasked
   return (from: number, to: number) => {
     const own = [Math.max(from, start), Math.min(to, end)]
     const isEmpty = own[0] >= own[1]
     const [first, last] = isEmpty ? [latest, opens] : [times[own[0]], times[own[1] - 1]]
     const [before = -Infinity, after = Infinity] = [times[from - 1], times[to]]
-    const noIn = missed(period.mustIn, Math.max(before, opens), first)
-    const noOut = missed(period.mustOut, last, Math.min(after, latest))
+    const noIn = isOff ? (before < opens ? 0 : costs.offDuty) : missed(period.mustIn, Math.max(before, opens), first)
+    const noOut = isOff ? (after > latest ? 0 : costs.offDuty) : missed(period.mustOut, last, Math.min(after, latest))
     if (isEmpty) return isSet && !isOff ? Math.min(costs.absent, noIn + noOut) : 0
 
     const [late, early] = isSet ? [Math.abs(first - period.in) / minute, Math.abs(last - out) / minute] : [0, 0]
