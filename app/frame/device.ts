@@ -14,9 +14,10 @@ export const systemInfo = () => {
   } as const
 }
 
+/** Not opened from the home screen: on Apple's phones neither knows what the other keeps. */
+export const inTab = () => !globalThis.matchMedia?.('(display-mode: standalone)').matches
 /** Apple's phones bring notices and calls only to an app that was opened from the home screen. */
-export const needsHomeScreen = () =>
-  systemInfo().platform === 'ios' && !matchMedia('(display-mode: standalone)').matches
+export const needsHomeScreen = () => systemInfo().platform === 'ios' && inTab()
 
 /**
  * The app comes to the foreground and leaves it. A camera, file chooser or share sheet that the app
@@ -53,26 +54,3 @@ export const pickFiles = (accept = '', { several = false, camera = false } = {})
     input.oncancel = () => end([])
     input.click()
   })
-
-/** Over plain http browsers give neither sound, picture nor place, whatever their settings say. */
-export const needsHttps = (device: string) =>
-  isSecureContext ? undefined : `使用${device}需从https开头的网址打开，请联系管理员`
-
-/**
- * Into the phone's downloads, from where its album takes pictures; on Apple's phones only the share sheet leads there.
- * False when its user has closed that.
- */
-export const handOver = async (file: File) => {
-  if (systemInfo().platform === 'ios' && navigator.canShare?.({ files: [file] })) {
-    const why = await navigator.share({ files: [file] }).then(
-      () => '',
-      ({ name }: Error) => name,
-    )
-    // Some time after the tap it may no longer open.
-    if (!why || why === 'AbortError') return !why
-  }
-  const href = URL.createObjectURL(file)
-  Object.assign(document.createElement('a'), { href, download: file.name }).click()
-  setTimeout(() => URL.revokeObjectURL(href), 60_000)
-  return true
-}

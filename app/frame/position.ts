@@ -1,4 +1,4 @@
-import { needsHttps } from './device'
+import { needsHttps } from './needsHttps'
 
 interface Found {
   latitude: number

@@ -3,6 +3,7 @@ import { loginApi } from '~/model/api'
 import { Config } from '~/model/im'
 import { reportFault } from '~/app/frame/appFaults'
 import { isLookedAt } from '~/app/frame/attention'
+import { inTab } from '~/app/frame/device'
 import { storage } from '~/app/frame/storage'
 import qln from './client'
 import { avengineKit } from './client/callEngine'
@@ -19,7 +20,7 @@ const renew = async () => {
   const before = session()
   if (!before) return
   const reply = await loginApi
-    .getImtoken({ clientId: plugin.getClientId(), platform: Config.getQLNPlatform() })
+    .getImtoken({ clientId: plugin.getClientId(), platform: Config.getQLNPlatform(), inTab: inTab() })
     .catch(reportFault)
   if (reply?.code !== 0 || session()?.userId !== before.userId) return
   storage.set('imLoginResponse', { ...before, token: reply.data.token })

@@ -8,5 +8,7 @@ export const loginBodies = {
     ticket: z.string().nullish(),
     clientId: z.string().max(200).nullish(),
     platform: z.number().nullish(),
+    /** A tab in the browser, not the app on the home screen. */
+    inTab: z.boolean().nullish(),
   }),
 }

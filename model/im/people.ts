@@ -166,7 +166,8 @@ export interface UserClientState {
 
 const moods = ['未设置', '忙碌', '离开(主动离开)', '离开(长时间未操作)', '隐身']
 const devices = ['', 'iOS', 'Android', 'Windows', 'mac', 'Web', '小程序', 'Linux', 'iPad', 'Android-Pad']
-const phones = [1, 2, 8, 9]
+/** Phones and pads: they have a home screen. */
+export const handhelds = [1, 2, 8, 9]
 
 export class UserOnlineState {
   constructor(
@@ -185,7 +186,7 @@ export class UserOnlineState {
         .join('')
     const online = labels(client => client.state === 0)
     if (online.trim()) return `${online}在线`
-    const recent = labels(client => client.state !== 0 && phones.includes(client.platform))
+    const recent = labels(client => client.state !== 0 && handhelds.includes(client.platform))
     return recent.trim() ? `${recent}不久前在线` : ''
   }
 }

@@ -195,6 +195,8 @@ export interface Asks {
       /** Goes on with the friends that it knows. */
       keepsFriends?: boolean
       deviceToken?: string
+      /** False in the app on the home screen. */
+      inTab?: boolean
     },
     Welcome
   >

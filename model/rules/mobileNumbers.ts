@@ -10,3 +10,5 @@ export const withoutCountry = (number: string) => {
 
 /** In ms. Whoever has asked for a code may press again after the first; the office sends no second one before the other. */
 export const codeWaits = { onPage: 180_000, atOffice: 50_000 }
+/** So long somebody may log in with one. */
+export const codeLasts = 300_000

@@ -6,7 +6,7 @@ import { alerts, askAs, faultsTold, logIn, lying, onPurpose, phones, says, smsCo
 const { phone, as } = phones()
 
 test('somebody logs in with a code from their phone, and stays logged in after a restart', async () => {
-  const page = await phone({ consent: false })
+  let page = await phone({ consent: false })
   await page.goto('/')
   await page.getByRole('button', { name: '同意' }).click()
   await page.getByPlaceholder('请输入手机号').fill('13900000015')
@@ -16,8 +16,12 @@ test('somebody logs in with a code from their phone, and stays logged in after a
   await page.getByPlaceholder('请输入手机号').fill('+86 139 0000 0005')
   await page.getByRole('button', { name: '重新获取' }).click()
   await page.getByText(/17\ds/).waitFor()
-  // The phone has ended the browser while the SMS was read.
-  await page.reload()
+  // The phone has ended the app while the SMS was read: from the home screen its tab never comes back.
+  const next = await page.context().newPage()
+  await page.close()
+  page = next
+  await page.goto('/')
+  await page.getByText(/1[67]\ds/).waitFor()
   await page.getByPlaceholder('验证码').fill(await smsCode('13900000005'))
   await page.getByLabel('若勾选即为同意').check()
   await page.getByRole('button', { name: '登录', exact: true }).click()

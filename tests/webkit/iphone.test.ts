@@ -177,3 +177,22 @@ test('a day on an iPhone: a punch outside, a leave, a signature, and the way bac
   await iphone.back()
   await iphone.sees('我审批的')
 })
+
+test('the app on the home screen stays logged in, and rings, after a login in the browser of the same phone', async () => {
+  const [app, tab, caller] = await Promise.all([phone({ isFromHome: true }), phone(), as(brand)])
+  const hint = '添加到主屏幕'
+  await app.go(line.address)
+  await app.sees('账号密码')
+  expect(await app.text()).not.toContain(hint)
+  await app.logInHere(tech)
+  await tab.go(line.address)
+  await tab.sees(hint)
+  await tab.logInHere(tech)
+  await chatWith(caller, '周子昂')
+  await say(caller, '后台见')
+  for (const it of [app, tab]) await it.sees('后台见')
+  await caller.getByRole('button', { name: '更多', exact: true }).last().click()
+  await top(caller).getByRole('button', { name: '语音通话', exact: true }).click()
+  await app.sees('邀请你语音聊天')
+  await top(caller).getByRole('button', { name: '挂断', exact: true }).click()
+})

@@ -2,7 +2,7 @@
 """A phone with WebKit, the engine of every iPhone: a bare window of 390 x 844 that is told over HTTP what to do.
 
 WebDriver won't do here: its sessions are private, and it swallows the file chooser.
-Arguments: port, folder of the lasting store (what an installed app keeps).
+Arguments: port, folder of the lasting store (what an installed app keeps), `home` for an app on the home screen.
 """
 import ctypes
 import json
@@ -31,8 +31,9 @@ settings = WebKit2.Settings(
     hardware_acceleration_policy=WebKit2.HardwareAccelerationPolicy.NEVER)
 view = WebKit2.WebView(web_context=context, settings=settings)
 # Its window has a mouse; a phone has fingers.
+answers = {'(pointer: fine)': 'not all', **({'(display-mode: standalone)': 'all'} if 'home' in sys.argv else {})}
 view.get_user_content_manager().add_script(WebKit2.UserScript(
-    "const media = matchMedia; window.matchMedia = text => media(text.replace('(pointer: fine)', 'not all'))",
+    f'const media = matchMedia; window.matchMedia = text => media({json.dumps(answers)}[text] ?? text)',
     WebKit2.UserContentInjectedFrames.ALL_FRAMES, WebKit2.UserScriptInjectionTime.START, None, None))
 view.set_size_request(390, 844)
 window = Gtk.Window(decorated=False)

@@ -38,14 +38,18 @@ interface Told {
   quit?: true
 }
 
-const open = async (store: string) => {
+const open = async (store: string, isFromHome: boolean) => {
   const [port, display] = [await freePort(), freeDisplay()]
   const screen = spawn('Xvfb', [display, '-screen', '0', '390x844x24'], { stdio: 'ignore' })
   await until('a screen', async () => existsSync(`/tmp/.X${display.slice(1)}-lock`))
-  const browser = spawn('/usr/bin/python3', [join(import.meta.dirname, 'phone.py'), String(port), store], {
-    env: { ...process.env, DISPLAY: display },
-    stdio: ['ignore', 'ignore', process.env.VERBOSE ? 'inherit' : 'ignore'],
-  })
+  const browser = spawn(
+    '/usr/bin/python3',
+    [join(import.meta.dirname, 'phone.py'), String(port), store, isFromHome ? 'home' : ''],
+    {
+      env: { ...process.env, DISPLAY: display },
+      stdio: ['ignore', 'ignore', process.env.VERBOSE ? 'inherit' : 'ignore'],
+    },
+  )
   const tell = async <T>(told: Told): Promise<T> => {
     const reply = await fetch(`http://127.0.0.1:${port}`, { method: 'POST', body: JSON.stringify(told) })
     const { value, error } = (await reply.json()) as { value: T; error?: string }
@@ -81,10 +85,11 @@ export const webkitPhones = () => {
   const stores: string[] = []
   afterAll(() => stores.forEach(store => rmSync(store, { recursive: true, force: true })))
 
-  return async () => {
+  /** The app on the home screen and a tab in the browser of one phone have a store each. */
+  return async ({ isFromHome = false } = {}) => {
     const store = mkdtempSync(join(tmpdir(), 'webkit-'))
     stores.push(store)
-    let { tell, browser, screen } = await open(store)
+    let { tell, browser, screen } = await open(store, isFromHome)
     const js = <T>(text: string) => tell<T>({ js: text })
     const text = () => js<string>(`return document.body?.innerText ?? ''`)
 
@@ -165,7 +170,7 @@ export const webkitPhones = () => {
       /** The app is closed, and opened again at `address`. */
       async restart(address: string) {
         await phone.end()
-        ;({ tell, browser, screen } = await open(store))
+        ;({ tell, browser, screen } = await open(store, isFromHome))
         await phone.go(address)
       },
       async logIn(office: string, account: string) {

@@ -1,4 +1,5 @@
-import { handOver, systemInfo } from '~/app/frame/device'
+import { systemInfo } from '~/app/frame/device'
+import { handOver } from '~/app/frame/handOver'
 import { ask, showLoading, toast } from '~/app/frame/dialogs'
 import { reportFault } from '~/app/frame/appFaults'
 import { type QrCode, makeQrCode } from './makeQrCode'

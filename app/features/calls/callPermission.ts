@@ -1,4 +1,4 @@
-import { needsHttps } from '~/app/frame/device'
+import { needsHttps } from '~/app/frame/needsHttps'
 import { ask, toast } from '~/app/frame/dialogs'
 import { avengineKit } from '~/app/im'
 

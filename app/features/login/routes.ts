@@ -9,9 +9,9 @@ declare module '~/app/frame/pages' {
   }
 }
 declare module '~/app/frame/storage' {
-  interface TabKeys {
+  interface LastingKeys {
     /** The code that is on its way by SMS. */
-    'login.asked': { mobile: string; ticket: string; until: number }
+    'login.asked': { mobile: string; ticket: string; at: number }
   }
 }
 

@@ -5,6 +5,7 @@ import { officeTime } from '~/app/common/officeTime'
 import { reportFault } from '~/app/frame/appFaults'
 import { isLookedAt } from '~/app/frame/attention'
 import { cutOff, watchLine } from '~/app/frame/deadLines'
+import { inTab } from '~/app/frame/device'
 import { networkReturns } from '~/app/frame/pictures'
 import { lasting, ownId } from '~/app/frame/storage'
 import { createActiveWindow, otherWindow } from './activeWindow'
@@ -146,6 +147,7 @@ export const createConnection = ({
         unpacks: 'DecompressionStream' in globalThis,
         keepsFriends: true,
         deviceToken,
+        inTab: inTab(),
       })
       goOn()
       heard = 'well'

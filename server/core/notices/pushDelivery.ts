@@ -21,8 +21,10 @@ interface Owner {
   clientId: string
   userId: UserId
   kind: string
+  /** 1 for a tab, whose phone may have the app, too. */
+  inTab?: number
 }
-interface Phone extends Omit<Owner, 'kind'> {
+interface Phone extends Pick<Owner, 'clientId' | 'userId'> {
   subscription: string
   to: z.infer<typeof subscription>
 }
@@ -49,6 +51,11 @@ export const openPush = (
       name: 'push',
       run: `CREATE TABLE push (clientId TEXT PRIMARY KEY, userId INTEGER NOT NULL, kind TEXT NOT NULL, subscription TEXT NOT NULL) WITHOUT ROWID;
             CREATE INDEX push_user ON push(userId);`,
+    },
+    {
+      name: 'push to tabs',
+      run: `ALTER TABLE push ADD COLUMN inTab INTEGER NOT NULL DEFAULT 0;
+            ALTER TABLE push ADD COLUMN since INTEGER NOT NULL DEFAULT 0;`,
     },
   ])
   const { query } = store
@@ -148,13 +155,20 @@ export const openPush = (
       const to = text && read(text.subscription)
       return to && lines.get(new URL(to.endpoint).origin)?.isSilent() ? '' : publicKey
     },
-    put({ clientId, userId, kind }: Owner, text: string) {
-      if (read(text)) change('INSERT OR REPLACE INTO push VALUES (?, ?, ?, ?)', clientId, userId, kind, text)
+    put({ clientId, userId, kind, inTab = 0 }: Owner, text: string) {
+      const row = [clientId, userId, kind, text, inTab, Date.now()]
+      if (read(text)) change('INSERT OR REPLACE INTO push VALUES (?, ?, ?, ?, ?, ?)', ...row)
     },
-    /** A login ends the one before on this device, and on the user's other one of the same kind. */
-    came({ clientId, userId, kind }: Owner) {
+    /** A login ends the one before on this device, and on the user's other one of the same kind; a tab ends no app's. */
+    came({ clientId, userId, kind, inTab = 0 }: Owner) {
       change('DELETE FROM push WHERE clientId = ? AND userId <> ?', clientId, userId)
-      change('DELETE FROM push WHERE userId = ? AND kind = ? AND clientId <> ?', userId, kind, clientId)
+      change(
+        'DELETE FROM push WHERE userId = ? AND kind = ? AND clientId <> ? AND inTab >= ?',
+        userId,
+        kind,
+        clientId,
+        inTab,
+      )
     },
     reaches: (userId: UserId) =>
       (reached ??= new Set(
@@ -170,10 +184,11 @@ export const openPush = (
         clientId ?? null,
         clientId ?? null,
       ),
-    /** Tells the devices that are wanted, and answers which. */
+    /** Tells the devices that are wanted, and answers which. Of an app and a tab, which may be on one phone, the one that was open last. */
     tell(userId: UserId, notice: Notice, isWanted: (clientId: string) => boolean = () => true): string[] {
       const phones = query<{ clientId: string; subscription: string }>(
-        'SELECT clientId, subscription FROM push WHERE userId = ?',
+        `SELECT clientId, subscription FROM push own WHERE userId = ? AND NOT EXISTS
+           (SELECT 1 FROM push other WHERE other.userId = own.userId AND other.kind = own.kind AND other.since > own.since)`,
       ).all(userId)
       return phones.flatMap(({ clientId, subscription }) => {
         const to = isWanted(clientId) && read(subscription)

@@ -48,7 +48,7 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
     userId: UserId,
     clientId: string | null | undefined,
     platform: number | null | undefined,
-    login: { since: number },
+    login: { since: number; inTab: boolean },
   ) =>
     unlessFull(
       () => office.im.tokens.issue(userId, clientId ?? '', platform ?? 0, login),
@@ -85,7 +85,10 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
           ifBelongToEnterprise: office.staff.worksHere(account.id),
           imLoginResponse: {
             userId: account.imId,
-            token: imToken(account.id, body.clientId, body.platform, office.sessions.find(token)!),
+            token: imToken(account.id, body.clientId, body.platform, {
+              since: office.sessions.find(token)!.since,
+              inTab: !!body.inTab,
+            }),
           },
         })
       },
@@ -144,7 +147,8 @@ export const serveLogin = ({ office, serve }: FeatureContext, { passesTicket }: 
             () => office.sessions.bind(token, clientId),
             () => {},
           )
-        return { token: imToken(user.id, clientId, Number(query.platform) || 0, session) }
+        const login = { since: session.since, inTab: query.inTab === 'true' }
+        return { token: imToken(user.id, clientId, Number(query.platform) || 0, login) }
       },
     },
   })

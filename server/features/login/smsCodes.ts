@@ -2,7 +2,7 @@ import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto'
 import { loginApi } from '~/model/api'
 import { loginBodies } from '~/model/bodies/login'
 import { codeLetters, loginTicket, readCode } from '~/model/rules/loginCodes'
-import { isMobile } from '~/model/rules/mobileNumbers'
+import { codeLasts, isMobile } from '~/model/rules/mobileNumbers'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import type { RateLimit } from '../../core/requests/rateLimits'
@@ -66,7 +66,7 @@ export const serveSmsCodes = ({ office, serve }: FeatureContext) => {
       ? Array.from({ length: 6 }, () => codeLetters[randomInt(codeLetters.length)]).join('')
       : String(randomInt(1_000_000)).padStart(6, '0'),
     hasLetters,
-    until: Date.now() + 5 * minute,
+    until: Date.now() + codeLasts,
     tickets: new Map(),
     networks: new Set(),
   })

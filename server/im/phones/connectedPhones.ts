@@ -2,19 +2,16 @@ import type { Duplex } from 'node:stream'
 import { gzipSync } from 'node:zlib'
 import type { WebSocket } from 'ws'
 import type { Say } from '~/model/im/wire'
-import type { UserId } from '~/model/records/ids'
 import { nowWorkingFor } from '~/server/core/jobs/blockedThread'
 import { openPresence } from './presence'
+import type { ImToken } from './tokens'
 
 /** One connected device. */
-export interface Device {
+export interface Device extends Pick<ImToken, 'userId' | 'clientId' | 'platform' | 'since' | 'inTab'> {
   socket: WebSocket
   /** What the socket writes to. */
   line: Duplex
   person: string
-  userId: UserId
-  clientId: string
-  platform: number
   token: string
   lastHeard: number
   /** Still being told what it missed: live messages wait. */
@@ -26,9 +23,13 @@ export interface Device {
   unpacks: boolean
 }
 
-export const kindOf = (platform: number) => (platform > 2 ? 'pad' : 'phone')
+const kindOf = ({ platform }: Pick<Device, 'platform'>) => (platform > 2 ? 'pad' : 'phone')
+type Login = Pick<Device, 'platform' | 'since' | 'inTab'>
+/** Whoever comes back to the app keeps a tab that they opened since. */
+export const replaces = (one: Login, other: Login) =>
+  kindOf(one) === kindOf(other) && (one.inTab === other.inTab || (!one.inTab && one.since > other.since))
 /** As the push service knows it. */
-export const pushOwnerOf = ({ clientId, userId, platform }: Device) => ({ clientId, userId, kind: kindOf(platform) })
+export const pushOwnerOf = (device: Device) => ({ ...device, kind: kindOf(device) })
 
 /** Packing costs time: small frames travel as they are. */
 const large = 4000

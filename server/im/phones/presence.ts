@@ -37,7 +37,9 @@ export const openPresence = <Device extends Present, Written>({
   let timer: NodeJS.Timeout | undefined
 
   const state = (person: string): WireOnline => {
-    const here = [...(devices.get(person) ?? [])].map(({ platform }) => ({ platform, state: 0, lastSeen: Date.now() }))
+    // A phone with the app and a tab is still one.
+    const platforms = new Set([...(devices.get(person) ?? [])].map(({ platform }) => platform))
+    const here = [...platforms].map(platform => ({ platform, state: 0, lastSeen: Date.now() }))
     const left = gone.get(person)
     return {
       userId: person,

@@ -42,6 +42,7 @@ export const requestSchemas: { [Name in AskName]: z.ZodType<Question<Name>> } = 
     unpacks: unset(z.boolean()),
     keepsFriends: unset(z.boolean()),
     deviceToken: words,
+    inTab: unset(z.boolean()),
   }),
   send: z.object({ key: id, conversation, content, to: unset(ids) }),
   recall: z.object({ uid }),

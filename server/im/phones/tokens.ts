@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { handhelds } from '~/model/im/people'
 import type { UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Push } from '../../core/notices/pushDelivery'
@@ -11,15 +12,27 @@ export interface ImToken {
   until: number
   /** When its device logged in. */
   since: number
+  /** 1 for a tab in the browser of a phone or pad, which knows nothing of the app on the home screen. */
+  inTab: number
+}
+
+interface Login {
+  since?: number
+  inTab?: boolean
 }
 
 const day = 86_400_000
 const lasts = 7 * day
 /** More windows than anybody opens on one device. */
 const mostOfDevice = 50
+const isTab = (platform: number, { inTab }: Login) => Number(!!inTab && handhelds.includes(platform))
 const hash = (token: string) => createHash('sha256').update(token).digest('base64')
 
-/** Tokens of the message service: one user on one device. Several of a device stay good side by side. `time` is the clock's own, as for logins. */
+/**
+ * Tokens of the message service: one user on one device. Several of a device stay good side by side. A login in the app
+ * ends those before it on other phones, tabs too; one in a tab ends only other tabs, for the app may be on the same phone.
+ * `time` is the clock's own, as for logins.
+ */
 export const openTokens = (store: Store, push: Push, time: () => number) => {
   store.steps([
     {
@@ -29,20 +42,28 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
             CREATE INDEX im_token_user ON im_token(userId, clientId);`,
     },
     { name: 'im tokens by login', run: 'ALTER TABLE im_token ADD COLUMN since INTEGER NOT NULL DEFAULT 0' },
+    { name: 'im tokens of tabs', run: 'ALTER TABLE im_token ADD COLUMN inTab INTEGER NOT NULL DEFAULT 0' },
   ])
   /** Of logins that a full disk couldn't take. */
   const unwritten = new Map<string, ImToken>()
+  /** Most browsers share a login with the app on the home screen: wherever that was open, it is the app. */
+  const isApp = (userId: UserId, clientId: string, since: number) =>
+    !!store
+      .query('SELECT 1 FROM im_token WHERE userId = ? AND clientId = ? AND since = ? AND inTab = 0')
+      .get(userId, clientId, since)
   return {
     /** Where it can't be written down: good until the office is closed. */
-    issueUnwritten(userId: UserId, clientId: string, platform: number, { since }: { since: number }): string {
+    issueUnwritten(userId: UserId, clientId: string, platform: number, login: Login): string {
       const token = randomBytes(24).toString('base64url')
       const now = time()
       for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
-      unwritten.set(hash(token), { userId, clientId, platform, until: laterOf(time) + day, since })
+      const { since = now } = login
+      const until = laterOf(time) + day
+      unwritten.set(hash(token), { userId, clientId, platform, until, since, inTab: isTab(platform, login) })
       return token
     },
     /** Another one for a device that has logged in before takes no other's place. */
-    issue(userId: UserId, clientId: string, platform: number, { since = time() }: { since?: number } = {}): string {
+    issue(userId: UserId, clientId: string, platform: number, login: Login = {}): string {
       const token = randomBytes(24).toString('base64url')
       store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, time())
       store
@@ -56,16 +77,18 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
           'UPDATE im_token SET since = 0 WHERE userId = ? AND since > (SELECT max(since) + 1000 FROM session WHERE userId = ?)',
         )
         .run(userId, userId)
+      const { since = time() } = login
+      const inTab = isApp(userId, clientId, since) ? 0 : isTab(platform, login)
       store
-        .query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)')
-        .run(hash(token), userId, clientId, platform, laterOf(time) + lasts, since)
+        .query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?, ?)')
+        .run(hash(token), userId, clientId, platform, laterOf(time) + lasts, since, inTab)
       return token
     },
     find(token: string): ImToken | undefined {
       const found =
         unwritten.get(hash(token)) ??
         store
-          .query<ImToken>('SELECT userId, clientId, platform, until, since FROM im_token WHERE hash = ?')
+          .query<ImToken>('SELECT userId, clientId, platform, until, since, inTab FROM im_token WHERE hash = ?')
           .get(hash(token))
       return found && found.until > time() ? found : undefined
     },
@@ -78,20 +101,34 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
         // On a full disk people stay connected.
       }
     },
+    /** The login of a tab goes on in the app. */
+    ofApp(token: ImToken): ImToken {
+      const { userId, clientId, since, inTab } = token
+      if (!inTab) return token
+      try {
+        store
+          .query('UPDATE im_token SET inTab = 0 WHERE userId = ? AND clientId = ? AND since = ?')
+          .run(userId, clientId, since)
+      } catch {
+        // On a full disk people still connect.
+      }
+      return { ...token, inTab: 0 }
+    },
     /** Since then the user has logged in on another device of the same kind. */
-    isReplaced: ({ userId, clientId, platform, since }: ImToken): boolean =>
+    isReplaced: ({ userId, clientId, platform, since, inTab }: ImToken): boolean =>
       !!store
         .query(
-          `SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform > 2) = ? AND since > ?`,
+          `SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform > 2) = ? AND inTab <= ? AND since > ?`,
         )
-        .get(userId, clientId, Number(platform > 2), since),
+        .get(userId, clientId, Number(platform > 2), inTab, since),
     dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(time()),
     /** Neither logged out nor replaced by another device of the same kind. */
     isGood: (userId: UserId, clientId: string): boolean =>
       !!store
         .query(
           `SELECT 1 FROM im_token own WHERE userId = ? AND clientId = ? AND NOT EXISTS (SELECT 1 FROM im_token other WHERE other.userId = own.userId
-             AND other.clientId NOT IN (own.clientId, '') AND (other.platform > 2) = (own.platform > 2) AND other.since > own.since)`,
+             AND other.clientId NOT IN (own.clientId, '') AND (other.platform > 2) = (own.platform > 2)
+             AND other.inTab <= own.inTab AND other.since > own.since)`,
         )
         .get(userId, clientId),
     /** Ends those of one device, or all of the user's. */

@@ -10,7 +10,7 @@ import type { Messages } from '../messages/messages'
 import type { MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
 import type { UserSettings } from '../people/userSettings'
-import { type ConnectedPhones, type Device, kindOf, pushOwnerOf, type Written } from './connectedPhones'
+import { type ConnectedPhones, type Device, pushOwnerOf, replaces, type Written } from './connectedPhones'
 import type { ImToken, Tokens } from './tokens'
 
 interface Parts {
@@ -51,11 +51,11 @@ export const openWelcomes = ({
   calls,
   ice,
 }: Parts) => {
-  /** One phone and one pad of somebody are connected; the one that comes last stays. */
+  /** One phone and one pad of somebody are connected, each with a tab at most; the one that comes last stays. */
   const replaceOthers = (person: string, token: ImToken) => {
     for (const other of devices.of(person)) {
       if (other.clientId === token.clientId) devices.close(other)
-      else if (kindOf(other.platform) === kindOf(token.platform)) {
+      else if (replaces(token, other)) {
         tokens.end(token.userId, other.clientId)
         devices.close(other, -7)
       }
@@ -125,9 +125,10 @@ export const openWelcomes = ({
     greet(
       socket: WebSocket,
       line: Duplex,
-      token: ImToken,
+      given: ImToken,
       asked: Question<'hello'>,
     ): { device: Device; welcome: Welcome } | number {
+      const token = asked.inTab === false ? tokens.ofApp(given) : given
       const account = staff.accounts.get(token.userId)
       if (!account || account.state !== 'active') return -3
       if (tokens.isReplaced(token)) return -7
@@ -135,10 +136,8 @@ export const openWelcomes = ({
       const device: Device = {
         socket,
         line,
+        ...token,
         person: account.imId,
-        userId: account.id,
-        clientId: token.clientId,
-        platform: token.platform,
         token: asked.token,
         lastHeard: Date.now(),
         isCatchingUp: true,

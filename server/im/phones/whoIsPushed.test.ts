@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { generateVAPIDKeys } from 'web-push'
 import { CallByeMessageContent, CallStartMessageContent } from '~/model/im/callContents'
+import type { Say } from '~/model/im/wire'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 import { openPushService } from '~/tests/push'
@@ -96,6 +97,100 @@ test('a call rings on every device that nobody looks at, and stops there', async
   expect(Number(ring.headers.ttl)).toBeLessThanOrEqual(60)
   await say('bye', Object.assign(new CallByeMessageContent(), { callId, reason: 3 }).encode())
   expect((await arrived(1))[0]).toMatchObject({ to: 'pad', notice: { text: '[语音通话] 未接听', quiet: true } })
+})
+
+test('a closed app rings also after its owner has logged in by a link in the browser; a new phone ends both', async () => {
+  const [mobile, friend] = ['13800000005', '13800000002']
+  const { imId } = office.account(mobile)
+  const open = async (number: string, clientId: string, { inTab = false, token = '' } = {}) => {
+    const payload = { mobile: number, code: 'halvo-demo', clientId, platform: 1, inTab }
+    const logIn = () => office.app.inject({ method: 'POST', url: '/api/v1/oauth/sms', payload })
+    const given: string = token || (await logIn()).json().data.imLoginResponse.token
+    const said: Say[] = []
+    const line = await openLine(office.address, it => said.push(it))
+    await line.ask('hello', { token: given, clientId, platform: 0, position: 0, records: 0, inTab })
+    const close = () => (line.close(), line.closed)
+    return {
+      ...line,
+      close,
+      said,
+      token: given,
+      subscribe: () => line.ask('device', { deviceToken: service.subscribe(clientId) }),
+    }
+  }
+  const sentAway = async ({ closed, said }: Awaited<ReturnType<typeof open>>) => {
+    await closed
+    expect(said).toContainEqual({ say: 'bye', status: -7 })
+  }
+
+  const caller = await open(friend, friend)
+  const first = await open(mobile, 'first', { inTab: true })
+  const app = await open(mobile, 'app')
+  await sentAway(first)
+  await app.subscribe()
+  await app.close()
+  const tab = await open(mobile, 'tab', { inTab: true })
+  await tab.close()
+  const callId = crypto.randomUUID()
+  const start = Object.assign(new CallStartMessageContent(), { callId, targetIds: [imId], audioOnly: true }).encode()
+  await caller.ask('send', {
+    key: callId,
+    conversation: { type: 0, target: imId, line: 0 },
+    content: Object.assign(start, { callId }) as never,
+  })
+  expect((await arrived(1)).map(({ to }) => to)).toEqual(['app'])
+
+  const beside = await open(mobile, 'tab', { inTab: true, token: tab.token })
+  const again = await open(mobile, 'app', { token: app.token })
+  // Colleagues read one phone.
+  await vi.waitFor(() =>
+    expect(
+      caller.said.flatMap(it => (it.say === 'online' ? it.states : [])).findLast(it => it.userId === imId),
+    ).toMatchObject({
+      states: [{ platform: 1, state: 0 }],
+    }),
+  )
+  await Promise.all([again, beside].map(({ ask }) => ask('ping', {})))
+  await open(mobile, 'new phone')
+  await Promise.all([again, beside].map(sentAway))
+  for (const account of [mobile, friend]) office.office.im.end(office.account(account).id)
+})
+
+test('where tabs hear of notices, too, one phone tells each once, and still does after a logout there', () => {
+  const { push } = office.office
+  const { id: userId } = office.account('13800000008')
+  const reached = () =>
+    push.tell(userId, { title: '-', text: '', tag: '-', opens: '/' }, clientId => told.push(clientId) < 0)
+  const told: string[] = []
+  const owners = ['app', 'tab'].map((clientId, inTab) => ({ clientId, userId, kind: 'phone', inTab }))
+  vi.useFakeTimers({ toFake: ['Date'] })
+  for (const owner of owners) {
+    push.came(owner)
+    push.put(owner, service.subscribe(owner.clientId))
+    vi.setSystemTime(Date.now() + 1000)
+  }
+  vi.useRealTimers()
+  reached()
+  push.forget(userId, 'tab')
+  reached()
+  expect(told).toEqual(['tab', 'app'])
+  push.forget(userId)
+})
+
+test('a login that was begun in a tab goes on in the app, where both share it', async () => {
+  const { tokens } = office.office.im
+  const { id } = office.account('13800000007')
+  const since = Date.now()
+  const ask = (clientId: string, login: object) => tokens.find(tokens.issue(id, clientId, 2, login))!
+  const begun = ask('shared', { since, inTab: true })
+  tokens.ofApp(begun)
+  // Both ask for further tokens.
+  const [inTab, inApp] = [true, false].map(inTab => ask('shared', { since, inTab }))
+  ask('other browser', { since: since + 1000, inTab: true })
+  expect([inTab, inApp].map(tokens.isReplaced)).toEqual([false, false])
+  expect(tokens.isGood(id, 'shared')).toBe(true)
+  const computer = tokens.find(tokens.issue(id, 'computer', 3, { inTab: true }))!
+  expect(computer.inTab, 'it has no home screen').toBe(0)
 })
 
 test('only push services are written to, and only as long as they know the phone', async () => {
