@@ -6,10 +6,12 @@ import './common/badges'
 import './common/currentUser'
 import PageNotThere from './common/PageNotThere.vue'
 import './common/otherWindows'
+import { inStorage } from './common/form/dropDrafts'
 import { connectMessages, isLoggedIn } from './common/session'
 import { reportFault } from './frame/appFaults'
 import { fetchCode, fetchEarly } from './frame/appVersion'
 import { openQuestions } from './frame/http'
+import { watchWheel } from './frame/mouseWheel'
 import { describePages, fetchPage, firstPageStands, stack, topPage } from './frame/pages'
 import { afterPaint, whenIdle } from './frame/afterPaint'
 import { fetchPictures } from './frame/pictures'
@@ -35,6 +37,7 @@ const contents = Object.entries(pages).map(([path, [, load]]): [string, typeof l
 describePages(routes, Object.fromEntries(contents), { notThere: PageNotThere })
 
 tabBar.tabs = tabs
+watchWheel()
 
 const chat = '/pages/conversation/ConversationPage'
 
@@ -89,6 +92,12 @@ watch(
   () => alarms.length,
   length => length && showAlarms().then(it => showAbovePages(it.default), reportFault),
 )
+
+/** What was too personal to wait for long. */
+const dropOverdue = () => {
+  if (inStorage(localStorage).length) void fetchEarly(() => import('./common/form/drafts').then(it => it.dropOverdue()))
+}
+setTimeout(dropOverdue, 5000)
 
 /** What was learned or found without a network may still wait for the office. */
 const sendKept = () => {

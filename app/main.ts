@@ -17,7 +17,6 @@ import { watchEscape } from './frame/backKey'
 import { reportFault, watchFaults } from './frame/appFaults'
 import { keepAppSoon } from './frame/keepApp'
 import { watchKeyboard } from './frame/keyboard'
-import { watchWheel } from './frame/mouseWheel'
 import { describePages, fileFailed, notesWhose, startPages, tell, topPage } from './frame/pages'
 import { afterPaint } from './frame/afterPaint'
 // It learns late which windows are open, and the first form must know.
@@ -67,7 +66,6 @@ watchVisibility(
   () => tell(topPage(), 'hide'),
 )
 watchEscape()
-watchWheel()
 wakeSound()
 dropDoubleTaps()
 addEventListener('resize', keepWidth)

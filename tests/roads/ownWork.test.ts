@@ -209,14 +209,23 @@ test(
   patienceForPages,
 )
 
+const formsBut = (without: RegExp) =>
+  Object.entries(import.meta.glob<string>('~/app/**/*.vue', { query: '?raw', import: 'default', eager: true })).flatMap(
+    ([file, code]) =>
+      /\buse(Form|KeptText|EditedRule|Plan)\(|\bdraftOf\(/.test(code) && !without.test(code)
+        ? basename(file, '.vue')
+        : [],
+  )
 /** All that keep what is typed in them beyond their page. */
-const forms = Object.entries(
-  import.meta.glob<string>('~/app/**/*.vue', { query: '?raw', import: 'default', eager: true }),
-).flatMap(([file, code]) =>
-  /\buse(Form|KeptText|EditedRule|Plan)\(|\bdraftOf\(/.test(code) && !/\bdraft: (false|'reload')/.test(code)
-    ? basename(file, '.vue')
-    : [],
-)
+const forms = formsBut(/\bdraft: (false|'reload')/)
+/** Those and the personal ones outlive an app that the phone has ended with their page open. */
+const outliving = formsBut(/\bdraft: false/)
+/** What doesn't come back then. */
+const notBack: Record<string, string> = {
+  '/subpkg1/pages/Partybuilding/curriculumSystem/detail': sample,
+  '/subpkg2/pages/clock/workingPeriod': sample,
+  '/subpkg1/pages/statisticsExl/index': 'whom it exports: an export changes nothing',
+}
 /** Forms that none of these pages can try. */
 const untried: Record<string, string> = {
   ForwardPage: 'shows what the chat hands on',
@@ -288,9 +297,9 @@ test(
       const found: string[] = []
       let window = first
       for (const opening of pages) {
-        if (opening.path in forgotten || isSetting(opening)) continue
+        if (opening.path in notBack || isSetting(opening)) continue
         const before = await window.leave(opening.path, opening.query, '灯光')
-        if (!before?.parts.some(part => forms.includes(part) && !(part in untried))) continue
+        if (!before?.parts.some(part => outliving.includes(part) && !(part in untried))) continue
         window = await windowOf(await endedAndNew(window.page))
         const lost = ({ typed, files }: typeof before) => [
           ...changed(before.typed, typed),

@@ -218,7 +218,7 @@ test('a page opens without a network, though WebKit has lost the way to what the
   await toSettings()
 })
 
-test('photos of an ID card outlive a reload behind the camera; one that the phone has lost is asked for again', async () => {
+test('photos of an ID card outlive a reload and an app that the phone ends behind the camera, and go with their page; one that it has lost is asked for again', async () => {
   const iphone = await phone()
   await iphone.logIn(line.address, '13800000006')
   await iphone.tap('个人中心')
@@ -241,8 +241,17 @@ test('photos of an ID card outlive a reload behind the camera; one that the phon
   }
   await iphone.reload()
   for (const side of sides) await isThere(side)
+  await iphone.js(`
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden', configurable: true })
+    document.dispatchEvent(new Event('visibilitychange'))`)
+  await iphone.restart(line.address)
+  await iphone.tap('个人中心')
+  await iphone.tap('实名认证')
+  for (const side of sides) await isThere(side)
   await iphone.back()
   await iphone.tap('放弃修改')
   await iphone.sees('未实名')
-  expect(await iphone.js(`return JSON.stringify({ ...sessionStorage })`)).not.toContain('data:image')
+  expect(await iphone.js(`return JSON.stringify([{ ...localStorage }, { ...sessionStorage }])`)).not.toContain(
+    'data:image',
+  )
 })

@@ -15,7 +15,7 @@ vi.stubGlobal('location', new URL('https://office.example/'))
 const open = new Set(['this window'])
 vi.mock('~/app/frame/openWindows', () => ({ ownWindow: 'this window', isOpenWindow: (name: string) => open.has(name) }))
 
-const { drafts } = await import('./drafts')
+const { drafts, dropOverdue } = await import('./drafts')
 const { dropDrafts } = await import('./dropDrafts')
 const { mergeRows } = await import('./mergeRows')
 const { useForm } = await import('./useForm')
@@ -104,6 +104,49 @@ test('an app that the phone ends in the background loses nothing that wasn’t s
   toBackground()
   expect(visit('report')).toBeUndefined()
   scope.stop()
+})
+
+test('what is too personal comes back for an hour, and only where the phone has ended the app with its page open', async () => {
+  vi.useFakeTimers()
+  const hide = () => {
+    Object.assign(document, { visibilityState: 'hidden' })
+    document.dispatchEvent(new Event('visibilitychange'))
+    Object.assign(document, { visibilityState: 'visible' })
+  }
+  const onPhone = () => JSON.stringify({ ...localStorage }).includes('3205')
+  const openForm = () => {
+    training.id++
+    const scope = effectScope()
+    const form = scope.run(() => useForm([{ key: 'idNo', label: '', kind: 'text' }], { draft: 'reload' }))!
+    return { form, close: () => scope.stop() }
+  }
+  const ended = () => {
+    const left = openForm()
+    left.form.set({ key: 'idNo' }, '3205')
+    hide()
+    expect(onPhone()).toBe(true)
+    sessionStorage.clear()
+    open.clear()
+    return left
+  }
+  const first = ended()
+  const next = openForm()
+  expect(next.form.values.idNo).toBe('3205')
+  expect(onPhone()).toBe(true)
+  open.add('this window')
+  next.close()
+  expect(onPhone(), 'they have left the page').toBe(false)
+  first.close()
+
+  const second = ended()
+  dropOverdue()
+  vi.advanceTimersByTime(59 * 60_000)
+  expect(onPhone()).toBe(true)
+  vi.advanceTimersByTime(60_000)
+  expect(onPhone()).toBe(false)
+  open.add('this window')
+  second.close()
+  vi.useRealTimers()
 })
 
 test('what is half filled in waits for the same record, also by another name', () => {

@@ -37,8 +37,18 @@ interface Waiting {
   at?: number
   window?: string
   once?: string
+  /** What is too personal to lie there for longer. */
+  until?: number
 }
 const since = (key: string) => read<Waiting>(localStorage, key)?.at ?? 0
+const isOverdue = (key: string) => (read<Waiting>(localStorage, key)?.until ?? Infinity) <= Date.now()
+/** Also where nobody opens its form again. */
+export const dropOverdue = () => {
+  for (const key of inStorage(localStorage)) {
+    const { until } = read<Waiting>(localStorage, key) ?? {}
+    if (until) setTimeout(() => isOverdue(key) && localStorage.removeItem(key), until - Date.now())
+  }
+}
 /** Nobody writes any more in what was sent and got no answer: whoever opens the form anew must not file it twice. */
 const isHeld = (key: string) => {
   const { once, window } = read<Waiting>(localStorage, key) ?? {}
@@ -59,8 +69,8 @@ interface How<Typed> {
   former?: object
   /** Of a page with several forms. */
   part?: string
-  /** What of it may lie on the phone. */
-  lasting?: (typed: Typed) => Typed | undefined
+  /** What of it may lie on the phone, while its page is open and later. */
+  lasting?: (typed: Typed, isOpen: boolean) => (Typed & Pick<Waiting, 'until'>) | undefined
   /** Fields whose lists lie beside the rest in the tab, and are written only when they are others than before. */
   long?: () => string[]
 }
@@ -125,22 +135,23 @@ export const drafts = <Typed extends object>(
       localStorage.removeItem(others.reduce((oldest, key) => (since(key) < since(oldest) ? key : oldest)))
     put(localStorage, own, { ...values, at: Date.now(), window }, withoutCopies)
   }
-  const left = () => {
+  const left = (isOpen: boolean) => {
     const now = typed()
-    return now && lasting(now)
+    return now && lasting(now, isOpen)
   }
   const keep = () => {
     write()
-    leave(left(), ownWindow)
+    leave(left(true), ownWindow)
   }
   const isOfClosed = (key: string) => key.startsWith(place) && /^ \d+$/.test(key.slice(place.length)) && !isHeld(key)
   /** Where something waits on the phone that this page may have, the last first. */
   const waiting = (isNew: boolean) =>
-    localStorage.getItem(own)
+    (localStorage.getItem(own)
       ? [own]
       : inStorage(localStorage)
           .filter(key => formerly.has(key) || (isNew && isOfClosed(key)))
           .sort((one, other) => since(other) - since(one))
+    ).filter(key => !isOverdue(key))
   /** The phone may end the whole app then: its tab, with what lies there, never comes back. */
   const isHidden = () => document.visibilityState === 'hidden'
   const hide = () => {
@@ -152,7 +163,7 @@ export const drafts = <Typed extends object>(
     // The page is closed; a reload disposes of nothing.
     if (isOver) return
     end()
-    leave(left())
+    leave(left(false))
   })
 
   return {

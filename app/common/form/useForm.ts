@@ -19,7 +19,10 @@ interface Options {
   listed?: boolean
   /** Sends the organization and the project with it. */
   here?: boolean
-  /** false: what is typed here never lies on the phone; 'reload': no longer than the page is open. */
+  /**
+   * false: what is typed here never lies on the phone; 'reload': no longer than the page is open. Where the phone ends the
+   * app with it, an hour.
+   */
   draft?: boolean | 'reload'
   /** What it is for, where the page is handed more than that. */
   about?: object
@@ -30,6 +33,7 @@ interface Options {
   hints?: boolean
 }
 
+const hour = 3_600_000
 const only = (values: Values, is: (key: string) => boolean): Values =>
   Object.fromEntries(Object.entries(values).filter(([key]) => is(key)))
 
@@ -84,10 +88,12 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
           former: page.query,
           part,
           long: () => fields.value.flatMap(({ key, kind }) => (kind === 'people' ? key : [])),
-          lasting({ typed: all, ...left }) {
-            const typed = only(all, key => isKept === true && isTouched && !isLeft(key))
+          lasting({ typed: all, ...left }, isOpen) {
+            const isPersonal = isKept === 'reload'
+            const typed = only(all, key => (isPersonal ? isOpen : isTouched && !isLeft(key)))
             const then = only(left.then, key => key in typed)
-            return last.once || Object.keys(typed).length ? { ...left, typed, then } : undefined
+            const until = isPersonal && isOpen ? Date.now() + hour : undefined
+            return last.once || Object.keys(typed).length ? { ...left, typed, then, until } : undefined
           },
         },
       )

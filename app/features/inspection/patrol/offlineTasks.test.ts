@@ -18,7 +18,7 @@ vi.useFakeTimers({ toFake: ['Date'], now: at('03:15') })
 const { storage } = await import('~/app/frame/storage')
 const { officeTime } = await import('~/app/common/officeTime')
 const { offlineOutbox } = await import('~/app/common/offlineOutbox')
-const { keep, keptOf, toKeep, walkOf } = await import('./offlineTasks')
+const { keep, keptOf, runNow, toKeep, walkOf } = await import('./offlineTasks')
 
 const point = (id: number, more: object = {}) =>
   ({ id, code: `c${id}`, pointName: `${id}号`, status: 0, check: false, name: '', time: '', ...more }) as TaskPoint
@@ -133,4 +133,26 @@ test('the next round leads along the new route, also in a cellar', () => {
 test('what an earlier version kept still leads through a cellar', () => {
   storage.set('patrol 1 5', { task, points: [point(1), point(2)] })
   expect(shown()).toEqual([['-', '-'], 0, undefined])
+})
+
+test('a point’s half-filled check waits as long as its run, whoever begins that, and for no other one', () => {
+  const run = (from: string, more: object = {}) => ({
+    day: '2026-12-01',
+    from: at(from),
+    to: at(from) + 2 * 3_600_000,
+    until: at(from) + 160 * 60_000,
+    points: [1, 2],
+    visits: [{ userId: 2, pointId: 1, at: at(from) + 60_000 }],
+    ...more,
+  })
+  const known = (time: string, ...runs: ReturnType<typeof run>[]) => {
+    vi.setSystemTime(at(time))
+    keep(6, toKeep(task, { records: [point(1), point(2)], patrol: { points: [1, 2], runs, reported: 0 } }))
+    return JSON.stringify(runNow(6))
+  }
+  const before = known('07:02')
+  expect(known('07:10', run('07:00')), 'a colleague was there first').toBe(before)
+  expect(known('09:10', run('07:00')), 'begun in time it goes on').toBe(before)
+  expect(known('07:50', run('07:00', { count: 1 })), 'reported').not.toBe(before)
+  expect(known('09:50')).not.toBe(before)
 })

@@ -2,7 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { InspectionTask, PatrolState, TaskPoint, TaskPoints } from '~/model/records/inspection'
 import { timestampToDateTimeString as said } from '~/model/rules/dates'
 import { after, hintFor } from '~/model/rules/acceptedCheckIns'
-import { type Patrol, runFor, type Visit } from '~/model/rules/patrolRounds'
+import { type Patrol, roundAt, runFor, type Visit } from '~/model/rules/patrolRounds'
 import { offlineOutbox, type Waiting } from '~/app/common/offlineOutbox'
 import { officeTime } from '~/app/common/officeTime'
 import { storage } from '~/app/frame/storage'
@@ -82,16 +82,15 @@ offlineOutbox.onSent(sent => {
   if (kept && point) storage.set(keyOf(taskId), { ...kept, patrol: after(kept.patrol, visitOf(sent, point)) })
 })
 
-/** A patrolman's points as the office told them last, with what waits here: placed as the office will place it. */
-export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
-  const [me, now] = [storage.get('userId')!, officeTime.now()]
+/** With what waits here, placed as the office will place it. */
+const asItStands = (taskId: Id, { points, patrol }: Kept) => {
   const waiting = new Set<Visit | undefined>()
   /** Points with a fault that the office doesn't know yet; it may belong to no run. */
   const broken = new Set<string>()
   for (const own of offlineOutbox.mine()) {
     const point =
       !own.refused &&
-      String(own.body.taskId) === String(task.id) &&
+      String(own.body.taskId) === String(taskId) &&
       points.find(({ code }) => code === own.body.pointCode)
     if (!point) continue
     const visit = visitOf(own, point)
@@ -99,6 +98,25 @@ export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
     if (own.kind === 'fault') broken.add(String(point.id))
     patrol = after(patrol, visit)
   }
+  return { patrol, waiting, broken }
+}
+
+/** The run under way, or that a check-in would begin now: what is half filled in for it says nothing about the next one. */
+export const runNow = (taskId: Id) => {
+  const kept = keptOf(taskId)
+  if (!kept) return {}
+  const { patrol } = asItStands(taskId, kept)
+  const now = officeTime.now()
+  const from = (runFor(patrol, storage.get('userId')!, now) ?? roundAt(patrol.plan, now))?.from
+  // One round may take several.
+  return { from, reported: patrol.runs.filter(run => run.from === from && run.count !== undefined).length }
+}
+
+/** A patrolman's points as the office told them last, with what waits here. */
+export const walkOf = (task: InspectionTask, kept: Kept) => {
+  const { points } = kept
+  const { patrol, waiting, broken } = asItStands(task.id, kept)
+  const [me, now] = [storage.get('userId')!, officeTime.now()]
   const run = runFor(patrol, me, now)
   const last = new Map(run?.visits.map(visit => [String(visit.pointId), visit]))
   const known = new Map(points.map(point => [String(point.id), point]))

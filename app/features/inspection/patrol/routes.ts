@@ -6,19 +6,15 @@ interface AtPoint {
   data: TaskPoint
   taskId: Id
 }
-interface Found extends AtPoint {
-  /** One stay at the point: what was typed there goes on after a slip of the finger, and says nothing about the next round. */
-  stay?: number
-}
 
 interface Queries {
   '/subpkg1/pages/inspection/ordinary/index': Tool & { copyIndex?: number }
   '/subpkg1/pages/inspection/ordinary/pointList': { data: InspectionTask }
   '/subpkg1/pages/inspection/ordinary/setting': AtPoint & { sancQrCode?: 1 }
-  '/subpkg1/pages/inspection/ordinary/patrol': Found
+  '/subpkg1/pages/inspection/ordinary/patrol': AtPoint
   '/subpkg1/pages/inspection/ordinary/patrolRecord': AtPoint
   '/subpkg1/pages/inspection/ordinary/patrolDetail': { data: PointLog }
-  '/subpkg1/pages/inspection/ordinary/malfunction': Found
+  '/subpkg1/pages/inspection/ordinary/malfunction': AtPoint
   '/subpkg1/pages/inspection/ordinary/maintenance': { data: InspectionFault }
   '/subpkg1/pages/inspection/ordinary/pointCopyList': { data: InspectionLog }
   '/subpkg1/pages/inspection/ordinary/taskRecord': AtPoint & { count: number }
