@@ -187,16 +187,17 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
       organizationId: asked[0]?.organizationId,
       params: { createTime: Date.now() },
     })
+  /** What others have booked: one's own one knows. */
   const inTheWayOf = (application: Filed) => {
     const { day, span } = askedTime(application)
-    return span && takenBy({ between }, { roomId: application.meetingRoomId!, day, span })
+    const others: typeof between = (...asked) => between(...asked).filter(({ userId }) => userId !== application.userId)
+    return span && takenBy({ between: others }, { roomId: application.meetingRoomId!, day, span })
   }
   /** Who still waits for a time that somebody else has got, or that is free again. */
   const tellHowItStands = (application: Filed) => {
     const { day, span } = askedTime(application)
+    if (!span) return
     const taken = inTheWayOf(application)
-    // Their own they know.
-    if (!span || taken?.userId === application.userId) return
     const what = `${rooms.get(application.meetingRoomId)!.name} ${bookingTime(bookedOn(day, span))} `
     if (taken)
       tellApplicants([application], `${what}已被${nameOf(taken.userId)}预定，空出时会通知您，也可撤回后另选时段`, {
