@@ -58,6 +58,8 @@ const endOf = ({ day, span }: Meeting) => bookedOn(day, span).meetingEndTime
 const toCome = ({ meetings }: Book) => meetings.filter(meeting => meeting.id && endOf(meeting) > nowText())
 const standing = ({ rooms }: Pick<Book, 'rooms'>) => rooms.filter(({ isGone }) => !isGone)
 const bossesOf = (rooms: Room[]) => rooms.map(({ company }) => company.boss)
+/** Whoever goes at midnight may be gone for these already. */
+const present = (town: Town, company: Company) => town.members(company).filter(person => town.placeOf(person, company))
 const drop = <T>(list: T[], one: T) => void list.splice(list.indexOf(one), 1)
 const timeOf = ({ id }: Person, { day, span }: Pick<Meeting, 'day' | 'span'>) => `${id} ${day} ${span.from}`
 /** Whoever is gone is asked anew when they come back. */
@@ -279,7 +281,7 @@ export const meetings: Life<Book> = {
         const meeting = dice.pick(toCome(book).filter(({ organizer }) => organizer === who))
         const { room, people, answers } = meeting
         const opened = [...people.keys()]
-        const guest = dice.pick(town.members(room.company))
+        const guest = dice.pick(present(town, room.company))
         // One of them calls off while the form stands open.
         const [gone] = dice.chance(30)
           ? opened.filter(person => person !== who && person !== guest && town.isHere(person))
@@ -360,7 +362,7 @@ export const meetings: Life<Book> = {
       by: ({ town }) => town.staff().map(({ person }) => person),
       async does(who, { town, invitations }, dice) {
         const company = dice.pick(town.companiesOf(who))
-        const people = [...new Set([0, 1, 2].map(() => dice.pick(town.members(company))))]
+        const people = [...new Set([0, 1, 2].map(() => dice.pick(present(town, company))))]
         const day = dayAfter(town.today(), 1 + dice.below(9))
         const body = {
           meetingName: `碰头${dice.below(90)}`,
