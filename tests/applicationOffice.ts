@@ -28,8 +28,7 @@ export const applicationOffice = () => {
   beforeAll(async () => {
     // The demo has trips of its own, some days from now.
     vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 11, 24, 10) })
-    office = await openTestOffice()
-    await office.office.demo.scenes.applications()
+    office = await openTestOffice({ scenes: ['applications'] })
   })
   afterAll(async () => {
     await office.close()

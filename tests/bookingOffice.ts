@@ -19,8 +19,7 @@ export const day = '2031-03-05'
 export const bookingOffice = () => {
   let office: Awaited<ReturnType<typeof openTestOffice>>
   beforeAll(async () => {
-    office = await openTestOffice()
-    await office.office.demo.scenes.meetings()
+    office = await openTestOffice({ scenes: ['meetings'] })
   })
   afterAll(() => office.close())
   const id = (mobile: string) => office.account(mobile).id

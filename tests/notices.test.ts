@@ -29,6 +29,7 @@ import { openAlarms } from '~/server/features/equipment/alarms'
 import { type Device, openDevices } from '~/server/features/equipment/storedDevices'
 import { clockRule, inside, shifts } from './clocking'
 import { openTestOffice } from './office'
+import { playScenes } from '~/server/demo'
 
 // Where a notice leads is data; the pages themselves want a browser.
 vi.mock('~/app/frame/pages', () => ({ openFromOutside: () => {}, topPage: () => {}, usePage: () => {} }))
@@ -65,7 +66,7 @@ let company: number
 beforeAll(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-03-01T10:00:00+08:00') })
   office = await openTestOffice()
-  const { staff, notices, demo, store } = office.office
+  const { staff, notices, store } = office.office
   for (const [who, mobile] of Object.entries(cast)) people.set(who as Who, office.account(mobile).id)
   company = staff.organizationsOf(idOf('manager'))[0].id
   // Each function has a holder of its own.
@@ -91,7 +92,7 @@ beforeAll(async () => {
   const kinds = new Map<string, Sent>()
   for (const name of ['materials', 'forms', 'learning', 'inspection', 'projects']) {
     sent = []
-    await store.whole(async () => void (await demo.scenes[name]()))
+    await playScenes(office.office, [name])
   }
   for (const one of sent) {
     const { typeCode, targetType, operateType, ifInvite, linkId } = { ifInvite: 0, ...one.said }

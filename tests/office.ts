@@ -9,7 +9,7 @@ import type { PushSettings } from '~/server/core/notices/pushDelivery'
 import type { FeatureContext } from '~/server/core/featureContext'
 import type { Settings } from '~/server/core/settings'
 import { explainQueries, refuseWalks } from './queryPlans'
-import { furnish } from '~/server/demo'
+import { furnish, playScenes } from '~/server/demo'
 
 /** Carries a request out as the app's own sender does. */
 export const injectLine = (
@@ -53,7 +53,7 @@ export const openTestOffice = async ({
   mqtt?: Settings['mqtt']
   cameras?: Settings['cameras']
   rooms?: (rooms: Pick<FeatureContext, 'app' | 'office'>) => void
-  /** With all that a first start shows. */ scenes?: boolean
+  /** With all that a first start shows, or with these parts of it. */ scenes?: boolean | string[]
 } = {}) => {
   // On a busy machine everything blocks the thread, and tests compare what else stands on the terminal.
   blockedThread.noticeable = Infinity
@@ -72,8 +72,9 @@ export const openTestOffice = async ({
   )
   explainQueries(office.store)
   await furnish(office)
-  office.demo.isFresh = scenes
+  office.demo.isFresh = scenes === true
   const app = await buildServer(office)
+  if (Array.isArray(scenes)) await playScenes(office, scenes)
   rooms?.({ app, office })
   await app.listen({ port: 0, host: '127.0.0.1' })
   const address = `http://127.0.0.1:${(app.server.address() as AddressInfo).port}`

@@ -41,8 +41,7 @@ type Progress = Omit<PmProgress, 'progressDetails'> & { progressDetails: (PmStag
 export const projectsOffice = () => {
   let office: Awaited<ReturnType<typeof openTestOffice>>
   beforeAll(async () => {
-    office = await openTestOffice()
-    await office.office.demo.scenes.projects()
+    office = await openTestOffice({ scenes: ['projects'] })
   })
   afterAll(() => office.close())
   const idOf = (mobile: string) => office.account(mobile).id

@@ -1,3 +1,4 @@
+import type { Past } from './demoPast'
 import { openMessaging } from '../im'
 import { openReadThread } from './jobs/readThread'
 import { openCalendar } from './publicHolidays'
@@ -84,7 +85,7 @@ export const openOffice = (settings: Settings) => {
     /** Public holidays, and the weekends worked for them. */
     calendar: openCalendar(settings.data),
     /** What a new demo shows of each feature, made once all of them are open. */
-    demo: { isFresh: false, scenes: {} as Record<string, () => unknown> },
+    demo: { isFresh: false, scenes: {} as Record<string, (past: Past) => void> },
   }
 }
 

@@ -10,6 +10,8 @@ export interface DemoPerson {
   roles?: string[]
   superAdmin?: boolean
   disabled?: boolean
+  /** Came some weeks ago, on trial. */
+  isNew?: boolean
   real?: boolean
   picture?: string
   about?: string
@@ -150,4 +152,5 @@ export const people: DemoPerson[] = rest.map(([name, ...place], at) => ({
   name,
   places: [place],
   manages: managing.includes(name),
+  isNew: at === rest.length - 1,
 }))

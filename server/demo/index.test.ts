@@ -6,9 +6,9 @@ import { buildServer } from '../app'
 import { openOffice } from '../core/office'
 import { furnish } from './index'
 
-test('a first start that is cut short leaves the rest of the demo to the next one, and nothing comes twice', async () => {
-  const data = mkdtempSync(join(tmpdir(), 'demo-'))
-  const start = async (isFull = false) => {
+test('a first start that is cut short goes on where it stopped: nothing is missing, and nothing comes twice', async () => {
+  /** How many records of each kind a start leaves behind; `files` are the last that the disk takes. */
+  const start = async (data: string, files = Infinity) => {
     const office = openOffice({
       port: 0,
       data,
@@ -20,29 +20,30 @@ test('a first start that is cut short leaves the rest of the demo to the next on
     await furnish(office)
     // It would still be at it when the data are closed.
     office.files.tidy = () => Promise.resolve()
-    if (isFull) office.files.bring = () => Promise.reject(new Error('full'))
+    const bring = office.files.bring
+    office.files.bring = (...file) => (files-- > 0 ? bring(...file) : Promise.reject(new Error('full')))
+    const now = Date.now
     const app = await buildServer(office).catch((error: Error) => error.message)
-    const rows = (kind: string) => office.store.sql.prepare(`SELECT count(*) FROM "${kind} records"`).pluck().get()
-    const found = {
-      reports: rows('report'),
-      groups: rows('pm member'),
-      spaces: rows('disk space'),
-      devices: rows('device'),
-    }
+    expect(Date.now).toBe(now)
+    const kinds = office.store
+      .query<string>(
+        `SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE '% records' OR name = 'im_message'`,
+      )
+      .pluck()
+      .all()
+    const found = Object.fromEntries(
+      kinds.map(name => [name, office.store.query<number>(`SELECT count(*) FROM "${name}"`).pluck().get()!]),
+    )
     if (typeof app !== 'string') await app.close()
     office.store.close()
-    return { app, found }
+    return { end: typeof app === 'string' ? app : 'open', found }
   }
-  const first = await start(true)
-  expect(first).toMatchObject({ app: 'full', found: { groups: 0, spaces: 0, devices: 0 } })
-  const second = await start()
-  expect(second.found).toMatchObject({
-    reports: first.found.reports,
-    groups: 1,
-    spaces: 2,
-    devices: expect.any(Number),
-  })
-  expect(second.found.devices).toBeGreaterThan(20)
-  expect((await start()).found).toEqual(second.found)
-  rmSync(data, { recursive: true })
+  const [cut, whole] = ['cut', 'whole'].map(name => mkdtempSync(join(tmpdir(), `demo-${name}-`)))
+  const { found } = await start(whole)
+  const first = await start(cut, 20)
+  expect(first.end).toBe('full')
+  expect(first.found['report records']).toBeGreaterThan(100)
+  expect(first.found['report records']).toBeLessThan(found['report records'])
+  expect(await start(cut)).toEqual({ end: 'open', found })
+  for (const data of [cut, whole]) rmSync(data, { recursive: true })
 })

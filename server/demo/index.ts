@@ -1,35 +1,16 @@
 import type { OrganizationId } from '~/model/records/ids'
 import { formatDate } from '~/model/rules/dates'
 import { functions } from '~/model/rules/staffRoles'
-import { fullTime, permanent } from '~/model/rules/personnelFileFields'
+import { fullTime, onTrial, permanent } from '~/model/rules/personnelFileFields'
 import type { Office } from '../core/office'
-import { kind } from '../core/data/records'
 import { hashPassword } from '../core/people/passwords'
 import { superAdmin } from '../core/people/staff'
 import { foundCompanies } from '../foundCompanies'
 import { lacksOfFirm } from '../startHints'
 import { departments, fixed, organizations, people } from './companiesAndPeople'
+import { beginPast, isUnderWay } from './past'
 
-/** As long as scenes are missing; with the names of those that have been played. */
-const underWay = ({ store }: Office) => kind<{ played: string[] }>(store, 'demo under way')
-const roomOfDemo = 50e6
-
-/** What the demo shows of each feature. A start that is cut short leaves the rest to the next one. */
-export const playScenes = async (office: Office) => {
-  const { store, demo, files } = office
-  await files.checkRoom(roomOfDemo, false)
-  const demos = underWay(office)
-  const { id } = demos.first({}) ?? demos.add({ played: [] })
-  for (const [name, play] of Object.entries(demo.scenes)) {
-    const { played } = demos.get(id)!
-    if (played.includes(name)) continue
-    await store.whole(async () => {
-      await play()
-      demos.change(id, { played: [...played, name] })
-    })
-  }
-  demos.remove(id)
-}
+export { playScenes } from './past'
 
 export const isDemo = ({ staff }: Pick<Office, 'staff'>) => !!staff.accounts.first({ mobile: fixed[0].mobile })
 
@@ -40,10 +21,10 @@ export const furnish = async (office: Office): Promise<string> => {
     const password = await hashPassword(settings.demoPassword)
     store.atomic(() => {
       groupOfCompanies(office, password)
-      underWay(office).add({ played: [] })
+      beginPast(office)
     })
   }
-  office.demo.isFresh = !!underWay(office).count()
+  office.demo.isFresh = isUnderWay(office)
   if (!settings.demo || !isDemo(office)) return [await foundCompanies(office), lacksOfFirm(office)].join('')
   return [
     '',
@@ -75,7 +56,7 @@ const groupOfCompanies = ({ staff }: Office, password: string) => {
 
   const joined = Date.parse('2023-03-01T09:00:00+08:00')
   for (const [at, person] of [...fixed, ...people].entries()) {
-    const begins = joined + at * 11 * 86_400_000
+    const begins = person.isNew ? Date.now() - 84 * 86_400_000 : joined + at * 11 * 86_400_000
     const account = staff.addAccount({
       mobile: person.mobile,
       name: person.name,
@@ -94,7 +75,7 @@ const groupOfCompanies = ({ staff }: Office, password: string) => {
         roles: person.superAdmin ? [superAdmin] : person.manages ? managerRoles : (person.roles ?? []),
         position,
         employeeType: fullTime,
-        status: permanent,
+        status: person.isNew ? onTrial : permanent,
         joined: begins,
         firstDay: formatDate(new Date(begins)),
       })

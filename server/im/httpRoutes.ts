@@ -10,6 +10,7 @@ import type { FeatureContext } from '../core/featureContext'
 import { codes, refuse } from '../core/refusal'
 import { sendText } from '../core/requests/compressedAnswers'
 import { bearer } from '../core/requests/whoAsks'
+import { furnishChats } from './demo'
 import { groupPortrait, namePortrait, type Tile } from './people/drawnPortraits'
 
 /** So many are drawn into one picture. */
@@ -104,6 +105,8 @@ export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
     )
     return sendText(request, reply.headers(drawing), groupPortrait(tiles))
   })
+
+  office.demo.scenes.chats = past => furnishChats(office, past)
 
   // The groups of this office have no announcements of their own.
   app.get('/people/get_group_announcement', () => ({ code: 0, message: '', result: null }))

@@ -97,6 +97,7 @@ export const openService = ({
       messages.deliver(message)
       told(message)
     })
+    return message
   }
   const calls = openCalls({
     recent: messageStore.callMessages,
@@ -107,7 +108,7 @@ export const openService = ({
     },
     hasLeft: (person, clientId) => !tokens.isGood(staff.accounts.first({ imId: person })?.id ?? 0, clientId),
     record: messageChanges.rewrite,
-    say: (person, chatId, content) => send(person, conversationOf(person, chatId), content),
+    say: (person, chatId, content) => void send(person, conversationOf(person, chatId), content),
     ring: pushed.ring,
   })
   /** Beside the connected phones, calls and closed phones hear of each message. */
@@ -217,6 +218,8 @@ export const openService = ({
     people,
     groupStore,
     enter: messageStore.enter,
+    createGroup: groups.handlers.createGroup,
+    markRead: messageStore.markRead,
     messageFiles,
     send,
     /** Tells all devices of somebody. */

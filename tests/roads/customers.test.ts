@@ -79,8 +79,8 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await rows.first().click()
   await rows.nth(1).click()
   await press(manager, '全选')
-  // With two that the demo has given to the same one today.
-  await top(manager).getByText('待分配客户 · 已选4位').waitFor()
+  // Not those that had gone to the same one before today.
+  await top(manager).getByText('待分配客户 · 已选2位').waitFor()
 
   await open(successor, '离职继承')
   await top(successor).getByText('查看详情').click()

@@ -93,7 +93,8 @@ test('a file of one’s own opens again without a network, and is shared until t
   await press(me, '关闭分享')
   await isGone(me, '方案.pdf')
   await goTo(reader, '分享我的')
-  await top(reader).getByText('暂无数据').waitFor()
+  await top(reader).getByText('演出流程单.pdf').waitFor()
+  await isGone(reader, '方案.pdf')
 })
 
 /** One whose styles would cover the whole app. */

@@ -1,6 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
+import { getFormattedDate } from '~/model/rules/dates'
 import { chatWith, say } from '../chatting'
 import { logIn, lying, openAbove, phones, says, top, worksOffline } from '../phone'
 
@@ -256,14 +257,14 @@ const prepare = async (ask: Ask, name: string) => {
     id: number
     name: string
     routeId: number
-    startDate: string
     patrolman: { userId: number }[]
   }
   const planning = await asker(await as(planner))
   const mine = async () => (await ask<Rows<Task>>('py/inspect-tasks/user/my-tasks')).records
-  const [{ routeId, startDate, patrolman }] = await mine()
+  const [{ routeId, patrolman }] = await mine()
   const often = { frequency: 9, timeInterval: 0, timeUnit: 1, method: 0, checkType: 1 }
-  const today = { startDate, endDate: startDate, startTime: '00:00', endTime: '00:00' }
+  const date = getFormattedDate()
+  const today = { startDate: date, endDate: date, startTime: '00:00', endTime: '00:00' }
   const people = { patrolman: patrolman.map(({ userId }) => userId) }
   await planning('py/inspect-tasks/admin', {}, { name, routeId, ...often, ...today, ...people })
   const taskId = (await mine()).find(task => task.name === name)!.id

@@ -71,7 +71,7 @@ const otherTries = async () => {
   const handedOut = last('material distribution')
   const name = { name: '新名' }
   const all: [door: string, id: string | number, body?: object, who?: string][] = [
-    ['DELETE attachment/{}', last('attachment', { userId }).id],
+    ['DELETE attachment/{}', last('attachment', { ...home(), userId }).id],
     ['DELETE cloud/disk/{}', space.id],
     ['PUT cloud/disk/{}', space.id, name],
     ['DELETE cloud/disk/file/{}', file.id],

@@ -11,6 +11,7 @@ import {
   supplies,
   transfer,
 } from '~/model/rules/applicationTypes'
+import { getFormattedDate } from '~/model/rules/dates'
 import { ended, passed, rejected, withdrawn } from '~/model/rules/decisionStates'
 import { type Application, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { ChainEvent } from '../../core/decisions/approvalChains'
@@ -98,6 +99,12 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
   return {
     ...chain,
     signatureOf,
+    /** Numbers count anew each day. */
+    nextCode() {
+      const today = getFormattedDate()
+      const filed = chain.records.count({ createTime: { from: `${today} 00:00:00` } })
+      return `${today.replaceAll('-', '')}${String(filed + 1).padStart(4, '0')}`
+    },
     /** What was agreed to is taken back. */
     recalled: (record: Stored<Filed>, by: UserId) =>
       change(record, by, { fields: { status: withdrawn }, title: '已撤回' }),

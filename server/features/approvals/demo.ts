@@ -1,107 +1,109 @@
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
-import { formatDate } from '~/model/rules/dates'
+import * as types from '~/model/rules/applicationTypes'
+import { nowText } from '~/model/rules/dates'
 import { passed, rejected } from '~/model/rules/decisionStates'
 import { paramsOf } from '~/model/rules/templateFields'
 import type { Values } from '~/model/rules/formFields'
+import type { Past } from '~/server/core/demoPast'
 import type { Application } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
-
 import type { Applications } from './applicationChains'
 
 /** Applications in every state, as a theatre company has them. */
-export const furnishApplications = ({ staff }: Office, chain: Applications) => {
+export const furnishApplications = ({ staff }: Office, { step, day, workday }: Past, chain: Applications) => {
   const person = (name: string) => staff.accounts.first({ name })!
   const [boss, head, tech, brand, planner] = ['陈立远', '林晓雯', '周子昂', '何雨桐', '宋嘉宁'].map(person)
+  const [designer, manager, seller] = ['钱诗涵', '郑浩然', '曹雪晴'].map(person)
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
-  const day = (days: number) => formatDate(new Date(Date.now() + days * 86_400_000))
 
   const file = (
+    when: string,
     who: typeof boss,
     type: number,
-    days: number,
     values: Values,
     approvers: (typeof boss)[],
     more: Partial<Application> = {},
     copies: (typeof boss)[] = [],
-  ) => {
-    const kind = kindOf(type)!
-    const date = day(days)
-    return chain.file(
-      {
-        name: kind.name,
-        code: `${date.replaceAll('-', '')}${String(type).padStart(4, '0')}`,
-        applicationType: type,
-        jobCategory: kind.category,
-        projectId: 1,
-        createTime: `${date} ${9 + (type % 8)}:${String((type * 7) % 60).padStart(2, '0')}:26`.replace(
-          / (\d):/,
-          ' 0$1:',
-        ),
-        params: paramsOf(fieldsOf(kind), values),
-        attachments: [],
-        ...more,
-        userId: who.id,
-        organizationId,
-      },
-      { approvers, copies },
-    ).id
-  }
-  const said = (id: number, who: typeof boss, answer: typeof passed | typeof rejected, auditOpinion = '') =>
-    chain.decide(who.id, id, answer, { auditOpinion })
+  ) =>
+    step(when, () => {
+      const kind = kindOf(type)!
+      return chain.file(
+        {
+          name: kind.name,
+          code: chain.nextCode(),
+          applicationType: type,
+          jobCategory: kind.category,
+          projectId: 1,
+          createTime: nowText(),
+          params: paramsOf(fieldsOf(kind), values),
+          attachments: [],
+          ...more,
+          userId: who.id,
+          organizationId,
+        },
+        { approvers, copies },
+      ).id
+    })
+  const said = (
+    when: string,
+    id: () => number,
+    who: typeof boss,
+    answer: typeof passed | typeof rejected,
+    auditOpinion = '',
+  ) => step(when, () => void chain.decide(who.id, id(), answer, { auditOpinion }))
 
   const expenses = {
     reimbursementDetails: [
       {
         expensType: 2,
-        occurrenceDate: day(-6),
+        occurrenceDate: workday(-7),
         expenseAmount: '438.00',
         expenseDescription: '上海虹桥至杭州东，二等座往返',
       },
       {
         expensType: 4,
-        occurrenceDate: day(-5),
+        occurrenceDate: workday(-6),
         expenseAmount: '876.00',
         expenseDescription: '交流会期间两晚，会务组协议酒店',
       },
     ],
   }
   const travel = file(
+    `${workday(-5)} 10:26`,
     planner,
-    31,
-    -4,
+    types.reimbursement,
     { reimbursementType: '1', reimbursementReason: '赴杭州参加剧院联盟春季演出交流会', totaExpenselAmount: '1314' },
     [head, boss],
     expenses,
     [brand],
   )
-  said(travel, head, passed, '行程已核对，票据齐全。')
+  said(`${workday(-5)} 15:42`, travel, head, passed, '行程已核对，票据齐全。')
 
   // Past leave, trips and outings: the statistics of attendance have something to tell.
-  const designer = person('钱诗涵')
-  const away: [typeof boss, number, number, string, string, number, Values][] = [
-    [brand, 11, -20, '09:00', '18:00', 8, { leaveType: '1', reason: '年假' }],
-    [designer, 11, -9, '13:00', '18:00', 5, { leaveType: '3', reason: '复查' }],
-    [planner, 12, -16, '08:00', '20:00', 9, { location: '南京大剧院', reason: '巡演对接' }],
-    [brand, 13, -6, '10:00', '16:00', 6, { location: '上海展览中心', description: '看场地' }],
-    [designer, 11, -34, '09:00', '18:00', 8, { leaveType: '2', reason: '搬家' }],
+  const away: [who: typeof boss, type: number, days: number, from: string, to: string, hours: number, Values][] = [
+    [designer, types.leave, -24, '09:00', '18:00', 8, { leaveType: '2', reason: '搬家' }],
+    [head, types.leave, -19, '09:00', '18:00', 8, { leaveType: '1', reason: '陪家人去苏州，工作已交给思琪' }],
+    [brand, types.leave, -14, '09:00', '18:00', 8, { leaveType: '1', reason: '回老家看爸妈' }],
+    [planner, types.trip, -11, '08:00', '20:00', 9, { location: '南京大剧院', reason: '巡演对接' }],
+    [designer, types.leave, -7, '13:00', '18:00', 5, { leaveType: '3', reason: '复查' }],
+    [brand, types.outing, -4, '10:00', '16:00', 6, { location: '上海展览中心', description: '看场地' }],
   ]
-  for (const [who, type, days, from, to, duration, values] of away)
-    said(
-      file(
-        who,
-        type,
-        days - 2,
-        { startDate: `${day(days)} ${from}:00`, endDate: `${day(days)} ${to}:00`, duration, ...values },
-        [head],
-      ),
-      head,
-      passed,
+  for (const [at, [who, type, days, from, to, duration, values]] of away.entries()) {
+    const date = workday(days)
+    const paper = file(
+      `${workday(days - 2)} ${10 + (at % 3)}:${17 + at * 6}`,
+      who,
+      type,
+      { startDate: `${date} ${from}:00`, endDate: `${date} ${to}:00`, duration, ...values },
+      [who === head ? boss : head],
     )
+    said(`${workday(days - 2)} ${14 + (at % 4)}:${12 + at * 7}`, paper, who === head ? boss : head, passed)
+  }
 
   const trip = file(
+    `${workday(-3)} 09:48`,
     tech,
-    12,
-    -3,
+    types.trip,
     {
       location: '苏州大剧院',
       startDate: `${day(2)} 08:00:00`,
@@ -111,11 +113,11 @@ export const furnishApplications = ({ staff }: Office, chain: Applications) => {
     },
     [head],
   )
-  said(trip, head, passed)
+  said(`${workday(-3)} 11:05`, trip, head, passed)
   const car = file(
+    `${workday(-2)} 10:11`,
     tech,
-    25,
-    -2,
+    types.car,
     {
       reason: '运送灯光设备',
       startDate: `${day(1)} 13:00:00`,
@@ -126,25 +128,115 @@ export const furnishApplications = ({ staff }: Office, chain: Applications) => {
     },
     [boss],
   )
-  said(car, boss, rejected, '当天车辆已排满，请改为次日。')
-  chain.withdraw(
-    brand.id,
-    file(brand, 32, -2, { costType: '3', applicationReason: '媒体见面会茶歇', costAmount: '2600' }, [boss]),
-  )
-  file(brand, 26, -1, { reason: '春季巡演合作协议', fileName: '剧院合作协议', SealType: '2', FileCount: '3' }, [
-    head,
-    boss,
-  ])
-  file(
-    tech,
-    23,
-    -1,
-    { faultyEquipmentName: '二号升降台', faultyReason: '下降到底时有异响', repairDate: `${day(-1)} 09:20:00` },
+  said(`${workday(-2)} 13:37`, car, boss, rejected, '当天车辆已排满，请改为次日。')
+  const tea = file(
+    `${workday(-2)} 14:20`,
+    brand,
+    types.expense,
+    { costType: '3', applicationReason: '媒体见面会茶歇', costAmount: '2600' },
     [boss],
   )
-  file(planner, 35, -1, { applicationReason: '排练厅地胶更换', hopeReciveDate: day(20) }, [boss], {
-    purchaseDetails: [
-      { itemName: '舞蹈地胶', modeSpecification: '2m×10m 灰色', quantity: '6', amount: '10800.00', remark: '' },
-    ],
+  step(`${workday(-2)} 14:52`, () => void chain.withdraw(brand.id, tea()))
+  const banquet = file(
+    `${workday(-2)} 15:08`,
+    boss,
+    types.expense,
+    { costType: '3', applicationReason: '江畔交响乐团来访工作餐，八人', costAmount: '1280' },
+    [head],
+  )
+  said(`${workday(-2)} 16:25`, banquet, head, passed, '标准之内，发票抬头请写演艺公司。')
+  const hall = file(
+    `${workday(-2)} 16:40`,
+    manager,
+    types.overtime,
+    {
+      reason: '音乐会首次合成，陪乐团走台',
+      startDate: `${workday(-2)} 19:00:00`,
+      endDate: `${workday(-2)} 22:00:00`,
+      duration: 3,
+    },
+    [head],
+    {},
+    [boss],
+  )
+  said(`${workday(-2)} 17:02`, hall, head, passed, '辛苦了，结束后早点回家。')
+
+  const newcomer = person("Sean O'Neill")
+  const [lights, channels, singing] = ['灯光班', '渠道组', '艺术教育部'].map(name => {
+    const { id } = staff.departments.first({ organizationId, name })!
+    return [{ id, name }]
   })
+  file(
+    `${workday(-2)} 14:41`,
+    person('唐一鸣'),
+    types.entry,
+    {
+      employeeName: '贺子墨',
+      gender: '1',
+      mobile: '13800138077',
+      employeeType: '1',
+      department: lights,
+      directSuperior: [{ id: tech.id, name: tech.name }],
+      position: '灯光师',
+      joinDate: day(14),
+    },
+    [head],
+  )
+  file(
+    `${workday(-2)} 15:33`,
+    newcomer,
+    types.regular,
+    {
+      department: singing,
+      joinDate: day(-84),
+      toRegularWorker: day(8),
+      summary: '带完两期声乐班，学员汇报演出顺利；中文备课还在进步，谢谢大家的耐心。',
+    },
+    [head],
+  )
+  file(
+    `${workday(-1)} 09:11`,
+    person('丁晨曦'),
+    types.departure,
+    {
+      department: channels,
+      leaveOfficeDate: day(30),
+      leaveOfficeReason: '1',
+      handover: '渠道名单和报价表已整理给吕志远，手上三家旅行社这周一起拜访一遍。',
+    },
+    [head, boss],
+  )
+  file(
+    `${workday(-1)} 09:34`,
+    brand,
+    types.seal,
+    { reason: '春季巡演合作协议', fileName: '剧院合作协议', SealType: '2', FileCount: '3' },
+    [head, boss],
+  )
+  file(
+    `${workday(-1)} 09:52`,
+    tech,
+    types.repair,
+    { faultyEquipmentName: '二号升降台', faultyReason: '下降到底时有异响', repairDate: `${workday(-1)} 09:20:00` },
+    [boss],
+  )
+  file(
+    `${workday(-1)} 14:16`,
+    planner,
+    types.purchase,
+    { applicationReason: '排练厅地胶更换', hopeReciveDate: day(20) },
+    [boss],
+    {
+      purchaseDetails: [
+        { itemName: '舞蹈地胶', modeSpecification: '2m×10m 灰色', quantity: '6', amount: '10800.00', remark: '' },
+      ],
+    },
+  )
+  file(
+    `${workday(-1)} 16:03`,
+    seller,
+    types.payment,
+    { payReason: '票务系统短信服务费（季度）', payAmount: '3600', payType: '1', payee: '云信数据服务有限公司' },
+    [boss],
+  )
 }

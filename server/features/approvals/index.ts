@@ -41,5 +41,5 @@ export default (context: FeatureContext) => {
   serveApplicationLists(context, chain, shown)
   serveSignatures(context, chain, shown)
 
-  office.demo.scenes.applications = () => furnishApplications(office, chain)
+  office.demo.scenes.applications = past => furnishApplications(office, past, chain)
 }

@@ -2,7 +2,7 @@ import { applicationApi } from '~/model/api'
 import type { UserId } from '~/model/records/ids'
 import { leave, signedDocument, touchingDays } from '~/model/rules/applicationTypes'
 import { applications, kindOf, templateFields } from '~/model/rules/applicationForms'
-import { nowText, getFormattedDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Filed } from '../../core/decisions/applicationEffects'
 import type { Asked } from '../../core/requests/http'
@@ -27,12 +27,6 @@ export const serveDecisions = (
     // What a company has agreed with somebody who has left it stays.
     const hasLeft = record.userId === by && !office.staff.membership(by, record.organizationId ?? 0)
     return record.status === passed && !hasLeft ? applicationEffects.recall(record, by) : undefined
-  }
-
-  /** Numbers count anew each day. */
-  const nextCode = () => {
-    const today = getFormattedDate()
-    return `${today.replaceAll('-', '')}${String(records.count({ createTime: { from: `${today} 00:00:00` } }) + 1).padStart(4, '0')}`
   }
 
   const decide =
@@ -75,7 +69,7 @@ export const serveDecisions = (
       checkFiles(files, kind, attachments)
       const application = applicationEffects.fill({
         name: kind.name,
-        code: nextCode(),
+        code: chain.nextCode(),
         applicationType,
         jobCategory: kind.category,
         projectId: body.projectId ?? 1,

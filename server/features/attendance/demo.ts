@@ -3,11 +3,11 @@ import type { DepartmentId, OrganizationId } from '~/model/records/ids'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { byApproval, byPunches, byShifts, fixedHours, outOfOffice, workday } from '~/model/rules/attendance/clockTypes'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
-import { getFormattedDate } from '~/model/rules/dates'
 import { scopes } from '~/model/rules/attendance/attendanceCodes'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
 import { fixed } from '~/server/demo/companiesAndPeople'
+import type { Past } from '~/server/core/demoPast'
 import type { Days } from './workedDays'
 import type { Rules } from './storedRules'
 
@@ -24,12 +24,31 @@ const interval = (clockInTime: string, clockOutTime: string, inWindow: string[],
 })
 
 /** Rules of each sort, and two months of coming and going. */
-export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: Days) => {
+export const furnishAttendance = (office: Office, { step, day, now }: Past, rules: Rules, days: Days) => {
+  const { staff } = office
   const [stage, park] = ['海澜演艺有限公司', '海澜文旅有限公司'].map(name => staff.organizations.first({ name })!.id)
-  const today = getFormattedDate()
-  const start = dayAfter(today, -7 * weeks)
-  const since = momentAt(start, 0)
+  const [start, today] = [day(-7 * weeks), day(0)]
+  step(momentAt(start, 0), () => {
+    makeRules(office, rules, { stage, park, start, today })
+    days.beganAt(momentAt(start, 0))
+  })
+  step(now, () => {
+    // Midnights are yet to be made up for.
+    days.beganAt(momentAt(start, 0))
+    for (const organizationId of [stage, park]) comeAndGo(office, rules, days, { organizationId, start, today })
+  })
+}
 
+interface Span {
+  start: string
+  today: string
+}
+
+const makeRules = (
+  { staff }: Office,
+  rules: Rules,
+  { stage, park, start, today }: Span & Record<'stage' | 'park', OrganizationId>,
+) => {
   /** As the picker gives a department: itself with everybody below it. */
   const listed = (
     organizationId: OrganizationId,
@@ -160,73 +179,76 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
       })),
     })
   }
+}
 
-  /** Most come a little early; now and then somebody is late, leaves early, forgets one punch or both. */
-  const habit = (person: number, step: number) => {
-    const luck = ((person * 37 + step * 53 + ((person * step) % 29) * 7) % 100) + (person % 3 ? 0 : 100)
-    const late = luck < 6 ? 4 + luck * 5 : -2 - (luck % 14)
-    const early = luck >= 94 && luck < 97 ? 25 : luck % 25 === 12 ? -150 : -1 - (luck % 20)
-    return {
-      late,
-      early,
-      comes: luck !== 50 && luck !== 20,
-      leaves: luck !== 50 && luck !== 20 && luck !== 33 && luck !== 71,
+/** Most come a little early; now and then one of three is late, leaves early, forgets one punch or both. */
+const habit = (person: number, step: number) => {
+  const luck = ((person * 37 + step * 53 + ((person * step) % 29) * 7) % 100) + (person % 3 === 2 ? 0 : 100)
+  const late = luck < 6 ? 4 + luck * 5 : -2 - (luck % 14)
+  const early = luck >= 94 && luck < 97 ? 25 : luck % 25 === 12 ? -150 : -1 - (luck % 20)
+  return {
+    late,
+    early,
+    comes: luck !== 50 && luck !== 20,
+    leaves: luck !== 50 && luck !== 20 && luck !== 33 && luck !== 71,
+  }
+}
+
+const comeAndGo = (
+  { staff }: Office,
+  rules: Rules,
+  days: Days,
+  { organizationId, start, today }: Span & { organizationId: OrganizationId },
+) => {
+  for (const [at, { userId, account }] of staff.people(organizationId).entries()) {
+    const own = rules.forPerson(userId, organizationId)
+    if (!own.commute) continue
+    const asked = days.asked(userId, organizationId, { from: start, to: today })
+    // Whoever tries the demo clocks in today themselves.
+    const isTried = fixed.some(({ mobile }) => mobile === account.mobile)
+    for (let step = 0; step <= 7 * weeks - Number(isTried); step++) {
+      const date = dayAfter(start, step)
+      const [span] = asked(date).duty?.spans ?? []
+      if (!span || Number(span.id) < 0) continue
+      const { late, early, comes, leaves } = habit(at, step)
+      const away = days
+        .excusesOf(userId, organizationId, date)
+        .some(({ from, to }) => from <= momentAt(date, span.in) && to >= momentAt(date, span.out))
+      const punch = (side: 1 | 0, minute: number) => {
+        const time = momentAt(date, minute) + (userId % 60) * 1000
+        if (!away && time < Date.now())
+          days.add({
+            organizationId,
+            userId,
+            date,
+            time,
+            side,
+            spanId: Number(span.id),
+            clockType: own.commute!.clockType,
+            scope: scopes.inside,
+            ruleId: own.commute!.id,
+            lat: 31.2345,
+            lon: 121.4823,
+            address: '上海市黄浦区人民大道300号',
+          })
+      }
+      if (comes) punch(1, span.in + late)
+      if (leaves) punch(0, span.out - early)
+      if (own.outside && (userId + step) % 41 === 0 && date < today)
+        days.add({
+          organizationId,
+          userId,
+          date,
+          time: momentAt(date, 14 * 60 + 20),
+          side: null,
+          spanId: null,
+          clockType: outOfOffice,
+          scope: scopes.fieldWork,
+          ruleId: own.outside.id,
+          lat: 31.2172,
+          lon: 121.4454,
+          address: '上海市静安区延安中路1000号',
+        })
     }
   }
-
-  days.beganAt(since)
-  store.atomic(() => {
-    for (const organizationId of [stage, park])
-      for (const { userId, account } of staff.people(organizationId)) {
-        const own = rules.forPerson(userId, organizationId)
-        if (!own.commute) continue
-        const asked = days.asked(userId, organizationId, { from: start, to: today })
-        // Whoever tries the demo clocks in today themselves.
-        const isTried = fixed.some(({ mobile }) => mobile === account.mobile)
-        for (let step = 0; step <= 7 * weeks - Number(isTried); step++) {
-          const date = dayAfter(start, step)
-          const [span] = asked(date).duty?.spans ?? []
-          if (!span || Number(span.id) < 0) continue
-          const { late, early, comes, leaves } = habit(userId, step)
-          const away = days
-            .excusesOf(userId, organizationId, date)
-            .some(({ from, to }) => from <= momentAt(date, span.in) && to >= momentAt(date, span.out))
-          const punch = (side: 1 | 0, minute: number) => {
-            const time = momentAt(date, minute) + (userId % 60) * 1000
-            if (!away && time < Date.now())
-              days.add({
-                organizationId,
-                userId,
-                date,
-                time,
-                side,
-                spanId: Number(span.id),
-                clockType: own.commute!.clockType,
-                scope: scopes.inside,
-                ruleId: own.commute!.id,
-                lat: 31.2345,
-                lon: 121.4823,
-                address: '上海市黄浦区人民大道300号',
-              })
-          }
-          if (comes) punch(1, span.in + late)
-          if (leaves) punch(0, span.out - early)
-          if (own.outside && (userId + step) % 41 === 0 && date < today)
-            days.add({
-              organizationId,
-              userId,
-              date,
-              time: momentAt(date, 14 * 60 + 20),
-              side: null,
-              spanId: null,
-              clockType: outOfOffice,
-              scope: scopes.fieldWork,
-              ruleId: own.outside.id,
-              lat: 31.2172,
-              lon: 121.4454,
-              address: '上海市静安区延安中路1000号',
-            })
-        }
-      }
-  })
 }

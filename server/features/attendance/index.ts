@@ -41,5 +41,5 @@ export default (context: FeatureContext) => {
   serveOwnRule(context, rules, days, choice)
   serveClockIn(context, rules, days, records)
 
-  office.demo.scenes.attendance = () => furnishAttendance(office, rules, days)
+  office.demo.scenes.attendance = past => furnishAttendance(office, past, rules, days)
 }

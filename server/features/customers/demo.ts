@@ -1,5 +1,5 @@
 import type { UserId } from '~/model/records/ids'
-import { timestampToDateTimeString } from '~/model/rules/dates'
+import type { Past } from '~/server/core/demoPast'
 import type { Office } from '../../core/office'
 import type { Customers } from './storedCustomers'
 
@@ -34,21 +34,25 @@ const left: Row[] = [
 ]
 
 /** Customers of some colleagues, and those that a former one left behind. */
-export const furnishCustomers = ({ staff }: Office, { add, waits, handOver }: Customers) => {
+export const furnishCustomers = ({ staff }: Office, { step, workday }: Past, { add, waits, handOver }: Customers) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const id = (name: string) => staff.accounts.first({ name })!.id
-  const record = (userId: UserId, [name, phone, gender, belongCompany, position, comment = '']: Row, days = 90) =>
-    add(
-      userId,
-      organizationId,
-      { name, phone, gender, belongCompany, position, comment },
-      { createTime: timestampToDateTimeString(Date.now() - days * 86_400_000) },
-    ).id
+  const record = (
+    when: string,
+    userId: () => UserId,
+    [name, phone, gender, belongCompany, position, comment = '']: Row,
+  ) => step(when, () => add(userId(), organizationId, { name, phone, gender, belongCompany, position, comment }).id)
 
-  for (const [who, rows] of Object.entries(own))
-    for (const [at, row] of rows.entries()) record(id(who), row, 12 * (rows.length - 1 - at))
-  const former = staff.addAccount({ mobile: '13900000099', name: '贺明轩', isRealName: 1 }).id
-  const ids = left.map(row => record(former, row))
-  waits(former, organizationId)
-  handOver(id('陈立远'), organizationId, { ids: ids.slice(0, 2), inheritUserId: id('何雨桐') })
+  const former = step(
+    `${workday(-62)} 09:00`,
+    () => staff.addAccount({ mobile: '13900000099', name: '贺明轩', isRealName: 1 }).id,
+  )
+  const ids = left.map((row, at) => record(`${workday(-60 + at * 5)} 1${at}:${20 + at * 7}`, former, row))
+  for (const [number, [who, rows]] of Object.entries(own).entries())
+    for (const [at, row] of rows.entries())
+      record(`${workday(-8 * (rows.length - at) - number)} ${10 + number * 2}:${14 + at * 11}`, () => id(who), row)
+  step(`${workday(-9)} 18:02`, () => waits(former(), organizationId))
+  step(`${workday(-8)} 09:26`, () =>
+    handOver(id('陈立远'), organizationId, { ids: ids.slice(0, 2).map(given => given()), inheritUserId: id('何雨桐') }),
+  )
 }

@@ -10,5 +10,5 @@ export default (context: FeatureContext) => {
   const book = openCustomers(office)
   serveCustomers(context, book)
   serveCompanyFigures(context)
-  office.demo.scenes.customers = () => furnishCustomers(office, book)
+  office.demo.scenes.customers = past => furnishCustomers(office, past, book)
 }

@@ -52,5 +52,5 @@ export default (context: FeatureContext) => {
   serveFiles(context, disk, shown)
   serveShares(context, disk, shown)
 
-  office.demo.scenes.disk = () => furnishDisk(office, disk)
+  office.demo.scenes.disk = past => furnishDisk(office, past, disk)
 }

@@ -5,8 +5,7 @@ import { openTestOffice } from '~/tests/office'
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => {
-  office = await openTestOffice()
-  await office.office.demo.scenes.materials()
+  office = await openTestOffice({ scenes: ['materials'] })
 })
 afterAll(() => office.close())
 

@@ -3,7 +3,6 @@ import { materialBodies } from '~/model/bodies/materials'
 import type { UserId } from '~/model/records/ids'
 import type { MaterialDistribution } from '~/model/records/materials'
 import { requisition } from '~/model/rules/applicationTypes'
-import { nowText } from '~/model/rules/dates'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
@@ -14,7 +13,7 @@ import { type Distribution, type Wanted, manager, type Warehouse } from './store
 /** Things that people are given or have applied for, each collected once by its code. */
 export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Warehouse) => {
   const { staff, applicationEffects, notices, store } = office
-  const { materials, distributions, material, reserve, handOut, takeBack, move } = warehouse
+  const { distributions, material, reserve, handOut, takeBack, collect } = warehouse
   const { nameOf } = staff
   const shown = (record: Stored<Distribution>, reader: UserId): MaterialDistribution => {
     const { ownerId, userId, organizationId, words: _, together: __, ...more } = record
@@ -134,13 +133,7 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
         const found = code ? distributions.first({ organizationId: warehousesOf(asked.user.id), code }) : undefined
         if (!found) return refuse('分发记录不存在', codes.notFound)
         if (found.status) refuse('该物资已核销')
-        distributions.change(found.id, { status: 1, updateTime: nowText() })
-        notices.touch(found.id, found.ownerId)
-        for (const { materialId, quantity } of found.materialDistributeDetails) {
-          const item = materials.get(materialId)!
-          materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })
-          move(asked.user.id, found.organizationId, item, { quantity, stockType: 0 })
-        }
+        collect(asked.user.id, found)
         return done('核销成功')
       },
     },

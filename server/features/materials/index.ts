@@ -10,5 +10,5 @@ export default (context: FeatureContext) => {
   const warehouse = openWarehouse(office)
   serveCatalogue(context, warehouse)
   serveHandOut(context, warehouse)
-  office.demo.scenes.materials = () => furnishMaterials(office, warehouse)
+  office.demo.scenes.materials = past => furnishMaterials(office, past, warehouse)
 }

@@ -115,7 +115,7 @@ export const openWarehouse = ({ staff, store, notices, files }: Office) => {
     userId: UserId,
     organizationId: OrganizationId,
     { id: materialId, name, code }: Stored<KeptMaterial>,
-    { quantity, stockType, createTime = nowText() }: { quantity: number; stockType: number; createTime?: string },
+    { quantity, stockType }: { quantity: number; stockType: number },
   ) =>
     movements.add({
       organizationId,
@@ -126,8 +126,18 @@ export const openWarehouse = ({ staff, store, notices, files }: Office) => {
       stockType,
       userId,
       words: `${name} ${code}`,
-      createTime,
+      createTime: nowText(),
     })
+
+  const collect = (userId: UserId, found: Stored<Distribution>) => {
+    distributions.change(found.id, { status: 1, updateTime: nowText() })
+    notices.touch(found.id, found.ownerId)
+    for (const { materialId, quantity } of found.materialDistributeDetails) {
+      const item = materials.get(materialId)!
+      materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })
+      move(userId, found.organizationId, item, { quantity, stockType: 0 })
+    }
+  }
 
   /** Nobody comes for them any more. */
   const takeBackOf = (where: { ownerId?: UserId; organizationId?: OrganizationId } = {}) => {
@@ -139,6 +149,6 @@ export const openWarehouse = ({ staff, store, notices, files }: Office) => {
   )
   store.steps([{ name: 'what leavers never collected', run: () => takeBackOf() }])
 
-  return { materials, distributions, movements, material, reserve, handOut, takeBack, move }
+  return { materials, distributions, movements, material, reserve, handOut, takeBack, collect, move }
 }
 export type Warehouse = ReturnType<typeof openWarehouse>

@@ -48,7 +48,7 @@ test('who waits for a time hears at once that somebody else has got it, and when
 
   for (const ask of [meetingApi.refuseschedule, meetingApi.refuseschedule, meetingApi.deluserschedule])
     await office().ask(brand, () => ask(booking.id))
-  const declined = (await told(tech, 'MEETINGROOM')).filter(name => name.includes('不参加'))
+  const declined = (await told(tech, 'MEETINGROOM')).filter(name => name.includes('不参加会议：会，'))
   expect(declined, 'once').toEqual(['何雨桐不参加会议：会，3月5日 周三 15:00-16:00，剧本讨论室'])
   await office().ask(tech, () => meetingApi.delschedule(booking.id))
   expect((await told(head))[0]).toBe('剧本讨论室 3月5日 周三 14:30-15:30 已空出，您的预定等待审批')

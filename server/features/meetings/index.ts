@@ -16,5 +16,5 @@ export default (context: FeatureContext) => {
 
   const invitations = openInvitations(office)
   serveInvitations(context, invitations)
-  office.demo.scenes.meetings = () => furnishMeetings(office, plan, invitations)
+  office.demo.scenes.meetings = past => furnishMeetings(office, past, plan, invitations)
 }

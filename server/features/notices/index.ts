@@ -6,6 +6,7 @@ import { done } from '../../core/requests/replies'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { type Category, morning } from '../../core/notices/notices'
 import { codes, refuse } from '../../core/refusal'
+import { readNotices } from './demo'
 
 const isCategory = (code: string | undefined): code is Category => !!code && Object.hasOwn(noticeCategories, code)
 
@@ -85,4 +86,6 @@ export default ({ office, serve }: FeatureContext) => {
       },
     },
   })
+
+  office.demo.scenes.notices = past => readNotices(office, past)
 }

@@ -9,6 +9,6 @@ export default (context: FeatureContext) => {
   const { office } = context
   const forms = serveQuestionnaires(context)
   const courses = serveLearning(context)
-  office.demo.scenes.forms = () => furnishQuestionnaires(office, forms)
-  office.demo.scenes.learning = () => furnishLearning(office, courses)
+  office.demo.scenes.forms = past => furnishQuestionnaires(office, past, forms)
+  office.demo.scenes.learning = past => furnishLearning(office, past, courses)
 }

@@ -1,7 +1,8 @@
 import type { UserId } from '~/model/records/ids'
-import { formatDate } from '~/model/rules/dates'
+import { nowText } from '~/model/rules/dates'
 import { added, changed } from '~/model/rules/questionnaireDesign'
 import { answered, type FormQuestion } from '~/model/rules/templateFields'
+import type { Past } from '~/server/core/demoPast'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/data/records'
 import type { Filled, Template } from './questionnaires'
@@ -27,14 +28,13 @@ const questionsOf = (asked: Asked[]) =>
 /** What the branches ask of a theatre company's people, and who has answered. */
 export const furnishQuestionnaires = (
   { staff }: Office,
+  { step, workday }: Past,
   { templates, records, fillers }: { templates: Kind<Template>; records: Kind<Filled>; fillers: Members },
 ) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, head, tech, brand, planner] = ['陈立远', '林晓雯', '周子昂', '何雨桐', '宋嘉宁'].map(
     name => staff.accounts.first({ name })!.id,
   )
-  const before = (days: number, minute: number) =>
-    `${formatDate(new Date(Date.now() - days * 86_400_000))} 09:${minute}:18`
   const add = (
     days: number,
     partyBuildingType: number,
@@ -45,16 +45,19 @@ export const furnishQuestionnaires = (
     answers: [userId: UserId, values: unknown[]][] = [],
   ) => {
     const questions = questionsOf(asked)
-    const { id: templateId } = templates.add({
-      name,
-      questions,
-      partyBuildingType,
-      type,
-      organizationId,
-      creatorId: boss,
-      createTime: before(days, 12),
+    const templateId = step(`${workday(-days)} 09:12`, () => {
+      const { id } = templates.add({
+        name,
+        questions,
+        partyBuildingType,
+        type,
+        organizationId,
+        creatorId: boss,
+        createTime: nowText(),
+      })
+      fillers.set(id, members)
+      return id
     })
-    fillers.set(templateId, members)
     for (const [at, [userId, values]] of answers.entries()) {
       const chosen = (value: unknown, question: FormQuestion) =>
         typeof value === 'number'
@@ -62,15 +65,17 @@ export const furnishQuestionnaires = (
           : Array.isArray(value)
             ? value.map(number => question.popupList![number as number].uid)
             : value
-      records.add({
-        templateId,
-        name,
-        questions: answered(
-          questions,
-          Object.fromEntries(questions.map((question, at) => [at, chosen(values[at], question)])),
-        ),
-        userId,
-        createTime: before(days - 1, 40 + at),
+      step(`${workday(1 - days)} 1${at}:${26 + at * 9}`, () => {
+        records.add({
+          templateId: templateId(),
+          name,
+          questions: answered(
+            questions,
+            Object.fromEntries(questions.map((question, at) => [at, chosen(values[at], question)])),
+          ),
+          userId,
+          createTime: nowText(),
+        })
       })
     }
   }

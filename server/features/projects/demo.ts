@@ -1,10 +1,11 @@
 import type { UserId } from '~/model/records/ids'
-import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { getFormattedDate, nowText } from '~/model/rules/dates'
 import { passed } from '~/model/rules/decisionStates'
 import { roles, states } from '~/model/rules/projectOptions'
+import { paper, uploads } from '~/server/demo/papers'
+import type { Past } from '~/server/core/demoPast'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/data/records'
-import { pageWith } from '~/server/demo/scannedPage'
 import type { serveArchives } from './archives'
 import type { serveContracts } from './contracts'
 import type { serveFinance } from './finance'
@@ -23,73 +24,87 @@ interface Kinds {
   risks: ReturnType<typeof serveRisks>['risks']
   logs: ReturnType<typeof serveLogs>
 }
-const dayFrom = (offset: number) => formatDate(new Date(Date.now() + offset * 86_400_000))
+
+/** `filed`: so many working days ago. */
+const plans: [
+  name: string,
+  type: number,
+  state: number,
+  filed: number,
+  from: number,
+  to: number,
+  description: string,
+  isPassed?: boolean,
+][] = [
+  ['票务系统升级', 4, 4, 150, -200, -20, '选座、会员与分销三个模块换新。', true],
+  ['老仓库外立面更新', 5, 3, 115, -150, 30, '因规划调整不再进行。', true],
+  ['海风艺术节', 3, 2, 72, -90, 120, '与文旅部门共办的户外艺术节，等待场地批复。', true],
+  ['新年音乐会', 1, 1, 37, -40, 50, '两场新年音乐会的策划、排演与执行，含直播转播。', true],
+  ['小剧场灯光改造', 2, 0, 8, 10, 80, '更换小剧场面光与侧光，重做回路与控制台。', true],
+  ['春季校园巡演', 1, 0, 1, 60, 140, '八所学校、十二场演出的巡演计划。'],
+]
+const papers: [name: string, type: number, title: string, text: string[]][] = [
+  [
+    '新年音乐会立项书.pdf',
+    1,
+    '新年音乐会立项书',
+    [
+      '一、项目：新年音乐会两场，大剧场，八百二十座，同步直播。',
+      '二、目的：做成剧院每年的固定节目，带动年卡销售。',
+      '三、主创：江畔交响乐团，指挥一人，独唱两人，合唱三十二人。',
+      '四、预算：八十七万元，其中演出费六十八万元；票房目标一百一十万元。',
+      '五、进度：立项后两周定曲目，一个月内开票，演出前一周装台。',
+    ],
+  ],
+  [
+    '舞台平面说明.pdf',
+    3,
+    '舞台平面说明',
+    [
+      '一、台口宽十六米，深十四米，乐队坐席七十二个，指挥台居中。',
+      '二、弦乐在前，木管第三排，铜管与打击乐升高四十厘米。',
+      '三、合唱站台三层，设在天幕前一米，左右留出逃生通道。',
+      '四、钢琴在下场口候场，中场休息时由四人推至台前。',
+      '五、反声板吊挂三块，离地九米，装台第一天完成。',
+    ],
+  ],
+]
+const contractText = [
+  '甲方：海澜演艺有限公司　乙方：江畔交响乐团',
+  '一、乙方为甲方演出新年音乐会两场，并参加一次公开彩排；曲目以双方确认的节目单为准。',
+  '二、演出费共计人民币六十八万元（680000.00 元），含差旅、食宿与乐器运输。',
+  '三、签约后七日内付百分之三十，演出结束后十日内付清；乙方开具增值税发票。',
+  '四、甲方提供场地、灯光、音响和化妆间，并可将演出用于直播一次。',
+  '五、一方无故取消演出的，按演出费的百分之二十赔偿对方。本合同一式两份，签字盖章后生效。',
+]
 
 /** A project in each state, the running one with all that belongs to it. */
-export const furnishProjects = async (
-  { staff, store, files }: Office,
+export const furnishProjects = (
+  office: Office,
+  { step, day, workday }: Past,
   projects: Projects,
   { progress, members, archives, contracts, finance, risks, logs }: Kinds,
 ) => {
+  const { staff, store, files } = office
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const somebody = (name: string, id: number) => ({ id, userId: staff.accounts.first({ name })!.id, organizationId })
   const [boss, tech, brand, stage] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁']
   const department = (name: string) => staff.departments.first({ organizationId, name })!.id
+  const keeper = somebody(tech, 0).userId
+  const leader = somebody(boss, 1).userId
+  const asked = { user: staff.accounts.get(keeper)!, here: () => organizationId }
 
-  const plans: [
-    name: string,
-    type: number,
-    state: number,
-    from: number,
-    to: number,
-    description: string,
-    isPassed?: boolean,
-  ][] = [
-    ['新年音乐会', 1, 1, -40, 50, '两场新年音乐会的策划、排演与执行，含直播转播。', true],
-    ['小剧场灯光改造', 2, 0, 10, 80, '更换小剧场面光与侧光，重做回路与控制台。', true],
-    ['海风艺术节', 3, 2, -90, 120, '与文旅部门共办的户外艺术节，等待场地批复。', true],
-    ['票务系统升级', 4, 4, -200, -20, '选座、会员与分销三个模块换新。', true],
-    ['老仓库外立面更新', 5, 3, -150, 30, '因规划调整不再进行。', true],
-    ['春季校园巡演', 1, 0, 60, 140, '八所学校、十二场演出的巡演计划。'],
-  ]
-  const keeper = somebody(tech, 0)
-  const papers: [name: string, type: number, line: string][] = [
-    ['新年音乐会立项书.pdf', 1, 'New Year Concert - Proposal'],
-    ['舞台平面图.pdf', 3, 'Stage Plan 1:100'],
-  ]
-  const documents = await Promise.all(
-    papers.map(async ([fileName, type, line], at) => {
-      const { id, contentType, size, ...file } = await files.bring(Buffer.from(pageWith(line)), {
-        fileName,
-        bizCode: '',
-        bizId: '',
-        organizationId,
-        userId: keeper.userId,
-      })
-      return {
-        id,
-        url: files.address({ ...file, fileName }),
-        name: fileName,
-        fileName,
-        contentType,
-        size,
-        type,
-        rowId: at + 1,
-      }
-    }),
-  )
-  store.atomic(() => {
-    for (const [name, projectType, state, from, to, description, isPassed] of plans) {
+  const made = plans.map(([name, projectType, state, filed, from, to, description, isPassed], at) => {
+    const id = step(`${workday(-filed)} 1${at % 2}:${14 + at * 6}`, () => {
       const leaders = [somebody(boss, 1)]
-      const userId = somebody(tech, 0).userId
-      const project = projects.chain.file(
+      return projects.chain.file(
         {
           name,
           projectType,
           state,
           description,
           leaders,
-          userId,
+          userId: keeper,
           organizationId,
           ...(projectType === 1 ? { businessType: 1 } : {}),
           managers: [
@@ -99,130 +114,184 @@ export const furnishProjects = async (
             ),
           ],
           departmentId: department(projectType === 2 ? '工程设备部' : '演出运营部'),
-          applicationDate: dayFrom(Math.min(from - 12, -2)),
-          startDate: dayFrom(from),
-          endDate: dayFrom(to),
+          applicationDate: workday(-filed),
+          startDate: day(from),
+          endDate: day(to),
           attachments: [],
-          createTime: timestampToDateTimeString(Date.now() + Math.min(from - 12, -2) * 86_400_000),
+          createTime: nowText(),
         },
         projects.approvers({ leaders }),
+      ).id
+    })
+    if (isPassed)
+      step(
+        `${workday(-filed)} 16:${10 + at * 5}`,
+        () => void projects.chain.decide(leader, id(), passed, { auditOpinion: '同意立项' }),
       )
-      if (isPassed) projects.chain.decide(leaders[0].userId, project.id, passed, { auditOpinion: '同意立项' })
-    }
-    const running = projects.records.first({ organizationId, name: '新年音乐会' })!
-    const asked = { user: staff.accounts.first({ name: tech })!, here: () => organizationId }
-    const steps: [name: string, progress: number, from: number, to: number, status: number, what: string][] = [
-      ['策划立项', 10, -40, -25, 2, '确定曲目、主创与预算。'],
-      ['排练与制作', 55, -24, 5, 1, '乐团排练、舞美制作和票务预售。'],
-      ['装台与彩排', 80, 6, 15, 0, '灯光音响进场，两次带妆彩排。'],
-      ['演出与收尾', 100, 16, 50, 0, '两场演出、撤场与结算。'],
-    ]
-    const baseline = progress.baselines.file(asked, running.id, {
-      stages: steps.map(([name, projectStage, from, to, status, description], at) => ({
-        id: nextId(store),
-        title: `进度基准${at + 1}`,
-        name,
-        orderNumber: at + 1,
-        projectStage,
-        description,
-        startDate: dayFrom(from),
-        endDate: dayFrom(to),
-        isMilestone: at % 2,
-        status,
-      })),
+    return id
+  })
+  const running = made[plans.findIndex(([name]) => name === '新年音乐会')]
+
+  /** Filed in the morning, agreed to in the afternoon. */
+  const agreed = (
+    days: number,
+    file: () => { id: number } | Promise<{ id: number }>,
+    chain: { decide(userId: UserId, id: number, answer: typeof passed, more?: { auditOpinion: string }): unknown },
+    auditOpinion?: string,
+  ) => {
+    const id = step(`${workday(-days)} 10:${10 + days}`, async () => (await file()).id)
+    step(`${workday(-days)} 15:${12 + days}`, () => {
+      chain.decide(leader, id(), passed, auditOpinion ? { auditOpinion } : undefined)
     })
-    progress.baselines.chain.decide(running.leaders[0].userId, baseline.id, passed, { auditOpinion: '安排合理' })
-    const group = (name: string, duty: string, ...people: string[]) => ({
-      id: nextId(store),
-      name,
-      duty,
-      leader: somebody(people[0], nextId(store)),
-      members: people.map(person => somebody(person, nextId(store))),
-    })
-    const groups = members.file(asked, running.id, {
-      groups: [group('舞台组', '灯光、音响与装台', tech, stage), group('宣传组', '海报、售票与媒体', brand)],
-    })
-    members.chain.decide(running.leaders[0].userId, groups.id, passed)
-    const reader = { id: somebody(brand, 0).userId, organizationId }
-    const archive = archives.file(
-      asked,
-      running.id,
-      {
-        description: '立项与舞台资料',
-        documents: documents.map(document => ({ ...document, rowId: nextId(store) })),
-        readers: [reader],
-      },
-      { copies: [reader] },
-    )
-    archives.chain.decide(running.leaders[0].userId, archive.id, passed)
-    const funds = [80_000, 460_000, 120_000, 210_000]
-    const plan = finance.file(asked, running.id, {
-      name: '新年音乐会预算',
-      attachments: [],
-      rows: baseline.stages.map(({ id, name, orderNumber, status, description }, at) => ({
-        id: nextId(store),
-        name,
-        stages: [{ id, name, orderNumber }],
-        projectFund: funds[at],
-        description,
-        status,
-      })),
-    })
-    finance.chain.decide(running.leaders[0].userId, plan.id, passed)
-    const { type: _, rowId: __, ...paper } = documents[0]
-    const contract = contracts.file(asked, running.id, {
-      name: '新年音乐会演出合同',
-      pmContractType: 1,
-      signedByPartyA: '海澜演艺有限公司',
-      signedByPartyB: '江畔交响乐团',
-      amount: '680000.00',
-      startDate: dayFrom(-30),
-      endDate: dayFrom(50),
-      description: '含两场演出与一次公开彩排。',
-      state: states.running,
-      attachments: [paper],
-    })
-    contracts.chain.decide(running.leaders[0].userId, contract.id, passed)
-    const risk = (
-      name: string,
-      pmUrgencyLevel: number,
-      riskType: number,
-      description: string,
-      next?: { assignUserId: UserId },
-    ) =>
-      risks.file(asked, running.id, {
-        name,
-        pmUrgencyLevel,
-        riskType,
-        reportTime: dayFrom(-3),
-        description,
+    return id
+  }
+  const upload = async (title: string, fileName: string, text: string[]) => {
+    const file = await uploads(office, organizationId)(keeper, fileName, paper(title, text))
+    const { id, contentType, size } = file
+    return { id, url: files.address(file), name: fileName, fileName, contentType, size }
+  }
+
+  const steps: [name: string, progress: number, from: number, to: number, status: number, what: string][] = [
+    ['策划立项', 10, -40, -25, 2, '确定曲目、主创与预算。'],
+    ['排练与制作', 55, -24, 5, 1, '乐团排练、舞美制作和票务预售。'],
+    ['装台与彩排', 80, 6, 15, 0, '灯光音响进场，两次带妆彩排。'],
+    ['演出与收尾', 100, 16, 50, 0, '两场演出、撤场与结算。'],
+  ]
+  const baseline = agreed(
+    27,
+    () =>
+      progress.baselines.file(asked, running(), {
+        stages: steps.map(([name, projectStage, from, to, status, description], at) => ({
+          id: nextId(store),
+          title: `进度基准${at + 1}`,
+          name,
+          orderNumber: at + 1,
+          projectStage,
+          description,
+          startDate: day(from),
+          endDate: day(to),
+          isMilestone: at % 2,
+          status,
+        })),
+      }),
+    progress.baselines.chain,
+    '安排合理',
+  )
+  const stages = () => progress.baselines.records.get(baseline())!.stages
+
+  const group = (name: string, duty: string, ...people: string[]) => ({
+    id: nextId(store),
+    name,
+    duty,
+    leader: somebody(people[0], nextId(store)),
+    members: people.map(person => somebody(person, nextId(store))),
+  })
+  agreed(
+    26,
+    () =>
+      members.file(asked, running(), {
+        groups: [group('舞台组', '灯光、音响与装台', tech, stage), group('宣传组', '海报、售票与媒体', brand)],
+      }),
+    members.chain,
+  )
+  const reader = { id: somebody(brand, 0).userId, organizationId }
+  agreed(
+    25,
+    async () => {
+      const documents = []
+      for (const [name, type, title, text] of papers)
+        documents.push({ ...(await upload(title, name, text)), type, rowId: nextId(store) })
+      return archives.file(
+        asked,
+        running(),
+        { description: '立项与舞台资料', documents, readers: [reader] },
+        { copies: [reader] },
+      )
+    },
+    archives.chain,
+  )
+  const funds = [80_000, 460_000, 120_000, 210_000]
+  agreed(
+    24,
+    () =>
+      finance.file(asked, running(), {
+        name: '新年音乐会预算',
         attachments: [],
-        next,
-      })
-    const given = risk('升降台异响', 0, 1, '三号升降台下降时有异响，需停用检修。', {
-      assignUserId: somebody(brand, 0).userId,
-    })
-    risks.chain.decide(running.leaders[0].userId, given.id, passed)
-    risk('节目单印刷延期', 2, 2, '印厂排期紧，可能晚两天交付。')
-    const show = (performName: string, performType: number, back: number, peopleCount: string) => ({
-      performName,
-      performSponsor: '海澜演艺有限公司',
-      rondaCount: '1',
-      seatCount: '820',
-      peopleCount,
-      performDate: dayFrom(-back),
-      businessType: 1,
-      performType,
-    })
-    const log = logs.file(asked, running.id, {
-      type: 1,
-      reportDate: dayFrom(-1),
-      description: '两场预热演出顺利，观众反响好。',
+        rows: stages().map(({ id, name, orderNumber, status, description }, at) => ({
+          id: nextId(store),
+          name,
+          stages: [{ id, name, orderNumber }],
+          projectFund: funds[at],
+          description,
+          status,
+        })),
+      }),
+    finance.chain,
+  )
+  agreed(
+    22,
+    async () =>
+      contracts.file(asked, running(), {
+        name: '新年音乐会演出合同',
+        pmContractType: 1,
+        signedByPartyA: '海澜演艺有限公司',
+        signedByPartyB: '江畔交响乐团',
+        amount: '680000.00',
+        startDate: day(-30),
+        endDate: day(50),
+        description: '含两场演出与一次公开彩排。',
+        state: states.running,
+        attachments: [await upload('演出合同', '新年音乐会演出合同.pdf', contractText)],
+      }),
+    contracts.chain,
+  )
+
+  const risk = (
+    name: string,
+    pmUrgencyLevel: number,
+    riskType: number,
+    description: string,
+    next?: { assignUserId: UserId },
+  ) =>
+    risks.file(asked, running(), {
+      name,
+      pmUrgencyLevel,
+      riskType,
+      reportTime: getFormattedDate(),
+      description,
       attachments: [],
-      performances: [show('冬日序曲', 3, 9, '764'), show('小号与星空', 3, 2, '约590人')],
+      next,
     })
-    logs.chain.decide(running.leaders[0].userId, log.id, passed)
-    progress.reports.file(asked, baseline.stages[1].id, {
+  agreed(
+    3,
+    () => risk('升降台异响', 0, 1, '三号升降台下降时有异响，需停用检修。', { assignUserId: somebody(brand, 0).userId }),
+    risks.chain,
+  )
+  step(`${workday(-2)} 11:36`, () => void risk('节目单印刷延期', 2, 2, '印厂排期紧，可能晚两天交付。'))
+  const show = (performName: string, performType: number, back: number, peopleCount: string) => ({
+    performName,
+    performSponsor: '海澜演艺有限公司',
+    rondaCount: '1',
+    seatCount: '820',
+    peopleCount,
+    performDate: day(-back),
+    businessType: 1,
+    performType,
+  })
+  agreed(
+    1,
+    () =>
+      logs.file(asked, running(), {
+        type: 1,
+        reportDate: workday(-1),
+        description: '两场预热演出顺利，观众反响好。',
+        attachments: [],
+        performances: [show('冬日序曲', 3, 9, '764'), show('小号与星空', 3, 4, '约590人')],
+      }),
+    logs.chain,
+  )
+  step(`${workday(-1)} 16:41`, () => {
+    progress.reports.file(asked, stages()[1].id, {
       state: states.running,
       content: '乐团已排练六次，舞美制作完成七成，预售过半。',
       attachments: [],

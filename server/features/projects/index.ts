@@ -32,6 +32,6 @@ export default (context: FeatureContext) => {
   const { risks } = serveRisks(context, projects)
   const logs = serveLogs(context, projects)
 
-  office.demo.scenes.projects = () =>
-    furnishProjects(office, projects, { progress, members, archives, contracts, finance, risks, logs })
+  office.demo.scenes.projects = past =>
+    furnishProjects(office, past, projects, { progress, members, archives, contracts, finance, risks, logs })
 }

@@ -1,18 +1,54 @@
 import type { UserId } from '~/model/records/ids'
-import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { nowText, readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { reportKindOf } from '~/model/rules/reportForms'
+import type { Past } from '~/server/core/demoPast'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/data/records'
 import type { Report } from './storedReports'
 import type { Templates } from './reportTemplates'
 
-const work = [
-  '整理舞台设备台账，完成灯光回路检查',
-  '与巡演方确认装台时间，更新技术清单',
-  '跟进票务系统对账，处理两起退票',
-  '完成宣传海报终稿，提交印刷',
-]
-const plans = ['继续核对音响线路', '准备周末演出的人员排班', '走访两家渠道伙伴', '整理本月费用票据']
+/** What a day went on, and what comes next, in the words of each department. */
+const work: Record<string, [done: string, next: string][]> = {
+  总经理办公室: [
+    ['与江畔交响乐团确认两场音乐会的合同细节，下午开经营例会', '拜访省演出行业协会，谈春季巡演的剧场'],
+    ['审阅下季度演出计划和预算，和票务对了一遍预售', '听市场部汇报春季巡演宣传方案'],
+    ['到排练厅看第一次合成，灯光还要再收一收', '和工程设备部定升降台检修时间'],
+  ],
+  人力资源部: [
+    ['面试三位舞台技术岗候选人，两位进入复试', '整理试用期转正材料'],
+    ['核对本月考勤，找两位同事补了外出说明', '准备工资表初稿'],
+    ['更新员工手册里的调休规则，发各部门征求意见', '汇总意见，周内定稿'],
+    ['办理两位新同事入职，带他们走了一遍剧院', '安排消防和舞台安全培训'],
+  ],
+  演出运营部: [
+    ['整理舞台设备台账，完成灯光回路检查', '继续核对音响线路'],
+    ['与乐团确认装台时间，更新技术清单', '准备周末演出的人员排班'],
+    ['周末场演出顺利，散场后复位灯杆和话筒', '检修两支有杂音的无线话筒'],
+    ['跟进票务系统对账，处理两起退票', '核对新年音乐会的工作票'],
+    ['陪导演走台，记下七处换景时间', '把换景表发给各班组'],
+  ],
+  市场营销部: [
+    ['完成宣传海报终稿，提交印刷', '盯印厂打样，准备节目单文字'],
+    ['走访两家旅行社，谈成一笔团体票', '把团体票的座区报价发过去'],
+    ['剪好排练花絮短视频，晚上八点发布', '整理评论区的问题，统一回复'],
+    ['和三家媒体约了首演前的后台探访', '准备媒体通稿和照片'],
+  ],
+  工程设备部: [
+    ['巡查地下水泵房和配电间，读数正常', '更换三楼走廊两盏应急灯'],
+    ['二号升降台加注润滑油，异响减轻，仍需停机细查', '联系厂家确认检修日期'],
+    ['清洗大剧场空调滤网，回风温度恢复正常', '排练厅空调同样处理'],
+  ],
+  场馆管理部: [
+    ['安排周末场领位和存包，补充了两处指示牌', '清点雨伞架和婴儿车'],
+    ['接待两批参观，整理失物招领登记', '联系三位失主来取'],
+  ],
+  艺术教育部: [
+    ['少儿舞蹈班排完第二段，请假两人', '周六补一节排练'],
+    ['声乐班试唱音乐会返场曲目，效果不错', '和乐团对一次伴奏速度'],
+    ['整理寒假课程表，发给家长群', '统计报名人数，确定教室'],
+  ],
+}
 
 /** Each week's, by days after Monday. */
 const shows = [
@@ -22,74 +58,104 @@ const shows = [
   ['江南夜话', '周末场', 5, '19:30'],
   ['小号与星空', '加演场', 6, '10:30'],
 ] as const
+const remarks = [
+  '周末场次余票不多，建议加开线上直播票。',
+  '亲子场咨询较多，家庭套票卖得最好。',
+  '团体票到账两笔，散客与昨天持平。',
+  '下雨，窗口人少，线上补回来一些。',
+]
+const [ofDay, ofWeek, ofShows, ofSales] = [1, 2, 9, 10]
 
 /** Some weeks of reports, so that lists and statistics show something. */
-export const furnishReports = ({ staff, store }: Office, templates: Templates, reports: Kind<Report>) => {
+export const furnishReports = (
+  { staff }: Office,
+  { step, day, workday }: Past,
+  templates: Templates,
+  reports: Kind<Report>,
+) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
-  const people = staff.people(organizationId)
-  const head = (name: string) => staff.accounts.first({ name })!.id
-  const receivers = [head('陈立远'), head('林晓雯')]
-  const kinds = templates.of(organizationId)
+  const idOf = (name: string) => staff.accounts.first({ name })!.id
+  const receivers = [idOf('陈立远'), idOf('林晓雯')]
+  /** Of the department at the top, whose name each of these has. */
+  const workOf = (departmentId: number | null): (typeof work)[string] => {
+    const { name, parentId } = staff.departments.get(departmentId)!
+    return work[name] ?? workOf(parentId)
+  }
 
   const write = (
     type: number,
     userId: UserId,
-    time: number,
+    [date, minute]: [date: string, minute: number],
     values: string[],
     performDetails: Report['performDetails'] = [],
   ) => {
-    const template = kinds.find(({ reportType }) => reportType === type)!
-    const fields = reportKindOf(type)!.fields
-    const readers = receivers.filter(id => id !== userId)
-    const period = templates.periodAt(template, time)
-    const isOld = Date.now() - time > 3 * 86_400_000
-    reports.add({
-      organizationId,
-      reportTemplateId: template.id,
-      reportType: type,
-      userId,
-      createTime: timestampToDateTimeString(time),
-      reportDate: formatDate(new Date(time)),
-      period: timestampToDateTimeString(period.from),
-      reportDateInterval: period.text,
-      reportParams: values.map((value, at) => ({ code: fields[at].code, value, name: fields[at].name })),
-      performDetails,
-      reportAttachments: [],
-      receivers: readers,
-      unread: isOld ? [] : readers,
-      readTimes: isOld ? Object.fromEntries(readers.map(id => [id, timestampToDateTimeString(time + 7_200_000)])) : {},
+    const at = readMoment(`${date} 00:00:00`).getTime() + Math.round(minute * 60_000)
+    step(at, () => {
+      const template = templates.ofType(organizationId, type)
+      const { fields } = reportKindOf(type)!
+      const readers = receivers.filter(id => id !== userId)
+      const period = templates.periodAt(template)
+      // The last ones are still coming in; the boss reads the others with the first coffee.
+      const isNew = date >= workday(-1) && userId % 3 === 0
+      const read = timestampToDateTimeString(
+        readMoment(`${dayAfter(date)} 08:35:00`).getTime() + (userId % 25) * 47_000,
+      )
+      const isRead = date < workday(-1)
+      reports.add({
+        organizationId,
+        reportTemplateId: template.id,
+        reportType: type,
+        userId,
+        createTime: nowText(),
+        reportDate: date,
+        period: timestampToDateTimeString(period.from),
+        reportDateInterval: period.text,
+        reportParams: values.map((value, at) => ({ code: fields[at].code, value, name: fields[at].name })),
+        performDetails,
+        reportAttachments: [],
+        receivers: readers,
+        unread: isNew ? readers : [],
+        readTimes: isNew
+          ? {}
+          : Object.fromEntries(readers.map(id => [id, isRead ? read : timestampToDateTimeString(at + 240_000)])),
+      })
     })
   }
-  store.atomic(() => {
-    const start = new Date()
-    // Whoever tries the demo writes of today themselves.
-    for (let back = 28; back > 0; back--) {
-      const day = new Date(start.getFullYear(), start.getMonth(), start.getDate() - back, 17, 30).getTime()
-      const weekday = new Date(day).getDay()
-      people.forEach(({ userId }, at) => {
-        const time = day + at * 97_000
-        if (weekday % 6 && (at + back) % 5) write(1, userId, time, [work[(at + back) % 4], plans[(at * 3 + back) % 4]])
-        if (weekday === 5 && (at + back) % 3)
-          write(2, userId, time + 600_000, [work[at % 4], plans[(at + 1) % 4], String((at % 3) + 1)])
+
+  const workdays = new Set(Array.from({ length: 28 }, (_, at) => workday(-at - 1)))
+  const seller = idOf('曹雪晴')
+  // Whoever tries the demo writes of today themselves.
+  for (let back = 28; back > 0; back--) {
+    const date = day(-back)
+    const weekday = readMoment(date).getDay()
+    if (workdays.has(date))
+      staff.people(organizationId).forEach(({ userId, departmentId }, at) => {
+        const texts = workOf(departmentId)
+        const [done, next] = texts[(at + back) % texts.length]
+        const minute = 17 * 60 + 20 + ((at * 23 + back * 7) % 61) + (at % 10) / 10
+        if ((at + back) % 5) write(ofDay, userId, [date, minute], [done, next])
+        if (weekday === 5 && (at + back) % 3) {
+          const all = texts.slice(0, 3).map(([text]) => text)
+          write(ofWeek, userId, [date, minute + 8], [all.join('；'), next, String((at % 3) + 1)])
+        }
       })
-      const seller = staff.accounts.first({ name: '曹雪晴' })!.id
-      write(10, seller, day + 9e6, [
-        String(180 + ((back * 37) % 120)),
-        String(42_000 + ((back * 1_731) % 30_000)),
-        '周末场次余票不多，建议加开线上直播票。',
-      ])
-      if (weekday === 1)
-        write(
-          9,
-          seller,
-          day,
-          [],
-          shows.map(([performName, rondaName, after, hour]) => ({
-            performName,
-            rondaName,
-            performTime: `${formatDate(new Date(day + after * 86_400_000))} ${hour}:00`,
-          })),
-        )
-    }
-  })
+    write(
+      ofSales,
+      seller,
+      [date, 20 * 60 + ((back * 7) % 20)],
+      [String(180 + ((back * 37) % 120)), String(42_000 + ((back * 1_731) % 30_000)), remarks[back % remarks.length]],
+    )
+    if (weekday === 1)
+      write(
+        ofShows,
+        seller,
+        [date, 10 * 60 + 12],
+        [],
+        shows.map(([performName, rondaName, after, hour]) => ({
+          performName,
+          rondaName,
+          performTime: `${dayAfter(date, after)} ${hour}:00`,
+        })),
+      )
+  }
 }

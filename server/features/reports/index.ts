@@ -19,5 +19,5 @@ export default (context: FeatureContext) => {
   serveStatistics(context, book)
   serveReminders(context, book)
 
-  office.demo.scenes.reports = () => furnishReports(office, book.templates, book.reports)
+  office.demo.scenes.reports = past => furnishReports(office, past, book.templates, book.reports)
 }

@@ -1,95 +1,246 @@
-import { timestampToDateTimeString } from '~/model/rules/dates'
+import type { UserId } from '~/model/records/ids'
+import { nowText } from '~/model/rules/dates'
+import type { SectionName } from '~/model/rules/personnelFileFields'
+import type { Past } from '~/server/core/demoPast'
 import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'
 import { everybody } from './bulletins'
 
-/** Two bulletins, a payslip to sign, and pay that is ready for its release. */
+const texts: [days: number, time: string, title: string, author: string, content: string][] = [
+  [
+    -21,
+    '10:30',
+    '年度体检安排',
+    '人力资源部',
+    '今年体检在市中心医院体检中心进行，请按短信通知的日期空腹前往，当天上午按公假处理。体检报告两周后由本人领取。',
+  ],
+  [
+    -9,
+    '16:10',
+    '关于启用新版安全检票流程的通知',
+    '演出运营部',
+    '自下周一起，海澜大剧院所有场次启用新版检票流程。请各班组提前四十五分钟到岗，检查闸机与手持设备，并在值班表上签字。',
+  ],
+  [
+    -2,
+    '11:05',
+    '元旦假期值班安排',
+    '总经理办公室',
+    '元旦期间剧院照常演出，请各部门按值班表安排人员，遇突发情况先联系当日值班经理。祝大家节日愉快！',
+  ],
+]
+
+/** By what they do. */
+const basicPay: [position: RegExp, amount: number][] = [
+  [/总经理/, 26_000],
+  [/经理|主管|统筹/, 13_500],
+  [/师|编导/, 9600],
+  [/./, 7400],
+]
+const money = (value: number) => value.toFixed(2)
+const payOf = (position: string, userId: UserId) => {
+  const basic = basicPay.find(([of]) => of.test(position))![1] + (userId % 6) * 150
+  const merit = Math.round(basic * 0.18)
+  const [pension, medical, unemployment, housing] = [0.08, 0.02, 0.005, 0.07].map(part => Math.round(basic * part))
+  const taxed = basic + merit - pension - medical - unemployment - housing - 5000
+  const tax = Math.max(0, Math.round(taxed * (taxed > 12_000 ? 0.1 : 0.03)))
+  const held = pension + medical + unemployment + housing + tax
+  return {
+    basicSalary: money(basic),
+    meritPay: money(merit),
+    trafficSubsidy: '300.00',
+    payableSalary: money(basic + merit + 300),
+    withholdPension: money(pension),
+    withholdMedical: money(medical),
+    withholdUnemployment: money(unemployment),
+    withholdHousingFund: money(housing),
+    withholdIncome: money(tax),
+    withholdSubtotal: money(held),
+    leftAmount: money(basic + merit + 300 - held),
+  }
+}
+
+/** Somebody's own file: what a form would have asked. */
+const filesOf: Record<string, { person: object; post: object } & Partial<Record<SectionName, object[]>>> = {
+  陈立远: {
+    person: {
+      gender: 1,
+      birthday: '1976-05-18',
+      nativePlace: '浙江省-绍兴市-越城区',
+      nation: '汉族',
+      maritalStatus: 1,
+      politicalLandscape: 1,
+      firstTimeWorking: '1998-07-01',
+      warkAgeInterval: 5,
+      domicileLocationType: 0,
+      email: 'chenliyuan@hailan.example',
+      currentResidence: '上海市静安区延平路 98 弄 12 号 602 室',
+    },
+    post: { code: 'HL0001', post: '总经理', levels: 'M5', seatCode: '2F-A01', telephone: '021-5550-8001' },
+    Idcard: [{ openingBank: '中国工商银行上海静安支行', bankCardNumber: '6222000000000001234' }],
+    education: [
+      {
+        educationalBackground: '本科',
+        graduationInstitution: '上海戏剧学院',
+        enrollmentDate: '1994-09-01',
+        graduationDate: '1998-06-30',
+        major: '艺术管理',
+        degree: '文学学士',
+      },
+    ],
+    work: [
+      {
+        formerCompanyName: '东城剧院',
+        formerDepartmentName: '演出部',
+        formerCompanyPosition: '演出部主任',
+        startDate: '2009-03-01',
+        endDate: '2023-02-20',
+        jobDescription: '负责年度演出季的策划、签约与执行，每年约一百二十场。',
+      },
+      {
+        formerCompanyName: '江南话剧团',
+        formerDepartmentName: '舞台监督组',
+        formerCompanyPosition: '舞台监督',
+        startDate: '1998-07-01',
+        endDate: '2009-02-15',
+        jobDescription: '跟随剧团巡演，负责装台、走台和现场调度。',
+      },
+    ],
+    emergencyContact: [
+      {
+        contactName: '沈慧',
+        contactRelationship: '妻子',
+        contactMobile: '13800138011',
+        contactAddress: '上海市静安区延平路 98 弄 12 号 602 室',
+      },
+    ],
+    family: [
+      {
+        memberName: '陈思齐',
+        memberRelationships: '女儿',
+        memberMobile: '13800138012',
+        memberAddress: '上海市静安区延平路 98 弄 12 号 602 室',
+      },
+    ],
+  },
+  周子昂: {
+    person: { gender: 1, birthday: '1993-11-02', nation: '汉族', firstTimeWorking: '2016-07-01', warkAgeInterval: 5 },
+    post: { code: 'HL0017', post: '舞台技师', levels: 'P4' },
+    education: [
+      {
+        educationalBackground: '本科',
+        graduationInstitution: '中央戏剧学院',
+        enrollmentDate: '2012-09-01',
+        graduationDate: '2016-06-30',
+        major: '舞台灯光设计',
+        degree: '文学学士',
+      },
+    ],
+    emergencyContact: [
+      {
+        contactName: '周建平',
+        contactRelationship: '父亲',
+        contactMobile: '13800138031',
+        contactAddress: '江苏省苏州市姑苏区平江路 41 号',
+      },
+    ],
+  },
+}
+
+/** Bulletins, pay by post, leave that everybody is granted, and files that are filled in. */
 export const furnishStaff = (
   { staff, store, notices }: Office,
+  { step, workday }: Past,
   { bulletins, readings }: ReturnType<typeof import('./bulletins').serveBulletins>,
 ) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, head] = ['陈立远', '林晓雯'].map(name => staff.accounts.first({ name })!)
   const people = staff.people(organizationId)
   const readers = people.map(({ userId }) => userId)
-  const ago = (days: number) => timestampToDateTimeString(Date.now() - days * 86_400_000)
-  const texts: [days: number, title: string, author: string, content: string][] = [
-    [
-      12,
-      '关于启用新版安全检票流程的通知',
-      '演出运营部',
-      '自下周一起，海澜大剧院所有场次启用新版检票流程。请各班组提前四十五分钟到岗，检查闸机与手持设备，并在值班表上签字。',
-    ],
-    [
-      3,
-      '元旦假期值班安排',
-      '总经理办公室',
-      '元旦期间剧院照常演出，请各部门按值班表安排人员，遇突发情况先联系当日值班经理。祝大家节日愉快！',
-    ],
-  ]
-  for (const [days, title, authorName, content] of texts) {
-    const bulletin = bulletins.add({
-      organizationId,
-      userId: boss.id,
-      title,
-      authorName,
-      content,
-      createTime: ago(days),
-      attachments: [],
-      visible: [everybody],
+
+  for (const [days, time, title, authorName, content] of texts) {
+    const bulletin = step(`${workday(days)} ${time}`, () => {
+      const { id } = bulletins.add({
+        organizationId,
+        userId: boss.id,
+        title,
+        authorName,
+        content,
+        createTime: nowText(),
+        attachments: [],
+        visible: [everybody],
+      })
+      notices.send(readers, {
+        typeCode: 'BULLETIN',
+        name: title,
+        asks: false,
+        linkId: id,
+        organizationId,
+        params: { title, content, authorName, createTime: Date.now() },
+      })
+      return id
     })
-    readings.read(bulletin.id, 60 - days)
-    for (const userId of readers.slice(0, 20 - days)) readings.like(userId, bulletin.id)
-    notices.send(readers, {
-      typeCode: 'BULLETIN',
-      name: title,
-      asks: false,
-      linkId: bulletin.id,
-      organizationId,
-      createTime: ago(days),
-      params: { title, content, authorName, createTime: Date.now() - days * 86_400_000 },
+    step(`${workday(days)} 17:30`, () => {
+      readings.read(bulletin(), 34 - days)
+      for (const userId of readers.slice(0, 8 - days)) readings.like(userId, bulletin())
     })
   }
 
   const drafts = kind<object>(store, 'wages draft', ['organizationId userId'])
   const slips = kind<object>(store, 'payslip', ['userId', 'organizationId title'])
-  const month = new Date(Date.now() - 15 * 86_400_000).getMonth() + 1
-  for (const [at, { userId, account, departmentId }] of people.slice(0, 8).entries()) {
-    const [basic, merit, held] = [7000 + at * 500, 1200 + at * 130, 1900 + at * 90]
-    const money = (value: number) => value.toFixed(2)
-    const amounts = {
-      basicSalary: money(basic),
-      meritPay: money(merit),
-      trafficSubsidy: '300.00',
-      payableSalary: money(basic + merit + 300),
-      withholdPension: money(held * 0.5),
-      withholdMedical: money(held * 0.15),
-      withholdHousingFund: money(held * 0.35),
-      withholdSubtotal: money(held),
-      leftAmount: money(basic + merit + 300 - held),
+  // Of two the figures are still to come.
+  const paid = people.filter((_, at) => at !== 8 && at !== 9)
+  const payday = workday(-8)
+  const title = `${Number(payday.slice(5, 7)) - 1 || 12}月工资条`
+  const written = step(`${workday(-9)} 15:20`, () =>
+    paid.map(({ userId, position = '' }) => {
+      const amounts = payOf(position, userId)
+      return drafts.add({ userId, organizationId, amounts, by: head.id }).id
+    }),
+  )
+  step(`${payday} 10:02`, () => {
+    for (const [at, { userId, account, departmentId, position = '' }] of paid.entries()) {
+      const slip = slips.add({
+        userId,
+        organizationId,
+        amounts: payOf(position, userId),
+        by: head.id,
+        title,
+        releaseTime: nowText(),
+        userName: account.name,
+        departmentName: staff.departments.get(departmentId)?.name ?? '',
+      })
+      drafts.change(written()[at], { released: { slip: slip.id } })
+      notices.send([userId], {
+        typeCode: 'STAFFASSISTANT',
+        name: title,
+        asks: true,
+        linkId: slip.id,
+        organizationId,
+        params: { title, name: account.name, status: 0, createTime: Date.now() },
+      })
     }
-    const draft = drafts.add({ userId, organizationId, amounts, by: head.id })
-    if (at > 3) continue
-    const title = `${month}月工资条`
-    const slip = slips.add({
-      userId,
-      organizationId,
-      amounts,
-      by: head.id,
-      title,
-      releaseTime: ago(8),
-      userName: account.name,
-      departmentName: staff.departments.get(departmentId)?.name ?? '',
+  })
+
+  const quotas = kind<object>(store, 'leave quota', ['organizationId year', 'userId organizationId year'])
+  const [annual, inLieu] = [0, 3]
+  step(`${workday(-40)} 14:12`, () => {
+    const year = Number(workday(-40).slice(0, 4))
+    for (const [at, { userId }] of people.entries())
+      for (const [leaveType, duration] of [
+        [annual, at % 4 ? 5 : 10],
+        [inLieu, 2 + (at % 3)],
+      ])
+        quotas.add({ userId, organizationId, year, leaveType, isLimit: 1, leaveUnit: 1, duration })
+  })
+
+  const employments = kind<object>(store, 'employment', ['userId organizationId'])
+  for (const [at, [name, { person, post, ...sections }]] of Object.entries(filesOf).entries())
+    step(`${workday(-35)} ${10 + at}:14`, () => {
+      const userId = staff.accounts.first({ name })!.id
+      staff.changeFile(userId, { ...person })
+      employments.add({ userId, organizationId, ...post })
+      for (const [section, entries] of Object.entries(sections))
+        for (const entry of entries) kind<object>(store, `staff ${section}`, ['userId']).add({ ...entry, userId })
     })
-    drafts.change(draft.id, { released: { slip: slip.id } })
-    notices.send([userId], {
-      typeCode: 'STAFFASSISTANT',
-      name: title,
-      asks: true,
-      linkId: slip.id,
-      organizationId,
-      createTime: ago(8),
-      params: { title, name: account.name, status: 0, createTime: Date.now() - 8 * 86_400_000 },
-    })
-  }
 }

@@ -10,5 +10,5 @@ export default (context: FeatureContext) => {
   servePayslips(context)
   serveGrantedLeave(context)
   const bulletins = serveBulletins(context)
-  context.office.demo.scenes.staff = () => furnishStaff(context.office, bulletins)
+  context.office.demo.scenes.staff = past => furnishStaff(context.office, past, bulletins)
 }

@@ -1,0 +1,13 @@
+/** What happened before somebody opened the demo: each feature tells its steps, and they are played in one order. */
+export interface Past {
+  /** The moment to which all of this has led. */
+  now: number
+  /** So many days before or after today. */
+  day(days: number): string
+  /** The same in working days: -1 is the last one that is over. */
+  workday(days: number): string
+  /** A while ago, or before the last evening: nobody writes at night. */
+  lately(minutes: number): number
+  /** Something happens at its moment. What it answers, such as an id, steps of later moments read by asking for it. */
+  step<T>(when: string | number, play: () => T | Promise<T>): () => T
+}
