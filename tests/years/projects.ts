@@ -447,6 +447,8 @@ const logShow = async ({ book, town, who, project, dice }: Scene, day: number, w
     performDate: written,
     businessType: 1,
     performType: 1,
+    showTotal: 1,
+    peopleTotal: people,
   }
   // Matinee and evening, or a slip.
   const before = standing(project.shows).filter(it => it.day === day)

@@ -97,3 +97,12 @@ test('shows that are logged apart count each, and a correction in the place of w
   expect(await second.refuse(boss)).toBe('审批驳回')
   expect(await counted(performDate), 'without a correction it stands again').toBe('2场 7200')
 })
+
+test('phones with an earlier version ask nobody: there a second log puts the first one right', async () => {
+  const id = await running(clerk, formOf('旧机', [boss], { 1: tech }))
+  const performDate = '2001-03-04'
+  const unasked = { performDate, showTotal: undefined, peopleTotal: undefined }
+  await file(id, show('7000', unasked))
+  await file(id, show('700', unasked))
+  expect(await counted(performDate)).toBe('1场 700')
+})

@@ -2,7 +2,7 @@ import { pmDailyRecordApi } from '~/model/api'
 import { dailyBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import type { UserId } from '~/model/records/ids'
-import { monthDay } from '~/model/rules/dates'
+import { monthDay, readMoment } from '~/model/rules/dates'
 import { passed, rejected } from '~/model/rules/decisionStates'
 import { dailyTypes } from '~/model/rules/projectOptions'
 import type { FeatureContext } from '../../core/featureContext'
@@ -39,7 +39,7 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
     about: ({ type, userId, reportDate }) => ({
       dailyTypeName: typeOf(type),
       recordName: nameOf(userId),
-      recordTime: Date.parse(reportDate),
+      recordTime: readMoment(reportDate).getTime(),
     }),
     // Shows end late.
     told: { canWait: true },
@@ -79,8 +79,9 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
           businessType: businessType ?? refuse('业务运营类型不能为空'),
           performType: performType ?? refuse('演出类型不能为空'),
         }
-        const replaces = corrects ? performances.replacedBy(pmProjectId, performance, corrects) : []
-        return { ...performance, replaces }
+        // Phones with an earlier version ask nobody: there a second log still puts the first one right.
+        if (!performance.showTotal) return performance
+        return { ...performance, replaces: corrects ? performances.replacedBy(pmProjectId, performance, corrects) : [] }
       })
       logs.file(asked, pmProjectId, {
         type,

@@ -2,7 +2,7 @@ import { pmRiskApi } from '~/model/api'
 import { riskBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
-import { nowText } from '~/model/rules/dates'
+import { nowText, readMoment } from '~/model/rules/dates'
 import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import { riskTypes } from '~/model/rules/riskOptions'
 import type { FeatureContext } from '../../core/featureContext'
@@ -103,7 +103,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
       ifAssign: 0,
       name,
       recordName: nameOf(userId),
-      recordTime: Date.parse(reportTime),
+      recordTime: readMoment(reportTime).getTime(),
     }),
     passed: (risk, by) => assign(risk, risk.next!, by),
     alsoFor: ({ id }, userId) => assignments.find({ riskId: id }).some(assignment => isTheirs(assignment, userId)),
