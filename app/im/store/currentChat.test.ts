@@ -90,6 +90,23 @@ test('who writes into a group counts among its readers', async () => {
   b.disconnect(false, false)
 })
 
+test('whoever calls themselves otherwise in a group is called so above what they wrote there', async () => {
+  const b = await devices.device('13800000003')
+  const group = await new Promise<string>((done, fail) =>
+    mine.createGroup('', 1, '两人行', '', '', [b.getUserId()], '', [0], '""', done, fail),
+  )
+  const chat = JSON.stringify({ type: 1, target: group, line: 0 })
+  await vi.waitFor(() => expect(messages(b, chat)).toHaveLength(1))
+  store.setCurrentConversation(new Conversation(1, group, 0))
+  await send(b, chat, '大家好')
+  await vi.waitFor(() => expect(shown().at(-1)).toBe('大家好'))
+  const writer = () =>
+    chats.currentConversationMessageList.find(({ content }) => content.searchableContent === '大家好')!._from!
+  await new Promise<void>((done, fail) => b.modifyGroupAlias(group, '灯光老王', [0], '""', done, fail))
+  await vi.waitFor(() => expect(writer()._displayName).toBe('灯光老王'), 5000)
+  b.disconnect(false, false)
+})
+
 test('what comes into an open chat leaves the rows above it as they are: phones are slow to draw them', async () => {
   const b = await devices.device('13800000002')
   store.setCurrentConversation(new Conversation(0, b.getUserId(), 0))

@@ -185,7 +185,10 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
   [
     EventType.GroupMembersUpdate,
     (groupId: string) => {
-      reloadEntry(groupChat(groupId), false)
+      const group = groupChat(groupId)
+      reloadEntry(group, false)
+      // Somebody may call themselves otherwise there.
+      if (isOpen(group)) reloadMessages(true)
       // How many have read is said of those who are there.
       renewReads()
     },
