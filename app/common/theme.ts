@@ -32,9 +32,11 @@ export const themeNow = () => chosen('primarytype') ?? ofEdition
 /** The colour variables for a page's root element. */
 export const themeStyle = () => chosen('primarycolor') ?? colours[ofEdition]
 
-/** The phone's own bar above the app. */
-export const colourPhone = () =>
+/** What lies around the pages: the phone's own bar, and questions above them. */
+export const colourPhone = () => {
   document.querySelector('meta[name=theme-color]')!.setAttribute('content', themeBar().background)
+  document.documentElement.classList.toggle('themeproject', themeNow() === 'themeproject')
+}
 
 /** The bar of a page that follows the theme. */
 export const themeBar = () => ({

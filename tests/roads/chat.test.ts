@@ -40,7 +40,7 @@ test('two people chat: unread, read, quoted, recalled', async () => {
   await top(other).getByText('马骏撤回了一条消息').waitFor()
   for (const page of [one, other]) await top(page).getByText('马骏: 引用的消息已撤回').waitFor()
   await field(one).fill('对了，')
-  await top(one).getByRole('button', { name: '重新编辑' }).click()
+  await top(one).getByRole('button', { name: '重新编辑' }).dblclick()
   await expect.poll(() => field(one).inputValue()).toBe('对了，彩排几点开始？')
   await expect.poll(() => top(other).getByText('重新编辑').count()).toBe(0)
 

@@ -43,7 +43,9 @@ test.runIf(process.env.VITE_EDITION === 'PROJECT')(
     await top(boss).getByText(`沈小满（${newcomer}）`).waitFor()
     await press(boss, '更多')
     await boss.getByRole('menuitem', { name: '同意' }).click()
-    await boss.getByRole('alertdialog').getByRole('button', { name: '同意' }).click()
+    const agree = boss.getByRole('alertdialog').getByRole('button', { name: '同意' })
+    expect(await agree.evaluate(it => getComputedStyle(it).color), 'blue as the page').toBe('rgb(77, 86, 231)')
+    await agree.click()
     await says(boss, '同意成功!')
 
     const head = await as(approver)
