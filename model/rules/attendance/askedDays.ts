@@ -176,13 +176,6 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const least = own(shut) || (shut.length && !hadNone && own([]) ? 0.5 : 0)
     return least + (isWork(tomorrow?.duty) && !tomorrow.isGiven ? blame(next, tomorrow.duty) : 0)
   }
-  /** Who came before they were moved misses the press with which they began. */
-  const begunOn = (date: string, asked: Asked | undefined): Asked | undefined => {
-    if (!asked?.duty?.since) return asked
-    const { since, isFirst: _, ...duty } = asked.duty
-    const hasCome = usualPunches(date).some(({ time }) => time < momentAt(date, since))
-    return hasCome ? { ...asked, duty } : asked
-  }
   /** By what is said of a day now, and had been said when it began, under each rule that was theirs on it. */
   const readingsOf = (date: string, then: Asked, began: number): Held[] => {
     const earlier = company.bound.filter(({ at, holdsFrom, ruleId, isSpared }, index, all) => {
@@ -269,7 +262,7 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       // That nobody has planned them yet says nothing of days that were asked by another rule.
       if (asked.duty?.isOpen && !then.duty?.isOpen) continue
       for (const tomorrow of new Set(tomorrows)) {
-        const fault = least && faultOf(date, asked, begunOn(dayAfter(date), tomorrow), hadNone)
+        const fault = least && faultOf(date, asked, tomorrow, hadNone)
         if (fault >= least) continue
         ;[best, least] = [asked, fault]
         expected.set(date, tomorrow)
