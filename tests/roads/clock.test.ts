@@ -153,9 +153,9 @@ test('who opened the page on the way, or whose phone knows only roughly where it
   await says(page, '未到打卡范围')
   const question = page.getByRole('alertdialog')
   await page.context().setGeolocation({ latitude: 31.245, longitude: 121.4737, accuracy: 2500 })
-  // The place that the phone knows holds for some seconds.
+  // The place that the phone knows holds for some seconds; on a busy machine the question opens late, and lies above the disc.
   await expect
-    .poll(async () => (await disc(page).click({ timeout: 1000 }), question.isVisible()), { interval: 1000 })
+    .poll(async () => (await question.isVisible()) || (await disc(page).click({ timeout: 1000 })), { interval: 1000 })
     .toBe(true)
   await question.getByText('定位不精确（约2.5公里），请在手机设置中打开“精确位置”').waitFor()
   await question.getByRole('button', { name: '继续' }).click()

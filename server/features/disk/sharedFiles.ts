@@ -62,10 +62,13 @@ export const serveShares = (
       return {
         readQuantity: readers.length,
         noReadQuantity: members.length - readers.length,
-        memberDetails: membersOf(members, organizationId).map(member => ({
-          ...member,
-          updateTime: readTimes[member.memberId] ?? '',
-        })),
+        // Whoever has left may still close it, but reads nothing of their former colleagues.
+        memberDetails: membersOf(staff.membership(user.id, organizationId) ? members : [], organizationId).map(
+          member => ({
+            ...member,
+            updateTime: readTimes[member.memberId] ?? '',
+          }),
+        ),
       }
     },
     readfileShare({ params, user }) {

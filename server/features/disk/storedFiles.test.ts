@@ -139,3 +139,30 @@ test('whoever removes files and dissolves spaces before they leave takes nothing
   })
   expect(await seen(other)).toEqual(before[0])
 })
+
+test('a dissolved space comes back without those who have left since, and a leaver reads nothing of who opens their file', async () => {
+  const { staff } = office().office
+  const company = staff.organizationsOf(idOf('13800000001'))[0].id
+  const ask = office().ask
+  const { id: _, ...place } = staff.memberships.first({ userId: idOf(other) })!
+  const [owner, early] = ['15200000021', '15200000022']
+  const elsewhere = staff.organizations.add({ name: '下家', parentId: null }).id
+  for (const mobile of [owner, early]) {
+    const { id: userId } = staff.addAccount({ mobile, name: `秦${mobile.slice(-2)}` })
+    for (const organizationId of [company, elsewhere]) staff.memberships.add({ ...place, userId, organizationId })
+  }
+  const kind = { diskType: diskTypes.files, spaceType: spaceTypes.own, partyBuildingType: -1 }
+  const own = (await ask(owner, () => cloudDiskApi.getSpaceListMe(kind))).data.records[0].id
+  const given = await put(owner, own, '通讯录.pdf')
+  await ask(owner, () => cloudDiskApi.fileShare({ cloudDiskFileId: given.id, members: [{ memberId: idOf(other) }] }))
+  const [{ id: share }] = (await ask(owner, () => cloudDiskApi.getfileShareListMe({ isCancel: 0 }))).data.records
+  const readers = async () => (await ask(owner, () => cloudDiskApi.getfileShareMeDateil(share))).data.memberDetails
+  expect(await readers()).toHaveLength(1)
+
+  const team = await spaceOf(owner, '报价', early, other)
+  const file = await put(owner, team, '底价.pdf')
+  await ask(owner, () => cloudDiskApi.delShareSpace(team))
+  for (const mobile of [early, owner]) staff.endPlace(staff.membership(idOf(mobile), company)!)
+  expect([await opens(early, file.url), await opens(other, file.url)]).toEqual([false, true])
+  expect(await readers()).toEqual([])
+})

@@ -359,7 +359,9 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
         space => space.organizationId === organizationId || !isOpen(space.organizationId, space.ownerId),
       )
       const inherited = new Map<number, string[]>()
-      for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared, removed: null })) {
+      for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared })) {
+        // What is dissolved may come back, with those who are still there.
+        if (space.removed && space.ownerId === userId) continue
         if (isOpen(space.organizationId, space.ownerId)) continue
         if (space.ownerId !== userId && isGuest(space.members)) continue
         const heir = space.ownerId === userId ? heirOf(space) : space.ownerId
