@@ -35,6 +35,8 @@ test('of two who share name and department the number tells who is who, for pay,
   for (const { id } of staff.organizations.find())
     for (const { userId } of staff.people(id))
       expect(staff.placesOfNamesakes(id).get(userId), 'in lists of thousands').toBe(staff.placeOfNamesake(userId, id))
+  staff.memberships.change(place.id, { departmentId: null })
+  expect(staff.placeOfNamesake(other), 'nothing else tells a newcomer apart').toBe('尾号0004')
   staff.accounts.change(other, { name })
   staff.memberships.change(place.id, { departmentId: place.departmentId })
 })

@@ -18,6 +18,11 @@ interface Parts {
   left: Pick<Kind<Membership>, 'find' | 'values' | 'version'>
 }
 
+const repeated = (texts: readonly string[]): ReadonlySet<string> => {
+  const [once, twice] = [new Set<string>(), new Set<string>()]
+  for (const text of texts) (once.has(text) ? twice : once).add(text)
+  return twice
+}
 const tailOf = ({ mobile, formerMobile = '' }: Placed['account']) => `尾号${(mobile || formerMobile).slice(-4)}`
 
 /** How people of one name are told apart. */
@@ -30,15 +35,18 @@ export const openNamesakes = ({ store, accounts, organizations, departments, mem
     return new Set(names.pluck().all())
   })
 
-  /** Names the departments of these people; of two who share a name and that of their department, the phone number tells who is who. */
+  /**
+   * Names the departments of these people; of two who share a name and that of their department, the phone number tells who
+   * is who, as it does of who has none.
+   */
   const placeNames = (people: readonly Placed[], nameOf: (id: DepartmentId | null) => string = departments.nameOf) => {
     // Where there is little room, the last one of a path stands alone.
     const keyOf = ({ departmentId, account }: Placed) => `${shortPlace(nameOf(departmentId))} ${account.name}`
-    const [once, twice] = [new Set<string>(), new Set<string>()]
-    for (const key of people.map(keyOf)) (once.has(key) ? twice : once).add(key)
+    const [places, names] = [repeated(people.map(keyOf)), repeated(people.map(({ account }) => account.name))]
     return (person: Placed) => {
-      const number = twice.has(keyOf(person)) && tailOf(person.account)
-      return [nameOf(person.departmentId), number].filter(Boolean).join(' · ')
+      const place = nameOf(person.departmentId)
+      const areAlike = place ? places.has(keyOf(person)) : names.has(person.account.name)
+      return [place, areAlike && tailOf(person.account)].filter(Boolean).join(' · ')
     }
   }
 
@@ -84,9 +92,8 @@ export const openNamesakes = ({ store, accounts, organizations, departments, mem
     const there = new Map<UserId, Placed>()
     for (const place of [...memberships.find(where), ...left.find(where, '-id')])
       if (!there.has(place.userId)) there.set(place.userId, { ...place, account: bearers.get(place.userId)! })
-    const [once, twice] = [new Set<string>(), new Set<string>()]
-    for (const { account } of there.values()) (once.has(account.name) ? twice : once).add(account.name)
-    const namesakes = [...there].filter(([, { account }]) => twice.has(account.name))
+    const names = repeated([...there.values()].map(({ account }) => account.name))
+    const namesakes = [...there].filter(([, { account }]) => names.has(account.name))
     const placeName = placeNames(namesakes.map(([, person]) => person))
     return new Map(namesakes.map(([userId, person]) => [userId, placeName(person)]))
   })

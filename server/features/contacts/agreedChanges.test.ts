@@ -287,7 +287,7 @@ test.each([
   expect(recall(paper, filer)).toBe(true)
   expect(waits()).toBe(before)
   const { records } = (await office().as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data
-  const card = records.find((it: { name: string }) => it.name === `等答复的申请加入子组${type}`)
+  const card = records.find((it: { name: string }) => it.name.endsWith(`申请加入子组${type}`))
   expect((await office().as(boss)('PUT', `department/apply/join/${card.id}/audit:pass`)).msg).toBe('已同意')
   expect(place(mobile)).toMatchObject({ departmentId: wanted })
 })
