@@ -93,7 +93,7 @@ watch(
   length => length && showAlarms().then(it => showAbovePages(it.default), reportFault),
 )
 
-/** What was too personal to wait for long. */
+/** What was too personal to wait for long, or is for nothing any more. */
 const dropOverdue = () => {
   if (inStorage(localStorage).length) void fetchEarly(() => import('./common/form/drafts').then(it => it.dropOverdue()))
 }

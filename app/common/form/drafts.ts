@@ -37,7 +37,7 @@ interface Waiting {
   at?: number
   window?: string
   once?: string
-  /** What is too personal to lie there for longer. */
+  /** What is too personal to lie there for longer, or for nothing by then. */
   until?: number
 }
 const since = (key: string) => read<Waiting>(localStorage, key)?.at ?? 0

@@ -26,6 +26,8 @@ interface Options {
   draft?: boolean | 'reload'
   /** What it is for, where the page is handed more than that. */
   about?: object
+  /** From then on what is typed is for nothing any more. */
+  until?: number
   /** Its name among several forms of a page. */
   part?: string
   checks?: Check[]
@@ -92,7 +94,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
             const isPersonal = isKept === 'reload'
             const typed = only(all, key => (isPersonal ? isOpen : isTouched && !isLeft(key)))
             const then = only(left.then, key => key in typed)
-            const until = isPersonal && isOpen ? Date.now() + hour : undefined
+            const until = isPersonal && isOpen ? Date.now() + hour : options.until
             return last.once || Object.keys(typed).length ? { ...left, typed, then, until } : undefined
           },
         },

@@ -148,11 +148,12 @@ test('a point’s half-filled check waits as long as its run, whoever begins tha
   const known = (time: string, ...runs: ReturnType<typeof run>[]) => {
     vi.setSystemTime(at(time))
     keep(6, toKeep(task, { records: [point(1), point(2)], patrol: { points: [1, 2], runs, reported: 0 } }))
-    return JSON.stringify(runNow(6))
+    return JSON.stringify(runNow(6).run)
   }
   const before = known('07:02')
   expect(known('07:10', run('07:00')), 'a colleague was there first').toBe(before)
   expect(known('09:10', run('07:00')), 'begun in time it goes on').toBe(before)
+  expect(runNow(6).until).toBe(at('09:40'))
   expect(known('07:50', run('07:00', { count: 1 })), 'reported').not.toBe(before)
   expect(known('09:50')).not.toBe(before)
 })

@@ -2,7 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { InspectionTask, PatrolState, TaskPoint, TaskPoints } from '~/model/records/inspection'
 import { timestampToDateTimeString as said } from '~/model/rules/dates'
 import { after, hintFor } from '~/model/rules/acceptedCheckIns'
-import { type Patrol, roundAt, runFor, type Visit } from '~/model/rules/patrolRounds'
+import { extraTime, type Patrol, roundAt, runFor, type Visit } from '~/model/rules/patrolRounds'
 import { offlineOutbox, type Waiting } from '~/app/common/offlineOutbox'
 import { officeTime } from '~/app/common/officeTime'
 import { storage } from '~/app/frame/storage'
@@ -102,14 +102,18 @@ const asItStands = (taskId: Id, { points, patrol }: Kept) => {
 }
 
 /** The run under way, or that a check-in would begin now: what is half filled in for it says nothing about the next one. */
-export const runNow = (taskId: Id) => {
+export const runNow = (taskId: Id): { run?: object; until?: number } => {
   const kept = keptOf(taskId)
   if (!kept) return {}
   const { patrol } = asItStands(taskId, kept)
   const now = officeTime.now()
-  const from = (runFor(patrol, storage.get('userId')!, now) ?? roundAt(patrol.plan, now))?.from
+  const run = runFor(patrol, storage.get('userId')!, now)
+  const { from, to } = run ?? roundAt(patrol.plan, now) ?? {}
   // One round may take several.
-  return { from, reported: patrol.runs.filter(run => run.from === from && run.count !== undefined).length }
+  const reported = patrol.runs.filter(run => run.from === from && run.count !== undefined).length
+  const ends = run?.until ?? (to && to + extraTime(patrol.plan))
+  // Complete, it waits for its report.
+  return { run: { from, reported }, until: ends && ends > now ? Date.now() + ends - now : undefined }
 }
 
 /** A patrolman's points as the office told them last, with what waits here. */
