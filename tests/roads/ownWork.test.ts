@@ -358,7 +358,13 @@ test('performances that were written are there when the phone has ended the app 
   await look(page, false)
   const next = await endedAndNew(page)
   await begin(next)
-  await top(next).getByText('已填写1个明细').waitFor()
+  // A wrong one mustn't go out with the log for that.
+  await top(next).getByText('已填写1个明细').click()
+  await press(next, '清空明细')
+  await next.getByRole('alertdialog').getByRole('button', { name: '清空' }).click()
+  await top(next).getByText('暂无演出明细').waitFor()
+  await next.goBack()
+  await top(next).getByRole('button', { name: '演出明细', exact: true }).waitFor()
 })
 
 test('photos that wait for their album are there when the phone has ended the app behind another one', async () => {
