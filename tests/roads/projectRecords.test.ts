@@ -318,7 +318,7 @@ test('a day of performances is logged, put right and counted', async () => {
   await fill(page, '本场观众人数', '约450')
   await press(page, '明细添加')
   await answers('一场共450人次')
-  await top(page).getByText('约450').waitFor()
+  await top(page).getByText('一场共450人次').waitFor()
   await page.goBack()
   await top(page).getByText('已填写2个明细').waitFor()
   // A log that is left half written keeps its performances.
