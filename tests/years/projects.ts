@@ -163,6 +163,9 @@ const heirs = (book: Book, { managers, leaders, company }: Project) =>
   ]
 const teamOf = (book: Book, { leaders, managers, groups, by }: Project) =>
   present(book, [...leaders, ...managers, ...groups, by])
+/** Whose last day was over before that was agreed to is asked nothing more, though others find them until midnight. */
+const deciders = (book: Book, { leaders }: Project) =>
+  present(book, leaders).filter(({ person, company }) => book.town.placeOf(person, company))
 const deciderFor = (book: Book, { company }: Project, next?: Part) =>
   next && isThere(book, next) ? next.person : company.boss
 const deciderOf = (book: Book, { asked: [next], project }: Paper) => deciderFor(book, project, next)
@@ -199,7 +202,7 @@ const file = async (
   const id = how.id ?? Number(records[0]?.id)
   if (!how.id) expect(book.known, `the newest of ${kind}`).not.toContain(id)
   book.known.add(id)
-  const asked = present(book, project.leaders)
+  const asked = deciders(book, project)
   const paper: Paper = {
     id,
     kind,
@@ -531,7 +534,7 @@ export const projects: Life<Book> = {
             if (isSame) return
             // New leaders find what the old ones haven't decided.
             for (const paper of book.papers.filter(paper => paper.project === project)) {
-              const people = present(book, project.leaders)
+              const people = deciders(book, project)
               const open = people.filter(({ person }) => !paper.agreed.includes(person))
               paper.asked = open.length ? open : [people[0]]
             }
