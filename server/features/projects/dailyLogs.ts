@@ -80,7 +80,7 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
           performType: performType ?? refuse('演出类型不能为空'),
         }
         // Phones with an earlier version ask nobody: there a second log still puts the first one right.
-        if (!performance.showTotal) return performance
+        if (!performance.showTotal && !corrects) return performance
         return { ...performance, replaces: corrects ? performances.replacedBy(pmProjectId, performance, corrects) : [] }
       })
       logs.file(asked, pmProjectId, {
