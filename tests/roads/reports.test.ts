@@ -260,6 +260,17 @@ test('what went to several people by mistake is taken back from all of them', as
   await expect.poll(() => parcels.count()).toBe(before - 3)
 })
 
+test('whoever chooses the last day of a shelf life still sees it', async () => {
+  const page = await as(keeper)
+  await page.goto('/subpkgApprove/pages/writeOff/addMaterials')
+  await top(page).getByRole('button', { name: '保质期' }).click()
+  const middle = page.getByRole('gridcell', { name: /^15/ })
+  await middle.click()
+  await page.getByRole('button', { name: '下一年' }).click()
+  await middle.click()
+  await middle.getByText('结束').waitFor()
+})
+
 test('what somebody else took meanwhile leaves the form', async () => {
   const page = await as(keeper)
   await page.goto('/subpkgApprove/pages/writeOff/distribution')
