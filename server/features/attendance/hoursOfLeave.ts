@@ -317,6 +317,20 @@ export const openLeaveHours = (
       }
     },
 
+    /** Once, after an update: earlier versions didn't write down what was only guessed, as no plan had named that day yet. */
+    tellGuesses(sql: Store['sql']) {
+      const monday = weekOf(getFormattedDate())[0]
+      for (const { userId, organizationId, applicationId, to } of allSince(sql, momentAt(monday, 0))) {
+        const all = Object.values(days.takenOf(applicationId) ?? {})
+        const asked = days.asked(userId, organizationId, { from: monday, to: formatDate(new Date(to)) })
+        const isGuess = (date: string) => date >= monday && isBlank(userId, date, asked(date))
+        days.take(
+          applicationId,
+          all.map(it => ({ ...it, isOpen: it.isOpen || isGuess(it.date) })),
+        )
+      }
+    },
+
     /** What a leave takes of each of its days. */
     leaveDays(leave: Leave, range?: Range): Taken[string][] {
       days.settle(leave.userId)

@@ -6,6 +6,8 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
 import { clockRule, interval, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
+import { openRules } from './storedRules'
+import { openDays } from './workedDays'
 
 const { office, boss, at, id, days, member, apply, sheet } = clockingOffice('2026-06-27T08:00:00')
 const hours = (name: string, from: string, to: string, nextDay = 0) => ({
@@ -63,6 +65,14 @@ test('leave takes of a week what the plan doesn’t name of the usual one, whate
   const lastPaper = async (who: string) =>
     (await office().ask(who, () => applicationApi.myApplication({ pageSize: 1 }))).data.records[0]
 
+  /** An earlier version didn't write down which days it had only guessed. */
+  const update = () => {
+    const { store, staff } = office().office
+    store.sql.exec(`UPDATE excuse SET taken = replace(taken, ',1]', ']');
+      DELETE FROM step WHERE name = 'leave of days that nobody had planned'`)
+    openDays({ ...office().office, scheduledJobs: { at() {} } } as never, openRules({ store, staff }))
+  }
+
   /** What the plan says of the week, the leave in days and hours from Monday on, and what it takes. */
   const cases: [who: string, week: string, from: number, to: number, taken: number][] = [
     [full, 'dd     ', 48, 120, 24],
@@ -89,11 +99,16 @@ test('leave takes of a week what the plan doesn’t name of the usual one, whate
     )
     const leave = { startDate, endDate, leaveType: '1' }
     const before = await taken(who)
-    expect(await apply(who, 11, leave)).toBe('审批通过')
-    await plan(who, monday, week)
-    const planned = (await taken(who)) - before
-    const { id: applicationId } = await lastPaper(who)
-    expect((await office().ask(who, () => applicationApi.applicationRevoke(applicationId, {}))).msg).toBe('撤回成功')
+    const planned = []
+    for (const meanwhile of [() => {}, update]) {
+      await plan(who, monday, '       ')
+      expect(await apply(who, 11, leave)).toBe('审批通过')
+      meanwhile()
+      await plan(who, monday, week)
+      planned.push((await taken(who)) - before)
+      const { id: applicationId } = await lastPaper(who)
+      expect((await office().ask(who, () => applicationApi.applicationRevoke(applicationId, {}))).msg).toBe('撤回成功')
+    }
 
     const range = days(startDate.slice(0, 10), endDate.slice(0, 10))
     const [own] = (await office().ask(who, () => attendanceApi.getCommuting(range))).data
@@ -103,9 +118,9 @@ test('leave takes of a week what the plan doesn’t name of the usual one, whate
     const { id: paper } = await lastPaper(who)
     const { params } = (await office().ask(who, () => applicationApi.auditDetail({ applicationId: paper }))).data
     const said = [form.reduce((sum, part) => sum + part, 0), Number(paramOf({ params }, 'duration'))]
-    found.push([planned, ...said, (await taken(who)) - before].map(Math.round))
+    found.push([...planned, ...said, (await taken(who)) - before].map(Math.round))
   }
-  expect(found).toEqual(cases.map(([, , , , hours]) => [hours, hours, hours, hours]))
+  expect(found).toEqual(cases.map(([, , , , hours]) => Array(5).fill(hours)))
 
   // On the day itself it is planned that they come on two others.
   const leave = { startDate: '2026-08-25 00:00:00', endDate: '2026-08-25 23:59:00', leaveType: '1' }

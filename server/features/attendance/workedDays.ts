@@ -442,6 +442,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
   store.steps([
     { name: 'agreed leave with its days', run: leaveHours.takeAll },
     { name: 'agreed leave by usual weeks', run: leaveHours.takeUnpaid },
+    { name: 'leave of days that nobody had planned', run: leaveHours.tellGuesses },
   ])
   return { ...leaveHours, ...it }
 }
