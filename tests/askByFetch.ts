@@ -36,6 +36,8 @@ export interface OfficeToRead {
   answers(path: string, method: string, how?: RequestInit): Promise<Response | undefined>
   /** What colleagues have made of a text that it tells. */
   changed?(text: string): string
+  /** Of each record it says that its reader has filed it: only they may change it. */
+  isFiledByReader?: boolean
 }
 
 /** For the start of a page that changes nothing: it asks as ever, but the test `answers` first, and there is no line for messages, since an account has but one. */
@@ -52,10 +54,15 @@ export const onlyRead = () => {
     office.waiting++
     try {
       const told = await ask(to, how)
-      if (!office.changed || !told.headers.get('content-type')?.includes('json')) return told
+      if (!(office.changed || office.isFiledByReader) || !told.headers.get('content-type')?.includes('json'))
+        return told
       // Where a plan has another shift by now, that one stands.
       const changed = (key: string, value: unknown) =>
-        typeof value === 'string' && key !== 'shiftDate' ? office.changed!(value) : value
+        key === 'isApplicationUser' && office.isFiledByReader
+          ? true
+          : typeof value === 'string' && key !== 'shiftDate'
+            ? (office.changed?.(value) ?? value)
+            : value
       return Response.json(JSON.parse(await told.text(), changed))
     } finally {
       office.waiting--
