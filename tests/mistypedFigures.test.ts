@@ -17,7 +17,7 @@ afterAll(async () => {
 
 type By = (who: string, figure: number) => Promise<unknown>
 const concert = async (who: string) =>
-  (await office.ask(who, () => pmProjectApi.getProjectListAll({ pmProjectName: '新年' }))).data.records[0].id
+  (await office.ask(who, () => pmProjectApi.getProjectListAll({ pmProjectName: '周年' }))).data.records[0].id
 const shows = { startDate: '2041-01-01', endDate: '2041-01-03' }
 const audience = async (who: string, figure: number, corrects?: Id) => {
   const performance = {

@@ -74,7 +74,7 @@ export const projectsOffice = () => {
     formOf,
     /** The one that has everything. */
     concert: async () =>
-      (await office.ask('13800000003', () => pmProjectApi.getProjectListAll({ pmProjectName: '新年' }))).data
+      (await office.ask('13800000003', () => pmProjectApi.getProjectListAll({ pmProjectName: '周年' }))).data
         .records[0],
     progressOf: async (who: string, id: Id) =>
       (await office.ask(who, () => pmProgressApi.getScheduleInfo(id))).data as Progress,

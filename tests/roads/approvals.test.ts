@@ -123,7 +123,7 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
 test('whoever looks at another page sees at once that a paper waits for them', async () => {
   const [applicant, approver] = [await as(brand), await as(boss)]
   // It counts what they haven't read in their chats, too.
-  await approver.getByText('新年音乐会筹备').waitFor()
+  await approver.getByText('周年音乐会筹备').waitFor()
   await approver.getByRole('button', { name: '工作台' }).click()
   const badge = approver.locator('.tab-bar .badge')
   const before = Number(await badge.innerText())

@@ -338,7 +338,7 @@ test('performances that were written are there when the phone has ended the app 
   }
   await begin(page)
   await choose(page, '项目类型', '演出类项目')
-  await choose(page, '所属项目', '新年音乐会')
+  await choose(page, '所属项目', '周年音乐会')
   await top(page).getByRole('textbox', { name: '详细描述' }).fill('顺利')
   await press(page, '演出明细')
   await press(page, '明细创建')

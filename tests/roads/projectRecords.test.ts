@@ -285,7 +285,7 @@ test('a day of performances is logged, put right and counted', async () => {
     // The list below has a choice of the same name.
     await top(page).getByRole('button', { name: '所属项目' }).waitFor()
     await choose(page, '项目类型', '演出类项目')
-    await choose(page, '所属项目', '新年音乐会')
+    await choose(page, '所属项目', '周年音乐会')
     await press(page, '演出明细')
     await press(page, '明细创建')
   }
@@ -342,11 +342,11 @@ test('a day of performances is logged, put right and counted', async () => {
   expect(data).toContain('《灯火》：2场，观众860人次，上座率86%')
 
   await list(boss, 'Log')
-  await act(boss, '新年音乐会', '日志审批')
+  await act(boss, '周年音乐会', '日志审批')
   await top(boss).getByText('1个明细').waitFor()
   await answer(boss, '同意', '同意成功！')
   // Seen the next moment.
-  await act(boss, '新年音乐会', '日志审批')
+  await act(boss, '周年音乐会', '日志审批')
   await top(boss).getByText('已通过审批').waitFor()
   await press(boss, '驳回')
   await boss.getByRole('textbox').last().fill('观众人数有误')
@@ -354,7 +354,7 @@ test('a day of performances is logged, put right and counted', async () => {
   await says(boss, '驳回成功！')
 
   await press(page, '日志汇报')
-  await choose(page, '所属项目', '新年音乐会')
+  await choose(page, '所属项目', '周年音乐会')
   await press(page, '演出明细')
   await top(page).getByText('暂无演出明细').waitFor()
   await page.locator('.page-bar-button.end').last().click()

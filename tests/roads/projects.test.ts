@@ -158,7 +158,7 @@ test('a project is filed, decided, planned, reported on and compared', async () 
 test('groups and documents of a project are declared, decided and added to', async () => {
   const [one, leader, reader] = await Promise.all([as(tech), as(boss), as(brand)])
   await open(one, 'personnelManagement/personnelManagement')
-  await act(one, '新年音乐会', '人员变更')
+  await act(one, '周年音乐会', '人员变更')
   await button(one, '变更提交').click()
   await says(one, '当前数据暂无变更无需提交')
   await button(one, '添加小组').click()
@@ -183,12 +183,12 @@ test('groups and documents of a project are declared, decided and added to', asy
   await says(one, '提交成功')
   await open(leader, 'personnelManagement/personnelManagement')
   await top(leader).getByRole('tab', { name: '变更列表' }).click()
-  await act(leader, '新年音乐会')
+  await act(leader, '周年音乐会')
   await top(leader).getByText('接待组').waitFor()
   await pass(leader)
 
   await open(one, 'archivesManagement/archivesManagement')
-  await act(one, '新年音乐会', '附件管理')
+  await act(one, '周年音乐会', '附件管理')
   await button(one, '添加附件').click()
   await button(one, '上传文件').click()
   await says(one, '请先选择档案分类')
@@ -216,7 +216,7 @@ test('groups and documents of a project are declared, decided and added to', asy
   await says(one, '提交成功')
   await open(leader, 'archivesManagement/archivesManagement')
   await top(leader).getByRole('tab', { name: '变更列表' }).click()
-  await act(leader, '新年音乐会')
+  await act(leader, '周年音乐会')
   await pass(leader)
 
   await one.reload()
@@ -231,7 +231,7 @@ test('groups and documents of a project are declared, decided and added to', asy
   expect((await saved).suggestedFilename()).toBe('纪要.docx')
 
   await open(reader, 'archivesManagement/archivesManagement')
-  await act(reader, '新年音乐会')
+  await act(reader, '周年音乐会')
   await button(reader, /附件查看/).click()
   await top(reader).getByRole('checkbox', { name: '选择纪要.docx' }).click()
   await button(reader, '删除').click()
@@ -255,7 +255,7 @@ test('a filter takes the place of the keyword before it, and stays', async () =>
   await sheet.getByText('项目状态', { exact: true }).click()
   await sheet.getByText('项目暂停', { exact: true }).click()
   await sheet.getByRole('button', { name: '查询' }).click()
-  await top(page).getByText('新年音乐会').waitFor({ state: 'detached' })
+  await top(page).getByText('周年音乐会').waitFor({ state: 'detached' })
   // As long as the box waits with what was typed.
   await page.waitForTimeout(500)
   await expect

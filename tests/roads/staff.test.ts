@@ -162,7 +162,7 @@ test('a bulletin reaches those whom it names', async () => {
   await top(reader).getByLabel('点赞').click()
   await says(reader, '点赞成功')
   await work(outsider, '公告')
-  await top(outsider).getByText('元旦假期值班安排').waitFor()
+  await top(outsider).getByText('音乐会值班安排').waitFor()
   await expect.poll(() => card(outsider).count()).toBe(0)
 
   await card(manager).click({ delay: 700 })

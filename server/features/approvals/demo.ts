@@ -1,4 +1,5 @@
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import type { OrganizationId } from '~/model/records/ids'
 import * as types from '~/model/rules/applicationTypes'
 import { nowText } from '~/model/rules/dates'
 import { passed, rejected } from '~/model/rules/decisionStates'
@@ -22,7 +23,7 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     type: number,
     values: Values,
     approvers: (typeof boss)[],
-    more: Partial<Application> = {},
+    more: Partial<Application> & { organizationId?: OrganizationId } = {},
     copies: (typeof boss)[] = [],
   ) =>
     step(when, () => {
@@ -37,9 +38,9 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
           createTime: nowText(),
           params: paramsOf(fieldsOf(kind), values),
           attachments: [],
+          organizationId,
           ...more,
           userId: who.id,
-          organizationId,
         },
         { approvers, copies },
       ).id
@@ -72,7 +73,7 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     `${workday(-5)} 10:26`,
     planner,
     types.reimbursement,
-    { reimbursementType: '1', reimbursementReason: '赴杭州参加剧院联盟春季演出交流会', totaExpenselAmount: '1314' },
+    { reimbursementType: '1', reimbursementReason: '赴杭州参加剧院联盟演出交流会', totaExpenselAmount: '1314' },
     [head, boss],
     expenses,
     [brand],
@@ -210,7 +211,7 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     `${workday(-1)} 09:34`,
     brand,
     types.seal,
-    { reason: '春季巡演合作协议', fileName: '剧院合作协议', SealType: '2', FileCount: '3' },
+    { reason: '校园巡演合作协议', fileName: '剧院合作协议', SealType: '2', FileCount: '3' },
     [head, boss],
   )
   file(
@@ -239,4 +240,51 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     { payReason: '票务系统短信服务费（季度）', payAmount: '3600', payType: '1', payee: '云信数据服务有限公司' },
     [boss],
   )
+  const [holding, park] = ['海澜文化集团', '海澜文旅有限公司'].map(name => ({
+    organizationId: staff.organizations.first({ name })!.id,
+  }))
+  const [chairman, assistant, finances] = ['顾怀瑾', '沈佩兰', '罗振华'].map(person)
+  const [parkHead, builder] = ['梁宏伟', '段誉铭'].map(person)
+  const dinner = file(
+    `${workday(-4)} 10:52`,
+    finances,
+    types.expense,
+    { costType: '3', applicationReason: '审计进场工作餐，六人', costAmount: '720' },
+    [chairman],
+    holding,
+  )
+  said(`${workday(-4)} 14:06`, dinner, chairman, passed)
+  file(
+    `${workday(-1)} 10:36`,
+    assistant,
+    types.seal,
+    { reason: '董事会决议归档', fileName: '季度董事会决议', SealType: '1', FileCount: '2' },
+    [chairman],
+    holding,
+  )
+  const rails = file(
+    `${workday(-3)} 14:25`,
+    builder,
+    types.expense,
+    { costType: '3', applicationReason: '湖心舞台搭建现场餐饮', costAmount: '960' },
+    [parkHead],
+    park,
+    [planner],
+  )
+  said(`${workday(-3)} 16:18`, rails, parkHead, passed)
+  const visit = file(
+    `${workday(-4)} 16:33`,
+    planner,
+    types.outing,
+    {
+      startDate: `${workday(-2)} 13:00:00`,
+      endDate: `${workday(-2)} 17:00:00`,
+      duration: 4,
+      location: '海澜湖景区',
+      description: '到湖心舞台走台',
+    },
+    [parkHead],
+    park,
+  )
+  said(`${workday(-3)} 09:27`, visit, parkHead, passed)
 }

@@ -70,7 +70,7 @@ const makeRules = (
     specialDate: dayAfter(today, 100),
     specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '18:00' }],
     isRepeat: 0,
-    reason: '春季团建',
+    reason: '部门团建',
   }
   const make = (
     organizationId: OrganizationId,

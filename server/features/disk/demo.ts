@@ -55,7 +55,7 @@ export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk)
       })
     })
 
-  const concert = space(`${workday(-18)} 10:05`, boss, '新年音乐会资料', diskTypes.files, [boss, head, tech, planner])
+  const concert = space(`${workday(-18)} 10:05`, boss, '周年音乐会资料', diskTypes.files, [boss, head, tech, planner])
   const stage = step(
     `${workday(-17)} 09:40`,
     () => disk.addFolder(tech, disk.spaces.get(concert())!, -1, { name: '舞台图纸' }).id,
@@ -79,9 +79,9 @@ export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk)
     ]),
   )
   const flow = put(`${workday(-6)} 16:22`, planner, [concert], '演出流程单.pdf', () =>
-    paper('新年音乐会流程单', [
+    paper('周年音乐会流程单', [
       '18:30　观众入场，大厅弦乐四重奏迎宾。',
-      '19:30　开场：《春节序曲》，指挥登台，灯光渐亮。',
+      '19:30　开场：《节日序曲》，指挥登台，灯光渐亮。',
       '19:38　上半场：管弦乐四首，主持人串场两次。',
       '20:20　中场休息十五分钟，换景，补调钢琴。',
       '20:35　下半场：独唱与合唱，返场两首，全体谢幕；预计 21:30 散场。',
@@ -97,7 +97,7 @@ export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk)
       '五、本合同一式两份，双方签字盖章后生效。',
     ]),
   )
-  const album = space(`${workday(-10)} 18:06`, planner, '新年音乐会排练', diskTypes.album, [boss, head, tech, planner])
+  const album = space(`${workday(-10)} 18:06`, planner, '周年音乐会排练', diskTypes.album, [boss, head, tech, planner])
   const photos = 7
   for (let at = 0; at < photos; at++)
     put(
@@ -111,9 +111,9 @@ export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk)
   const own = space(`${workday(-25)} 09:20`, boss, '我的空间', diskTypes.files, [])
   put(`${workday(-13)} 17:12`, boss, [own], '下季度演出计划.pdf', () =>
     paper('下季度演出计划', [
-      '一月：新年音乐会两场，《冬日序曲》四场，亲子场每周日上午。',
-      '二月：春节期间《江南夜话》六场，初三起加演下午场。',
-      '三月：春季校园巡演启动，八所学校、十二场；大剧场检修一周。',
+      '第一个月：周年音乐会两场，《冬日序曲》四场，亲子场每周日上午。',
+      '第二个月：《江南夜话》六场，周末加演下午场。',
+      '第三个月：校园巡演启动，八所学校、十二场；大剧场检修一周。',
       '票房目标三百二十万元，团体票占三成。',
       '需要定下来的：巡演车辆、第二套灯光控制台、临时领位员人数。',
     ]),

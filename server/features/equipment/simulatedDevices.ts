@@ -9,7 +9,6 @@ const around: [word: RegExp, middle: number, swing: number][] = [
   [/^(noce|bis|bisHotWater)Temp/, 46, 4],
   [/Pressure|pressureValue/, 0.62, 0.05],
   [/Feedback/, 55, 12],
-  [/accrue/, 18_400, 30],
   [/instant/, 12.5, 3],
   [/inWaterTemp/, 11.5, 1],
   [/outWaterTemp/, 7.4, 1],
@@ -23,14 +22,21 @@ const around: [word: RegExp, middle: number, swing: number][] = [
   [/ElectricCurrent|currentValue/, 34, 14],
   [/PowerFactor/, 0.94, 0.02],
   [/gridFrequency/, 50, 0.03],
-  [/Electricity/, 52_000, 40],
   [/Power/, 7.6, 3],
 ]
+/** What counts up never goes back: so much an hour since they were put in. */
+const counted: [word: RegExp, hourly: number][] = [
+  [/accrue/, 0.7],
+  [/Electricity/, 2],
+]
+const putIn = Date.parse('2024-01-01T00:00:00+08:00')
 /** Figures follow the day: nights are calm. */
 export const figureAt = (key: string, device: Pick<StoredDevice, 'id'>, at: number) => {
+  const seed = (device.id * 31 + key.length * 7) % 17
+  const [, hourly] = counted.find(([word]) => word.test(key)) ?? []
+  if (hourly) return Math.round(((at - putIn) / 3_600_000) * hourly * (1 + seed / 40) * 100) / 100
   const [, middle, swing] = around.find(([word]) => word.test(key)) ?? [/./, 1, 0]
   const hours = (at / 3_600_000 + 8) % 24
-  const seed = (device.id * 31 + key.length * 7) % 17
   const wave = Math.sin(((hours - 9) / 24) * 2 * Math.PI) * 0.7 + Math.sin(at / 97_000 + seed) * 0.3
   return Math.round((middle + (seed - 8) * swing * 0.04 + wave * swing) * 100) / 100
 }
@@ -48,7 +54,7 @@ export const measuresOf = (deviceType: number) =>
       ...columnsOf(deviceType, 'card').map(({ key }) => key),
       ...(deviceType === cooler ? ['getCondTemp'] : []),
     ]),
-  ].filter(key => around.some(([word]) => word.test(key)) && !(key in (control[deviceType] ?? {})))
+  ].filter(key => [...counted, ...around].some(([word]) => word.test(key)) && !(key in (control[deviceType] ?? {})))
 
 const beat = 3000
 /** A device takes a moment to do as it is told. */

@@ -13,9 +13,17 @@ export const furnishMeetings = (
   invitations: Invitations,
 ) => {
   const id = (name: string) => staff.accounts.first({ name })!.id
-  const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
+  const theatre = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
 
-  const room = (name: string, containNumber: number, position: string, deviceType: string, status = 0) =>
+  const park = staff.organizations.first({ name: '海澜文旅有限公司' })!.id
+  const room = (
+    name: string,
+    containNumber: number,
+    position: string,
+    deviceType: string,
+    status = 0,
+    organizationId = theatre,
+  ) =>
     step(
       `${workday(-30)} 09:30`,
       () => rooms.add({ organizationId, name, containNumber, position, deviceType, status }).id,
@@ -25,6 +33,8 @@ export const furnishMeetings = (
   const script = room('剧本讨论室', 6, '办公楼四层', '4')
   room('贵宾接待室', 8, '剧院一层西门', '1,2')
   room('录音棚会谈间', 4, '剧院地下一层', '', 1)
+  const lake = room('湖畔会议室', 14, '游客中心二层', '3,4', 0, park)
+  room('码头接待室', 6, '东码头旁', '1', 0, park)
 
   let minute = 0
   const take = (
@@ -35,6 +45,7 @@ export const furnishMeetings = (
     title?: string,
     others: [name: string, status: number][] = [],
     more: Parameters<typeof book>[1] = {},
+    organizationId = theatre,
   ) => {
     minute += 3
     const participants = [
@@ -68,7 +79,7 @@ export const furnishMeetings = (
     day(0),
     '14:00-16:00',
     '彭思远',
-    '春季巡演宣传方案',
+    '校园巡演宣传方案',
     [
       ['何雨桐', accepted],
       ['钱诗涵', accepted],
@@ -103,6 +114,8 @@ export const furnishMeetings = (
     ['何雨桐', undecided],
     ['陈立远', accepted],
   ])
+  take(lake, day(0), '13:30-15:00', '梁宏伟', '灯光节开幕准备会', [['宋嘉宁', accepted]], {}, park)
+  take(lake, day(0), '16:00-17:00', '段誉铭', undefined, [], {}, park)
 
   const invite = (
     when: string,
@@ -120,7 +133,7 @@ export const furnishMeetings = (
         invitations.send(
           {
             userId: id(who),
-            organizationId,
+            organizationId: theatre,
             meetingName,
             meetingAddress,
             meetingAbstract,
@@ -149,7 +162,7 @@ export const furnishMeetings = (
   const tour = invite(
     `${workday(-2)} 09:15`,
     '陈立远',
-    '春季巡演启动会',
+    '校园巡演启动会',
     '剧院排练厅',
     '确定巡演城市、人员与设备清单。',
     day(1),

@@ -83,7 +83,7 @@ export const furnishLearning = (
   const training = step(`${workday(-10)} 10:16`, () => {
     const { id } = trainings.add({
       ...made(),
-      name: '年末党员集中学习',
+      name: '党员集中学习',
       startTime: `${workday(-7)} 09:00:00`,
       endTime: `${day(12)} 18:00:00`,
       courses: [sections.get(places()[0])!.courseId],

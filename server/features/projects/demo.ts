@@ -39,17 +39,17 @@ const plans: [
   ['票务系统升级', 4, 4, 150, -200, -20, '选座、会员与分销三个模块换新。', true],
   ['老仓库外立面更新', 5, 3, 115, -150, 30, '因规划调整不再进行。', true],
   ['海风艺术节', 3, 2, 72, -90, 120, '与文旅部门共办的户外艺术节，等待场地批复。', true],
-  ['新年音乐会', 1, 1, 37, -40, 50, '两场新年音乐会的策划、排演与执行，含直播转播。', true],
+  ['周年音乐会', 1, 1, 37, -40, 50, '两场周年音乐会的策划、排演与执行，含直播转播。', true],
   ['小剧场灯光改造', 2, 0, 8, 10, 80, '更换小剧场面光与侧光，重做回路与控制台。', true],
-  ['春季校园巡演', 1, 0, 1, 60, 140, '八所学校、十二场演出的巡演计划。'],
+  ['校园巡演', 1, 0, 1, 60, 140, '八所学校、十二场演出的巡演计划。'],
 ]
 const papers: [name: string, type: number, title: string, text: string[]][] = [
   [
-    '新年音乐会立项书.pdf',
+    '周年音乐会立项书.pdf',
     1,
-    '新年音乐会立项书',
+    '周年音乐会立项书',
     [
-      '一、项目：新年音乐会两场，大剧场，八百二十座，同步直播。',
+      '一、项目：周年音乐会两场，大剧场，八百二十座，同步直播。',
       '二、目的：做成剧院每年的固定节目，带动年卡销售。',
       '三、主创：江畔交响乐团，指挥一人，独唱两人，合唱三十二人。',
       '四、预算：八十七万元，其中演出费六十八万元；票房目标一百一十万元。',
@@ -71,7 +71,7 @@ const papers: [name: string, type: number, title: string, text: string[]][] = [
 ]
 const contractText = [
   '甲方：海澜演艺有限公司　乙方：江畔交响乐团',
-  '一、乙方为甲方演出新年音乐会两场，并参加一次公开彩排；曲目以双方确认的节目单为准。',
+  '一、乙方为甲方演出周年音乐会两场，并参加一次公开彩排；曲目以双方确认的节目单为准。',
   '二、演出费共计人民币六十八万元（680000.00 元），含差旅、食宿与乐器运输。',
   '三、签约后七日内付百分之三十，演出结束后十日内付清；乙方开具增值税发票。',
   '四、甲方提供场地、灯光、音响和化妆间，并可将演出用于直播一次。',
@@ -130,7 +130,7 @@ export const furnishProjects = (
       )
     return id
   })
-  const running = made[plans.findIndex(([name]) => name === '新年音乐会')]
+  const running = made[plans.findIndex(([name]) => name === '周年音乐会')]
 
   /** Filed in the morning, agreed to in the afternoon. */
   const agreed = (
@@ -215,7 +215,7 @@ export const furnishProjects = (
     24,
     () =>
       finance.file(asked, running(), {
-        name: '新年音乐会预算',
+        name: '周年音乐会预算',
         attachments: [],
         rows: stages().map(({ id, name, orderNumber, status, description }, at) => ({
           id: nextId(store),
@@ -232,7 +232,7 @@ export const furnishProjects = (
     22,
     async () =>
       contracts.file(asked, running(), {
-        name: '新年音乐会演出合同',
+        name: '周年音乐会演出合同',
         pmContractType: 1,
         signedByPartyA: '海澜演艺有限公司',
         signedByPartyB: '江畔交响乐团',
@@ -241,7 +241,7 @@ export const furnishProjects = (
         endDate: day(50),
         description: '含两场演出与一次公开彩排。',
         state: states.running,
-        attachments: [await upload('演出合同', '新年音乐会演出合同.pdf', contractText)],
+        attachments: [await upload('演出合同', '周年音乐会演出合同.pdf', contractText)],
       }),
     contracts.chain,
   )
@@ -264,7 +264,7 @@ export const furnishProjects = (
     })
   agreed(
     3,
-    () => risk('升降台异响', 0, 1, '三号升降台下降时有异响，需停用检修。', { assignUserId: somebody(brand, 0).userId }),
+    () => risk('升降台异响', 0, 1, '二号升降台偶有异响，装台前要检修。', { assignUserId: somebody(brand, 0).userId }),
     risks.chain,
   )
   step(`${workday(-2)} 11:36`, () => void risk('节目单印刷延期', 2, 2, '印厂排期紧，可能晚两天交付。'))

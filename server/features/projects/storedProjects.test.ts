@@ -12,8 +12,8 @@ test('a record is found by the name that heads its list, and by that of its proj
   const named = async (ask: (query: object) => Promise<Envelope<{ records: { name: string }[] }>>, word: string) =>
     (await office().ask(boss, () => ask({ pmProjectName: word }))).data.records.map(({ name }) => name)
   const contracts = (word: string) => named(pmContractApi.getcontractlist, word)
-  expect(await contracts('演出合同')).toEqual(['新年音乐会演出合同'])
-  expect(await contracts((await concert()).name)).toEqual(['新年音乐会演出合同'])
+  expect(await contracts('演出合同')).toEqual(['周年音乐会演出合同'])
+  expect(await contracts((await concert()).name)).toEqual(['周年音乐会演出合同'])
   expect(await contracts('装修合同')).toEqual([])
   expect(await named(pmRiskApi.risklist, '升降台')).toEqual(['升降台异响'])
 })

@@ -9,10 +9,11 @@ import type { Report } from './storedReports'
 import type { Templates } from './reportTemplates'
 
 /** What a day went on, and what comes next, in the words of each department. */
-const work: Record<string, [done: string, next: string][]> = {
+type Work = Record<string, [done: string, next: string][]>
+const ofTheatre: Work = {
   总经理办公室: [
-    ['与江畔交响乐团确认两场音乐会的合同细节，下午开经营例会', '拜访省演出行业协会，谈春季巡演的剧场'],
-    ['审阅下季度演出计划和预算，和票务对了一遍预售', '听市场部汇报春季巡演宣传方案'],
+    ['与江畔交响乐团确认两场音乐会的合同细节，下午开经营例会', '拜访省演出行业协会，谈校园巡演的剧场'],
+    ['审阅下季度演出计划和预算，和票务对了一遍预售', '听市场部汇报校园巡演宣传方案'],
     ['到排练厅看第一次合成，灯光还要再收一收', '和工程设备部定升降台检修时间'],
   ],
   人力资源部: [
@@ -25,7 +26,7 @@ const work: Record<string, [done: string, next: string][]> = {
     ['整理舞台设备台账，完成灯光回路检查', '继续核对音响线路'],
     ['与乐团确认装台时间，更新技术清单', '准备周末演出的人员排班'],
     ['周末场演出顺利，散场后复位灯杆和话筒', '检修两支有杂音的无线话筒'],
-    ['跟进票务系统对账，处理两起退票', '核对新年音乐会的工作票'],
+    ['跟进票务系统对账，处理两起退票', '核对周年音乐会的工作票'],
     ['陪导演走台，记下七处换景时间', '把换景表发给各班组'],
   ],
   市场营销部: [
@@ -46,15 +47,37 @@ const work: Record<string, [done: string, next: string][]> = {
   艺术教育部: [
     ['少儿舞蹈班排完第二段，请假两人', '周六补一节排练'],
     ['声乐班试唱音乐会返场曲目，效果不错', '和乐团对一次伴奏速度'],
-    ['整理寒假课程表，发给家长群', '统计报名人数，确定教室'],
+    ['整理假期课程表，发给家长群', '统计报名人数，确定教室'],
+  ],
+}
+
+const ofPark: Work = {
+  总经理办公室: [
+    ['和演艺公司对接灯光节演出，下午巡看临水步道', '听各部门汇报开幕夜准备情况'],
+    ['审阅客流预测和班次安排，和两家旅行社通了电话', '主持安全例会'],
+  ],
+  景区运营部: [
+    ['日常巡查两圈，临水步道清出落叶和一处松动的石板', '继续盯护栏施工，做好绕行引导'],
+    ['接待团队十一批，讲解设备充电时多备了六套', '更新服务台的中英文导览图'],
+    ['处理走失物品四件，全部联系到游客', '清点雨伞和轮椅'],
+    ['整理夜间巡查记录，补了两处照明报修', '和后勤确认更换时间'],
+  ],
+  项目管理部: [
+    ['湖心舞台钢架验收通过，补了两处防滑条', '协调灯光设备上船运输'],
+    ['整理步道改造的工程量清单，和施工方核对', '提交付款资料'],
+    ['和演艺公司过了一遍灯光秀节目顺序', '现场确认演员候场位置'],
+  ],
+  后勤保障部: [
+    ['核对仓库饮用水和雨具库存，下了补货单', '安排灯光节加班餐'],
+    ['检修接驳车两辆，更换一组刹车片', '清洗其余三辆'],
   ],
 }
 
 /** Each week's, by days after Monday. */
 const shows = [
-  ['冬日序曲', '首演场', 1, '19:30'],
+  ['冬日序曲', '周二场', 1, '19:30'],
   ['小号与星空', '亲子场', 2, '14:30'],
-  ['冬日序曲', '第二场', 4, '19:30'],
+  ['冬日序曲', '周五场', 4, '19:30'],
   ['江南夜话', '周末场', 5, '19:30'],
   ['小号与星空', '加演场', 6, '10:30'],
 ] as const
@@ -75,11 +98,16 @@ export const furnishReports = (
 ) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const idOf = (name: string) => staff.accounts.first({ name })!.id
-  const receivers = [idOf('陈立远'), idOf('林晓雯')]
+  const theatre = { organizationId, work: ofTheatre, receivers: [idOf('陈立远'), idOf('林晓雯')] }
+  const park = {
+    organizationId: staff.organizations.first({ name: '海澜文旅有限公司' })!.id,
+    work: ofPark,
+    receivers: [idOf('邓丽华'), idOf('宋嘉宁')],
+  }
   /** Of the department at the top, whose name each of these has. */
-  const workOf = (departmentId: number | null): (typeof work)[string] => {
+  const workOf = (work: Work, departmentId: number | null): Work[string] => {
     const { name, parentId } = staff.departments.get(departmentId)!
-    return work[name] ?? workOf(parentId)
+    return work[name] ?? workOf(work, parentId)
   }
 
   const write = (
@@ -88,6 +116,7 @@ export const furnishReports = (
     [date, minute]: [date: string, minute: number],
     values: string[],
     performDetails: Report['performDetails'] = [],
+    { organizationId, receivers } = theatre,
   ) => {
     const at = readMoment(`${date} 00:00:00`).getTime() + Math.round(minute * 60_000)
     step(at, () => {
@@ -128,15 +157,15 @@ export const furnishReports = (
   for (let back = 28; back > 0; back--) {
     const date = day(-back)
     const weekday = readMoment(date).getDay()
-    if (workdays.has(date))
-      staff.people(organizationId).forEach(({ userId, departmentId }, at) => {
-        const texts = workOf(departmentId)
+    for (const company of workdays.has(date) ? [theatre, park] : [])
+      staff.people(company.organizationId).forEach(({ userId, departmentId }, at) => {
+        const texts = workOf(company.work, departmentId)
         const [done, next] = texts[(at + back) % texts.length]
         const minute = 17 * 60 + 20 + ((at * 23 + back * 7) % 61) + (at % 10) / 10
-        if ((at + back) % 5) write(ofDay, userId, [date, minute], [done, next])
+        if ((at + back) % 5) write(ofDay, userId, [date, minute], [done, next], [], company)
         if (weekday === 5 && (at + back) % 3) {
           const all = texts.slice(0, 3).map(([text]) => text)
-          write(ofWeek, userId, [date, minute + 8], [all.join('；'), next, String((at % 3) + 1)])
+          write(ofWeek, userId, [date, minute + 8], [all.join('；'), next, String((at % 3) + 1)], [], company)
         }
       })
     write(

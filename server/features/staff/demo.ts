@@ -1,4 +1,4 @@
-import type { UserId } from '~/model/records/ids'
+import type { OrganizationId, UserId } from '~/model/records/ids'
 import { nowText } from '~/model/rules/dates'
 import type { SectionName } from '~/model/rules/personnelFileFields'
 import type { Past } from '~/server/core/demoPast'
@@ -6,7 +6,8 @@ import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'
 import { everybody } from './bulletins'
 
-const texts: [days: number, time: string, title: string, author: string, content: string][] = [
+type Bulletin = [days: number, time: string, title: string, author: string, content: string]
+const ofTheatre: Bulletin[] = [
   [
     -21,
     '10:30',
@@ -24,9 +25,44 @@ const texts: [days: number, time: string, title: string, author: string, content
   [
     -2,
     '11:05',
-    '元旦假期值班安排',
+    '音乐会值班安排',
     '总经理办公室',
-    '元旦期间剧院照常演出，请各部门按值班表安排人员，遇突发情况先联系当日值班经理。祝大家节日愉快！',
+    '周年音乐会两场演出期间，请各部门按值班表安排人员，遇突发情况先联系当日值班经理。辛苦大家！',
+  ],
+]
+const ofOthers: [company: string, manager: string, texts: Bulletin[]][] = [
+  [
+    '海澜文化集团',
+    '顾怀瑾',
+    [
+      [
+        -6,
+        '15:20',
+        '季度经营会材料报送',
+        '总裁办',
+        '请演艺、文旅两家公司在会前三天把经营数据和下季度计划发给总裁办，每家不超过十页。',
+      ],
+    ],
+  ],
+  [
+    '海澜文旅有限公司',
+    '邓丽华',
+    [
+      [
+        -12,
+        '09:40',
+        '临水步道检修提示',
+        '景区运营部',
+        '东段临水步道更换护栏，施工期间请引导游客走林间小路，讲解路线同步调整。',
+      ],
+      [
+        -3,
+        '16:45',
+        '灯光节期间班次安排',
+        '总经理办公室',
+        '灯光节期间闭园延后一小时，服务台和巡查按新班次到岗，晚班备有热饭。',
+      ],
+    ],
   ],
 ]
 
@@ -156,13 +192,17 @@ export const furnishStaff = (
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, head] = ['陈立远', '林晓雯'].map(name => staff.accounts.first({ name })!)
   const people = staff.people(organizationId)
-  const readers = people.map(({ userId }) => userId)
 
-  for (const [days, time, title, authorName, content] of texts) {
+  const publish = (
+    organizationId: OrganizationId,
+    userId: UserId,
+    [days, time, title, authorName, content]: Bulletin,
+  ) => {
+    const readers = staff.people(organizationId).map(({ userId }) => userId)
     const bulletin = step(`${workday(days)} ${time}`, () => {
       const { id } = bulletins.add({
         organizationId,
-        userId: boss.id,
+        userId,
         title,
         authorName,
         content,
@@ -181,10 +221,14 @@ export const furnishStaff = (
       return id
     })
     step(`${workday(days)} 17:30`, () => {
-      readings.read(bulletin(), 34 - days)
+      readings.read(bulletin(), readers.length + 4 - days)
       for (const userId of readers.slice(0, 8 - days)) readings.like(userId, bulletin())
     })
   }
+  for (const bulletin of ofTheatre) publish(organizationId, boss.id, bulletin)
+  for (const [name, manager, texts] of ofOthers)
+    for (const bulletin of texts)
+      publish(staff.organizations.first({ name })!.id, staff.accounts.first({ name: manager })!.id, bulletin)
 
   const drafts = kind<object>(store, 'wages draft', ['organizationId userId'])
   const slips = kind<object>(store, 'payslip', ['userId', 'organizationId title'])
