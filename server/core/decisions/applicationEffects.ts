@@ -39,7 +39,7 @@ interface Effect {
   /** Its day isn't over yet: it takes effect later. */
   isUnderWay?(application: Stored<Filed>): boolean
   /** Hours that pay and limits count of it. */
-  countedHours?(application: Stored<Filed>): number
+  countedHours?(application: Stored<Filed>): number | undefined
   /** Taken back today, it ends at that moment, not with the day. */
   endsAtOnce?(application: Stored<Filed>): boolean
   /** How what has been agreed is taken back, as long as it may; a refusal leaves all as it is. What was under way answers what is left of it. */

@@ -197,7 +197,7 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     })
   applicationEffects.on(leave, {
     endsAtOnce: record => !clockedOn(record, getFormattedDate()).length,
-    countedHours: record => (record.organizationId ? days.leaveHours(excuseOf(record)) : 0),
+    countedHours: record => (record.organizationId ? days.leaveHours(excuseOf(record)) : undefined),
   })
   days.onPress(endAnew)
 
