@@ -215,7 +215,10 @@ const inDots = (drawing: string) => {
 /** Of everything that phones keep under its plain name. */
 const mark = () => {
   const hash = createHash('sha256').update(JSON.stringify(tones))
-  for (const draw of drawings.values()) hash.update(draw()).update(String(fitsDots(draw())))
+  for (const draw of drawings.values()) {
+    const drawing = draw()
+    hash.update(drawing).update(String(fitsDots(drawing)))
+  }
   const own = 'app/public/static'
   for (const file of readdirSync(own, { recursive: true, withFileTypes: true }))
     if (file.isFile()) hash.update(readFileSync(join(file.parentPath, file.name)))

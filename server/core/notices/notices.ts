@@ -15,7 +15,10 @@ const codes = Object.keys(noticeCategories) as Category[]
 /** From the evening until then nobody is woken by what can wait. */
 export const morning = '07:00'
 const evening = '22:00'
-export const isNight = (time = nowText().slice(11)) => time < morning || time >= evening
+export const isNight = () => {
+  const time = nowText().slice(11)
+  return time < morning || time >= evening
+}
 
 type Params = Record<string, unknown>
 /** What all receivers read. */

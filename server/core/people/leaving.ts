@@ -17,6 +17,8 @@ export interface Left extends Membership {
   closedBy?: string
 }
 
+/** What somebody deletes waits so long, in ms: if they leave by then, their colleagues have it back. */
+export const deletionsWait = 30 * 86_400_000
 /** Also what only a later version knows of. */
 const everything = 'everything'
 

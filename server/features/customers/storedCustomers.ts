@@ -7,7 +7,7 @@ import { plainName } from '~/model/rules/nameSearch'
 import { phoneNumber } from '~/model/rules/phoneNumber'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
-import type { Left } from '../../core/people/leaving'
+import { deletionsWait, type Left } from '../../core/people/leaving'
 import { codes, refuse } from '../../core/refusal'
 
 type Typed = Omit<OwnCustom, 'id' | 'ownerName' | 'originalUserName' | 'heir'>
@@ -116,7 +116,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
   /** What a leaver has deleted within the last month is there again. Answers who looks after it, once for each. */
   const bringBack = ({ userId: deletedBy, organizationId, time }: Left) =>
     deleted
-      .find({ deletedBy, organizationId, deletedTime: { from: time - 30 * 86_400_000 } })
+      .find({ deletedBy, organizationId, deletedTime: { from: time - deletionsWait } })
       .map(({ id, customerId, deletedBy: _, deletedTime: __, ...customer }) => {
         deleted.remove(id)
         return customers.add(customer, customerId).userId

@@ -7,7 +7,7 @@ import type { Attachment } from '../../core/data/attachment'
 import type { Office } from '../../core/office'
 import { kind, type Asked, partOf, type Stored, type Where } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Left } from '../../core/people/leaving'
+import { deletionsWait, type Left } from '../../core/people/leaving'
 import { type Me, type Right, rightOf } from './rights'
 
 export interface Space {
@@ -60,9 +60,6 @@ export interface Share {
 /** Uploads for the disk: pictures of albums, files of spaces, files of the party's branches. */
 export const codes = ['10101', '10102', '10201', '10202', '10203']
 const partyManager = 'ROLE_PARTYBUILDING_MANAGER'
-const day = 86_400_000
-/** What a leaver has removed comes back for so long. */
-const grace = 30 * day
 /** Deep enough for every archive; a path stands in each entry. */
 const deepest = 20
 
@@ -139,7 +136,7 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
   })
   /** What a leaver has taken away from others is there again, as it was. Answers the spaces that they had dissolved. */
   const bringBack = ({ userId, time }: Left, isLeft: (space: Space) => boolean) => {
-    const all = entries.find({ removedBy: userId, removed: { from: time - grace } })
+    const all = entries.find({ removedBy: userId, removed: { from: time - deletionsWait } })
     return [...new Set(all.map(({ spaceId }) => spaceId))].flatMap(spaceId => {
       const space = spaces.get(spaceId)
       const gone = all.filter(entry => entry.spaceId === spaceId)
@@ -377,7 +374,7 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
 
     /** Bytes of what was removed a month ago. */
     *tidy() {
-      for (const id of entries.ids({ removed: { to: Date.now() - grace } }))
+      for (const id of entries.ids({ removed: { to: Date.now() - deletionsWait } }))
         yield () => {
           const attachmentId = entries.get(id)?.attachmentId
           entries.remove(id)

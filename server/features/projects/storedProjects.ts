@@ -331,8 +331,8 @@ export const openProjects = (office: Office) => {
     /** Who decides now on what belongs to a project, as long as that runs. */
     decidersOf: (project: KeptProject): UserId[] => {
       if (project.state > states.running) return []
-      const leaders = project.leaders.filter(isThere)
-      return leaders.length ? leaders.map(({ userId }) => userId) : staff.deciders(project.organizationId!).userIds
+      const leaders = approvers(project)
+      return leaders.length ? leaders.map(({ id }) => id) : staff.deciders(project.organizationId!).userIds
     },
     heirs,
     hearers,
