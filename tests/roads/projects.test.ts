@@ -319,7 +319,8 @@ test('hundreds of files are deleted by addresses that every proxy takes', async 
     const records = all.slice(size * (number - 1), size * number)
     return route.fulfill({ json: { code: 0, msg: '', data: { records, total: all.length } } })
   })
-  const query = { type: 1, id: 1, isApplicationUser: 1, auditResult: 1 }
+  const [{ id }] = (await askAs(page, 'GET', 'pm/archives/list?pageNumber=1&pageSize=1')).data.records
+  const query = { type: 1, id, isApplicationUser: 1, auditResult: 1 }
   await openAbove(page, '/subpkgProject/pages/archivesManagement/fileList', query)
   await top(page).getByRole('checkbox').first().click()
   await button(page, '全选').click()
