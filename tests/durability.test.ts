@@ -194,9 +194,10 @@ test('what was acknowledged is there once, however often the office is killed', 
       )
       .map(([key, { uid }]) => `${uid} ${key}`)
       .sort()
+    // The demo has talked before.
     const heard = () =>
       reader.heard
-        .filter(({ content }) => content.type === 1)
+        .filter(({ content }) => content.type === 1 && /^[\d.]+$/.test(content.searchableContent ?? ''))
         .map(({ uid, content }) => `${uid} ${content.searchableContent}`)
     await expect.poll(() => heard().length).toBeGreaterThanOrEqual(expected.length)
     // Uids rise with time: the order in which everybody heard them is the same.

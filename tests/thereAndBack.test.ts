@@ -276,13 +276,15 @@ const slips: Record<string, Slip> = {
   },
   'POST api/v1/leave/member': {
     async slips(ask) {
-      const [{ id: userId }] = [(await listOf(ask, boss, 'leave/member/list'))[0].employeeVo as Row]
+      const [{ employeeVo, leaveMembers }] = await listOf(ask, boss, 'leave/member/list')
+      const { id: userId } = employeeVo as Row
+      const [before] = leaveMembers as { isLimit: number; duration: number }[]
       const set = (isLimit: number, duration: number) =>
         ask(boss, 'POST leave/member', {
           members: [{ userId, year: new Date().getFullYear(), leaveType: 0, isLimit, leaveUnit: 1, duration }],
         })
       await set(1, 1)
-      return () => set(0, 0)
+      return () => set(before.isLimit, before.duration)
     },
     reads: [
       [boss, 'leave/member/list'],
