@@ -26,7 +26,7 @@ export const at = (date: Date, days: number, time = '00:00') => {
   const [hours, minutes] = time.split(':').map(Number)
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days, hours, minutes || 0).getTime()
 }
-const monthDay = (date: Date, time: string, { months, day }: { months: number; day: number }) => {
+const inMonth = (date: Date, time: string, { months, day }: { months: number; day: number }) => {
   const last = new Date(date.getFullYear(), date.getMonth() + months + 1, 0).getDate()
   return at(new Date(date.getFullYear(), date.getMonth() + months, Math.min(day, last)), 0, time)
 }
@@ -71,10 +71,10 @@ export const periodAt = (rules: ReportRule[], moment: number): Period => {
         text: dayText(month(0)).slice(0, 7),
         from: month(0),
         to: month(1),
-        deadline: monthDay(now, time, { months: 0, day }),
+        deadline: inMonth(now, time, { months: 0, day }),
       }
-    const begun = monthDay(now, time, { months: 0, day }) <= moment ? 0 : -1
-    const [from, to] = [monthDay(now, time, { months: begun, day }), monthDay(now, time, { months: begun + 1, day })]
+    const begun = inMonth(now, time, { months: 0, day }) <= moment ? 0 : -1
+    const [from, to] = [inMonth(now, time, { months: begun, day }), inMonth(now, time, { months: begun + 1, day })]
     return {
       text: from === month(begun) ? dayText(from).slice(0, 7) : `${dayText(from)}至${dayText(to)}`,
       from,

@@ -28,6 +28,9 @@ const leaves = [
 ] as const
 
 export const dayRange = (day: string): Range => ({ startDate: `${day} 00:00:00`, endDate: `${day} 23:59:59` })
+/** Of the text above a calendar, such as 2026年12月; without one the running month. */
+export const monthSaid = (text = '') =>
+  text ? `${text.slice(0, 4)}-${text.slice(5, 7)}` : officeTime.today().slice(0, 7)
 /** A running month counts up to yesterday. */
 export const monthRange = (month: string): Range => {
   const whole = getMonthStartAndEndDates(month) as Range
