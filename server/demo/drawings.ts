@@ -34,6 +34,19 @@ export const thingPhoto = (hue: number, shape: string) =>
     `<rect width="400" height="400" fill="hsl(${hue} 30% 93%)"/><ellipse cx="200" cy="336" rx="120" ry="14" fill="hsl(${hue} 20% 80%)"/><g fill="hsl(${hue} 48% 52%)" stroke="hsl(${hue} 50% 36%)" stroke-width="7" stroke-linejoin="round">${shape}</g>`,
   )
 
+/** Somebody's name in a quick hand. */
+export const signature = (number: number) => {
+  const strokes = Array.from({ length: 5 }, (_, at) => {
+    const [x, lift] = [50 + at * 58, ((number * (at + 3)) % 7) * 9]
+    return `M${x} ${70 + lift / 2}q${18 + lift / 3} ${-50 + lift} 34 ${14 + lift / 2}t${20 - lift / 6} ${30 - lift}`
+  })
+  return page(
+    400,
+    180,
+    `<rect width="400" height="180" fill="#fff"/><path d="${strokes.join('')}" fill="none" stroke="#1c1c22" stroke-width="5" stroke-linecap="round"/>`,
+  )
+}
+
 /** The cover of a course. */
 export const cover = (title: string, hue: number) =>
   page(

@@ -107,8 +107,8 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     types.trip,
     {
       location: '苏州大剧院',
-      startDate: `${day(2)} 08:00:00`,
-      endDate: `${day(2)} 20:30:00`,
+      startDate: `${workday(2)} 08:00:00`,
+      endDate: `${workday(2)} 20:30:00`,
       duration: 12.5,
       reason: '勘查舞台吊杆与电力条件',
     },
@@ -121,8 +121,8 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     types.car,
     {
       reason: '运送灯光设备',
-      startDate: `${day(1)} 13:00:00`,
-      endDate: `${day(1)} 19:00:00`,
+      startDate: `${workday(1)} 13:00:00`,
+      endDate: `${workday(1)} 19:00:00`,
       userCarDuration: 6,
       userCarDestination: '浦东国际机场 T2 航站楼',
       carType: '4',

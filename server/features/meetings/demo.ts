@@ -97,7 +97,7 @@ export const furnishMeetings = (
   take(script, day(0), '13:30-15:00', '何雨桐')
   take(
     large,
-    day(1),
+    workday(1),
     '09:30-11:30',
     '陈立远',
     '经营分析会',
@@ -109,8 +109,8 @@ export const furnishMeetings = (
     ],
     { location: '办公楼二层东侧', description: '各部门汇报上月经营情况，每人十分钟。' },
   )
-  take(rehearsal, day(1), '14:00-17:00', '周子昂')
-  take(script, day(2), '10:00-11:30', '宋嘉宁', '新剧本围读', [
+  take(rehearsal, workday(1), '14:00-17:00', '周子昂')
+  take(script, workday(2), '10:00-11:30', '宋嘉宁', '新剧本围读', [
     ['何雨桐', undecided],
     ['陈立远', accepted],
   ])
@@ -165,7 +165,7 @@ export const furnishMeetings = (
     '校园巡演启动会',
     '剧院排练厅',
     '确定巡演城市、人员与设备清单。',
-    day(1),
+    workday(1),
     ['14:00', '16:30'],
     ['林晓雯', '周子昂', '何雨桐', '宋嘉宁'],
   )
@@ -177,7 +177,7 @@ export const furnishMeetings = (
     '舞台安全培训',
     '舞台技术组',
     '升降台与吊杆的操作要点。',
-    day(3),
+    workday(3),
     ['09:30', '11:00'],
     ['陈立远', '谢天宇', '袁磊'],
   )
@@ -188,7 +188,7 @@ export const furnishMeetings = (
     '媒体见面会',
     '一楼大厅',
     '',
-    day(2),
+    workday(2),
     ['10:00', '12:00'],
     ['陈立远', '周子昂'],
   )

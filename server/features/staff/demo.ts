@@ -1,6 +1,8 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { nowText } from '~/model/rules/dates'
 import type { SectionName } from '~/model/rules/personnelFileFields'
+import { fixed } from '~/server/demo/companiesAndPeople'
+import { signature } from '~/server/demo/drawings'
 import type { Past } from '~/server/core/demoPast'
 import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'
@@ -185,10 +187,11 @@ const filesOf: Record<string, { person: object; post: object } & Partial<Record<
 
 /** Bulletins, pay by post, leave that everybody is granted, and files that are filled in. */
 export const furnishStaff = (
-  { staff, store, notices }: Office,
+  office: Office,
   { step, workday }: Past,
   { bulletins, readings }: ReturnType<typeof import('./bulletins').serveBulletins>,
 ) => {
+  const { staff, store, notices, files } = office
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, head] = ['陈立远', '林晓雯'].map(name => staff.accounts.first({ name })!)
   const people = staff.people(organizationId)
@@ -231,7 +234,7 @@ export const furnishStaff = (
       publish(staff.organizations.first({ name })!.id, staff.accounts.first({ name: manager })!.id, bulletin)
 
   const drafts = kind<object>(store, 'wages draft', ['organizationId userId'])
-  const slips = kind<object>(store, 'payslip', ['userId', 'organizationId title'])
+  const slips = kind<Record<string, unknown>>(store, 'payslip', ['userId', 'organizationId title'])
   // Of two the figures are still to come.
   const paid = people.filter((_, at) => at !== 8 && at !== 9)
   const payday = workday(-8)
@@ -265,6 +268,16 @@ export const furnishStaff = (
       })
     }
   })
+  // Whoever tries the demo signs their own.
+  for (const [at, { userId, account }] of paid.entries())
+    if (!fixed.some(({ mobile }) => mobile === account.mobile))
+      step(`${workday(-7)} ${9 + (at % 8)}:${12 + at}`, async () => {
+        const about = { fileName: 'sign.jpg', bizCode: 'sign', bizId: '', organizationId, userId, secret: true }
+        const { id } = await files.bring(await signature(userId), about)
+        const slip = slips.first({ userId })!
+        slips.change(slip.id, { signature: id })
+        notices.settle(slip.id)
+      })
 
   const quotas = kind<object>(store, 'leave quota', ['organizationId year', 'userId organizationId year'])
   const [annual, inLieu] = [0, 3]
