@@ -198,7 +198,7 @@ test('a mouse wheel beside the app moves its page, and over the months their str
   await page.getByText('1 / 2').waitFor({ state: 'hidden' })
 
   await page.goto('/subpkg1/pages/monthlyReport/monthlyReport?type=1')
-  const months = top(page).locator('.month-strip > :not([inert])')
+  const months = top(page).locator('.month-halves > :not([inert])')
   const first = (await months.innerText()).includes('12月') ? '1月' : '7月'
   await months.hover()
   await page.mouse.wheel(0, -100)

@@ -15,7 +15,8 @@ import { webkitPhones } from './phone'
 
 const { as, office } = phones()
 const phone = webkitPhones()
-const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
+// The last two have nothing to say to each other in the demo.
+const [boss, tech, colleague] = ['13800000001', '13800000003', '13900000011']
 
 const line = badLine(office)
 const files = mkdtempSync(join(tmpdir(), 'chosen-'))
@@ -27,7 +28,7 @@ beforeAll(async () => {
 afterAll(() => rmSync(files, { recursive: true, force: true }))
 
 test('a photo and a film that take 8 s to choose arrive, in a chat and in a form, also when the phone is locked meanwhile', async () => {
-  const [iphone, other] = await Promise.all([phone(), as(brand)])
+  const [iphone, other] = await Promise.all([phone(), as(colleague)])
   await iphone.logIn(line.address, tech)
   await chatWith(other, '周子昂')
   await say(other, '发一下现场照片')
