@@ -10,15 +10,19 @@ import {
   type OfDay,
   usualDay,
   usualHours,
+  workBetween,
 } from '~/model/rules/attendance/leaveHours'
 import { dutyOf, isWork } from '~/model/rules/attendance/requiredWork'
 import type { Worked } from '~/model/rules/attendance/workOut'
-import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { formatDate, getFormattedDate, readMoment, spokenDay, timestampToDateTimeString } from '~/model/rules/dates'
 import { dayAfter, minuteIn, momentAt } from '~/model/rules/dayMinutes'
 import type { Store } from '../../core/data/database'
 import type { Office } from '../../core/office'
 import { type DayBook, type ExcuseRow, hasPartIn, type Taken } from './storedDays'
 import type { Rules } from './storedRules'
+
+/** Wages are paid some days after a month's end. */
+const sinceWages = () => `${dayAfter(getFormattedDate(), -10).slice(0, 7)}-01`
 
 type Told = Pick<Worked, 'duty' | 'terms' | 'spared'> & { isGiven?: boolean; isGuess?: boolean; agreed?: OfDay }
 type Range = { from: string; to: string }
@@ -307,13 +311,48 @@ export const openLeaveHours = (
     },
     /** Once, after an update: what nobody was paid by yet goes by the rules of now. */
     takeUnpaid(sql: Store['sql']) {
-      // Wages are paid some days after a month's end.
-      const unpaid = `${dayAfter(getFormattedDate(), -10).slice(0, 7)}-01`
+      const unpaid = sinceWages()
       for (const leave of allSince(sql, momentAt(unpaid, 0))) {
         hours.agree(leave, unpaid)
         for (const date of datesOf(leave, { from: unpaid, to: getFormattedDate() }))
           if (days.day(leave.userId, leave.organizationId, date)?.duty.workDuration !== undefined)
             days.touch([leave.userId], { from: date })
+      }
+    },
+    /**
+     * Once, after an update: the last version took leave away whose shift went to somebody else. Its paper still has the hours,
+     * but these may be a guess: they are planned ones if that version hadn't come yet, or if people were told since that the shift is gone.
+     */
+    giveBack(sql: Store['sql']) {
+      const unpaid = sinceWages()
+      const guessing = sql.prepare(`SELECT done FROM step WHERE name = 'agreed leave by usual weeks'`).pluck().get()
+      const wasPlanned = ({ userId, applicationId }: ExcuseRow, date: string) =>
+        sql
+          .prepare(
+            `SELECT 1 FROM "application records" a WHERE id = ? AND
+               (max(data ->> 'createTime', (SELECT coalesce(max(value ->> 'time'), '') FROM json_each(data, '$.steps'))) < ?
+                OR EXISTS (SELECT 1 FROM notice n JOIN notice_text t ON t.id = n.text
+                  WHERE n.userId = ? AND t.id > a.id AND instr(said ->> 'name', ?)))`,
+          )
+          .get(
+            ...[applicationId, timestampToDateTimeString(guessing as number)],
+            ...[userId, `${spokenDay(readMoment(date))} 未排班`],
+          )
+      for (const leave of allSince(sql, momentAt(unpaid, 0))) {
+        const { userId, organizationId, applicationId, from, to } = leave
+        const dates = datesOf(leave, { from: unpaid, to: '9999' })
+        const asked = days.asked(userId, organizationId, { from: dates[0], to: dates.at(-1)! })
+        /** The one of which the paper tells. */
+        const shiftOn = (date: string) => {
+          const { duty, terms } = asked(date)
+          if (!terms || !isBlank(userId, date, { duty, terms })) return
+          return terms.clockShifts
+            .map(schedule => dutyOf(date, terms, { calendar, schedule }))
+            .find(it => isWork(it) && workBetween(from, to, [it]) === leave.hours)
+        }
+        const date = dates.find(it => shiftOn(it) && wasPlanned(leave, it))
+        const isElsewhere = Object.values(days.takenOf(applicationId) ?? {}).some(it => it.taken && it.date !== date)
+        if (date && !isElsewhere) days.take(applicationId, [{ date, ...count(leave, date, { duty: shiftOn(date) }) }])
       }
     },
 

@@ -443,6 +443,7 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     { name: 'agreed leave with its days', run: leaveHours.takeAll },
     { name: 'agreed leave by usual weeks', run: leaveHours.takeUnpaid },
     { name: 'leave of days that nobody had planned', run: leaveHours.tellGuesses },
+    { name: 'agreed leave whose shift had gone', run: leaveHours.giveBack },
   ])
   return { ...leaveHours, ...it }
 }

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { attendanceApi } from '~/model/api'
+import { clockRule, interval } from '~/tests/clocking'
+import { clockingOffice } from '~/tests/clockingOffice'
+import { openRules } from './storedRules'
+import { openDays } from './workedDays'
+
+const { office, boss, at, id, member, apply, sheet } = clockingOffice('2026-09-21T08:00:00')
+const shift = (name: string, from: string, to: string) => ({
+  name,
+  clockShiftTimeIntervals: [interval(from, to, [from, from], [to, to])],
+})
+const [paid, before, swapped, guessed] = ['13900000012', '13900000013', '13900000014', '13900000015']
+
+test('leave that an earlier version lost with its shift comes back, unless it was paid or only guessed', async () => {
+  const clockShifts = [shift('长白班', '08:00', '20:00'), shift('早班', '08:00', '16:00')]
+  const people = [paid, before, swapped, guessed]
+  const rule = clockRule('门卫', people.map(member), { clockType: 3, clockShifts })
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
+  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const plan = async (who: string, days: string[], isLeftOut = false) => {
+    const clockShiftSchedules = isLeftOut ? [] : days.map(shiftDate => ({ shiftDate, shiftId }))
+    const userClockShiftSchedules = [{ userId: id(who), days, clockShiftSchedules }]
+    const body = { ruleId, startDate: days[0], endDate: days.at(-1)!, userClockShiftSchedules }
+    expect((await office().ask(boss, () => attendanceApi.saveShiftSchedule(body))).msg).toBe('保存成功')
+  }
+  const leaveOn = async (who: string, date: string) =>
+    expect(await apply(who, 11, { startDate: `${date} 08:00:00`, endDate: `${date} 20:00:00`, leaveType: '1' })).toBe(
+      '审批通过',
+    )
+  const { store, staff } = office().office
+
+  await plan(paid, ['2026-09-24', '2026-09-25'])
+  await leaveOn(paid, '2026-09-24')
+  await plan(paid, ['2026-09-24'], true)
+  await plan(before, ['2026-10-14', '2026-10-15'])
+  await leaveOn(before, '2026-10-14')
+  await plan(before, ['2026-10-14', '2026-10-15'], true)
+  // The version that lost it.
+  await at('2026-10-09T08:00:00')
+  store.sql.prepare(`UPDATE step SET done = ? WHERE name = 'agreed leave by usual weeks'`).run(Date.now())
+  await plan(swapped, ['2026-10-14', '2026-10-15'])
+  await at('2026-10-09T09:00:00')
+  await leaveOn(swapped, '2026-10-14')
+  await plan(swapped, ['2026-10-14'], true)
+  await leaveOn(guessed, '2026-10-14')
+  await plan(guessed, ['2026-10-15'])
+  for (const day of ['10-14', '10-15', '10-16', '11-03']) await at(`2026-${day}T08:00:00`)
+  store.sql.exec(`UPDATE excuse SET taken = '{}'; DELETE FROM step WHERE name = 'agreed leave whose shift had gone'`)
+
+  const taken = async () => {
+    const all = await Promise.all(people.map(who => sheet(who, '2026-09-21', '2026-10-31')))
+    return all.map(lines => lines.reduce((sum, line) => sum + Number(line['请假（小时）'] ?? 0), 0))
+  }
+  expect(await taken()).toEqual([0, 0, 0, 0])
+  openDays({ ...office().office, scheduledJobs: { at() {} } } as never, openRules({ store, staff }))
+  expect(await taken()).toEqual([0, 12, 12, 0])
+  expect(store.sql.prepare('SELECT hours FROM excuse ORDER BY applicationId').pluck().all()).toEqual([12, 12, 12, 8])
+})
