@@ -50,7 +50,6 @@ export const equip = () => {
   const said = () => (window as unknown as { said: string[] }).said
   const sent: string[] = []
   let isReady = false
-  office.isFiledByReader = true
   office.answers = async (path, method, how) => {
     const isRead =
       method === 'GET' ||

@@ -62,13 +62,15 @@ liveThrough(phones({ worker: true, furnish: addCoolers }), {
       await photos.first().waitFor()
       await reader.mouse.move(200, 400)
       const seen = new Set<string>()
-      for (let steps = 0; steps < 60 && seen.size < 20; steps++) {
+      for (let steps = 0; steps < 300 && seen.size < 20; steps++) {
         await pause(200)
-        const loaded = await photos
-          .locator('img')
-          .evaluateAll(all => (all as HTMLImageElement[]).flatMap(it => (it.naturalWidth > 200 ? it.src : [])))
+        const [loaded, isComing] = await photos.locator('img').evaluateAll(all => {
+          const images = all as HTMLImageElement[]
+          return [images.flatMap(it => (it.naturalWidth > 200 ? it.src : [])), images.some(it => !it.complete)] as const
+        })
         for (const address of loaded) seen.add(address)
-        await reader.mouse.wheel(0, -200)
+        // On a busy machine each takes longer, and nobody scrolls past what hasn't come.
+        if (!isComing) await reader.mouse.wheel(0, -200)
       }
       expect(seen.size).toBe(20)
     }

@@ -91,6 +91,7 @@ const openAll = async () => {
   await context.addInitScript(askByFetch)
   await context.addInitScript(onlyRead)
   await context.addInitScript(equip)
+  await context.addInitScript(() => void Object.assign(window, { isFiledByReader: true }))
   const windows = await Promise.all(Array.from({ length: count }, async () => windowOf(await context.newPage())))
   const share = <T>(list: T[], at: number) => list.filter((_, place) => place % count === at % count)
   /** What each window does with its share; all begin together. */
