@@ -77,7 +77,7 @@ describe.concurrent('a line dies without a word', () =>
         await top(page).getByText(shows).first().waitFor()
         await page.goBack()
       }
-      const [clock, news] = [() => open('打卡', /无需打卡|上班/), () => open('公告', '暂无公告')]
+      const [clock, news] = [() => open('打卡', /无需打卡|上班/), () => open('公告', '临水步道检修提示')]
       await clock()
       proxy.silence()
       await wake()
