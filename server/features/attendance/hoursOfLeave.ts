@@ -76,12 +76,13 @@ export const openLeaveHours = (
   },
 ) => {
   const { schedule } = rules
-  /** No plan names this day. */
-  const isBlank = (userId: UserId, date: string, { duty, terms }: Told) =>
+  const isUnplanned = (userId: UserId, date: string, { duty, terms }: Told) =>
     terms?.clockType === byShifts &&
     (!duty?.spans.length || !!duty.isOpen) &&
-    schedule.shiftOn(userId, Number(terms.id), date) === undefined &&
-    !!dutyOf(date, terms, { calendar })?.isOpen
+    schedule.shiftOn(userId, Number(terms.id), date) === undefined
+  /** No plan names this day, and it may be worked. */
+  const isBlank = (userId: UserId, date: string, told: Told) =>
+    isUnplanned(userId, date, told) && !!dutyOf(date, told.terms!, { calendar })?.isOpen
 
   /** By what is known now. */
   const count = (leave: Leave, date: string, { duty, terms, spared, isGiven }: Told): OfDay => {
@@ -275,6 +276,8 @@ export const openLeaveHours = (
     /** The same of a day that has just been worked out; as long as it asks what it asked `before`, or no plan names it, its leave stays. */
     takeOn(userId: UserId, organizationId: OrganizationId, { date, before }: { date: string; before?: Told }) {
       const told: Told = days.day(userId, organizationId, date) ?? {}
+      // People were paid by what was counted then: another list of public holidays is no reason to guess anew.
+      if (date < sinceWages() && isUnplanned(userId, date, told)) return
       const isFree = told.duty?.workDuration !== undefined
       // A rest that was planned since asks as little as the blank day before.
       const mayStay = told.terms?.clockType !== byShifts || isWork(told.duty)

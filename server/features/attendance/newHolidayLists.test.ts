@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { paramsOf } from '~/model/rules/templateFields'
-import { clockRule, inside } from '~/tests/clocking'
+import { clockRule, inside, shifts } from '~/tests/clocking'
 import { granted, openTestOffice } from '~/tests/office'
 
 const data = mkdtempSync(join(tmpdir(), 'holidays-'))
@@ -14,6 +14,11 @@ const open = async () => void (office = await openTestOffice({ settings }))
 const close = async () => {
   await office.close()
   office.office.store.close()
+}
+const start = async (lists: object) => {
+  await close()
+  writeFileSync(join(data, 'holidays.json'), JSON.stringify(lists))
+  await open()
 }
 const at = async (text: string) => {
   vi.setSystemTime(new Date(`${text}+08:00`))
@@ -80,11 +85,6 @@ test('public holidays that the office learns of afterwards were no absences and 
 })
 
 test('past days follow the list of the last start, in both directions', async () => {
-  const start = async (lists: object) => {
-    await close()
-    writeFileSync(join(data, 'holidays.json'), JSON.stringify(lists))
-    await open()
-  }
   await start({})
   const people = [home, away, there, head].map(mobile => ({ objectType: 4, objectId: office.account(mobile).id }))
   const rule = clockRule('办公', people, { ruleWhiteList: people.slice(3) }, { ALLOW_SPULLY_CLOCK_IN: '1' })
@@ -135,4 +135,27 @@ test('past days follow the list of the last start, in both directions', async ()
   }
   const totals = await need(home, 'GET', `statistics/commuting/total/me?startDate=${saturday}&endDate=${saturday}`)
   expect(totals).toMatchObject({ abnormal: 1, absenteeism: 1 })
+})
+
+test('leave of days that nobody has planned follows a new list only in months that nobody was paid by yet', async () => {
+  await start({})
+  const [lost, kept, open] = ['13900000006', '13900000007', '13900000008']
+  const people = [lost, kept, open].map(mobile => ({ objectType: 4, objectId: office.account(mobile).id }))
+  await need(boss, 'POST', 'clock/rule/', clockRule('排班', people, { clockType: 3, clockShifts: [shifts.day] }))
+  const [paid, unpaid] = ['2031-03-20', '2031-05-08']
+  await leaveOn(lost, paid)
+  await leaveOn(kept, paid)
+  await leaveOn(open, unpaid)
+  for (const date of [paid, '2031-03-21', unpaid, '2031-05-09']) await at(`${date}T00:10:00`)
+  // An earlier version had counted nothing.
+  office.office.store.sql
+    .prepare(`UPDATE excuse SET taken = '{}' WHERE userId = ? AND since > ?`)
+    .run(office.account(lost).id, Date.parse(`${paid}T00:00:00+08:00`))
+  const hours = async () =>
+    (await Promise.all([dayOf(lost, paid), dayOf(kept, paid), dayOf(open, unpaid)])).map(([, taken]) => taken)
+  expect(await hours()).toEqual([0, 8, 8])
+  await start({ holidays: { [paid]: '调休', [unpaid]: '调休' } })
+  expect(await hours()).toEqual([0, 8, 0])
+  await start({})
+  expect(await hours()).toEqual([0, 8, 8])
 })
