@@ -171,7 +171,7 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await top(one).getByRole('checkbox', { name: '谢天宇', checked: true }).waitFor()
   await one.getByRole('button', { name: '移除', exact: true }).click()
   await top(one).getByText('2人').waitFor()
-  await one.getByRole('button', { name: '返回' }).click()
+  await top(one).getByRole('button', { name: '返回' }).click()
   await receipt.getByText('/2').waitFor()
   await one.getByRole('button', { name: '详情' }).click()
 
