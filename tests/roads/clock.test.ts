@@ -161,6 +161,7 @@ test('who opened the page on the way, or whose phone knows only roughly where it
   await question.getByRole('button', { name: '继续' }).click()
   await says(page, '未到打卡范围')
   await disc(page).click()
+  await question.getByRole('button', { name: '重试' }).waitFor()
   await page.context().setGeolocation({ latitude: 31.2304, longitude: 121.4737 })
   await question.getByRole('button', { name: '重试' }).click()
   await top(page).getByText('上班打卡成功').waitFor()

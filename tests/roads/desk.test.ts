@@ -190,8 +190,13 @@ test('a mouse wheel beside the app moves its page, and over the months their str
   )
   await top(page).getByRole('button', { name: '查看图片' }).first().click()
   await page.getByText('1 / 2').waitFor()
-  await page.keyboard.press('ArrowRight')
-  await page.getByText('2 / 2').waitFor()
+  // While it still opens it stays where it begins.
+  await expect
+    .poll(async () => {
+      if (await page.getByText('1 / 2').isVisible()) await page.keyboard.press('ArrowRight')
+      return page.getByText('2 / 2').isVisible()
+    })
+    .toBe(true)
   await page.getByRole('button', { name: '下一张' }).click()
   await page.getByText('1 / 2').waitFor()
   await page.keyboard.press('Escape')
