@@ -1,6 +1,5 @@
 import type { UserId } from '~/model/records/ids'
 import { diskTypes, spaceTypes } from '~/model/rules/diskTypes'
-import { branches } from '~/model/rules/partyBranches'
 import { nowText } from '~/model/rules/dates'
 import { stagePhoto } from '~/server/demo/drawings'
 import { paper, uploads } from '~/server/demo/papers'
@@ -161,18 +160,9 @@ export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk)
   ]
   for (const [at, [partyBuildingType, name, text]] of papersOf.entries())
     step(`${workday(-20)} 10:${12 + at * 9}`, async () => {
-      const place = disk.spaces.add({
-        name: branches[partyBuildingType].name,
-        diskType: diskTypes.files,
-        spaceType: spaceTypes.shared,
-        partyBuildingType,
-        organizationId,
-        ownerId: 0,
-        members: [],
-      })
       const bytes = paper(name.replace('.pdf', ''), text)
       const file = await uploads(office, organizationId, `1020${partyBuildingType}`)(boss, name, bytes)
-      disk.addFile(boss, place, -1, { file, name: '' })
+      disk.addFile(boss, disk.branchSpace(partyBuildingType, organizationId), -1, { file, name: '' })
     })
 
   share(`${workday(-11)} 09:33`, boss, contract, [head, planner], [planner])

@@ -1,7 +1,6 @@
 import { cloudDiskApi } from '~/model/api'
 import { diskBodies } from '~/model/bodies/disk'
 import type { OrganizationId, UserId } from '~/model/records/ids'
-import { branches } from '~/model/rules/partyBranches'
 import { diskTypes, spaceTypes } from '~/model/rules/diskTypes'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -43,17 +42,6 @@ export const serveSpaces = (
       organizationId,
       ownerId: userId,
       members: [userId],
-    })
-  const branchSpace = (partyBuildingType: number, organizationId: OrganizationId) =>
-    spaces.first({ organizationId, partyBuildingType }) ??
-    spaces.add({
-      name: branches[partyBuildingType]?.name ?? refuse('空间不存在或已解散'),
-      diskType: diskTypes.files,
-      spaceType: spaceTypes.shared,
-      partyBuildingType,
-      organizationId,
-      ownerId: 0,
-      members: [],
     })
 
   serve(cloudDiskApi, diskBodies, {
@@ -151,7 +139,7 @@ export const serveSpaces = (
     getSpaceListParty: {
       writes: true,
       run({ query, user, here }: Asked<unknown, { partyBuildingType?: number }>) {
-        const space = branchSpace(query.partyBuildingType ?? 1, here())
+        const space = disk.branchSpace(query.partyBuildingType ?? 1, here())
         return { records: [spaceRow(space, disk.rightIn(user.id, space))], total: 1 }
       },
     },

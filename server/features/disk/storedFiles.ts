@@ -1,7 +1,8 @@
 import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
 import { nowText } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
-import { spaceTypes } from '~/model/rules/diskTypes'
+import { diskTypes, spaceTypes } from '~/model/rules/diskTypes'
+import { branches } from '~/model/rules/partyBranches'
 import { typeOf } from '../../core/data/fileTypes'
 import type { Attachment } from '../../core/data/attachment'
 import type { Office } from '../../core/office'
@@ -176,6 +177,19 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
     spaces,
     entries,
     shares,
+
+    /** Made when it is first asked for. */
+    branchSpace: (partyBuildingType: number, organizationId: OrganizationId) =>
+      spaces.first({ organizationId, partyBuildingType }) ??
+      spaces.add({
+        name: branches[partyBuildingType]?.name ?? refuse('空间不存在或已解散'),
+        diskType: diskTypes.files,
+        spaceType: spaceTypes.shared,
+        partyBuildingType,
+        organizationId,
+        ownerId: 0,
+        members: [],
+      }),
 
     /** At the root of a space. */
     rightIn(userId: UserId, space: Stored<Space>): Right {

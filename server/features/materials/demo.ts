@@ -1,5 +1,4 @@
 import type { UserId } from '~/model/records/ids'
-import { noticeTypes } from '~/model/rules/noticeTypes'
 import { thingPhoto } from '~/server/demo/drawings'
 import { uploads } from '~/server/demo/papers'
 import type { Past } from '~/server/core/demoPast'
@@ -83,9 +82,9 @@ const things: Thing[] = [
 export const furnishMaterials = (
   office: Office,
   { step, workday }: Past,
-  { materials, distributions, move, handOut, reserve, collect }: Warehouse,
+  { materials, distributions, move, give, reserve, collect }: Warehouse,
 ) => {
-  const { staff, files, notices } = office
+  const { staff, files } = office
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, tech, brand, planner] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁'].map(
     name => staff.accounts.first({ name })!.id,
@@ -119,45 +118,31 @@ export const furnishMaterials = (
     return id
   })
 
-  const give = (when: string, ownerId: UserId, wanted: [thing: number, quantity: number][]) =>
+  const given = (when: string, ownerId: UserId, wanted: [thing: number, quantity: number][]) =>
     step(when, () => {
       const details = reserve(
         wanted.map(([thing, quantity]) => ({ materialId: made[thing](), quantity })),
         1,
         organizationId,
       )
-      const { id: linkId, content } = handOut(boss, organizationId, {
-        ownerId,
-        distributeType: 1,
-        materialDistributeDetails: details,
-      })
-      notices.send([ownerId], {
-        typeCode: 'NOTICE',
-        approvalType: noticeTypes.goods,
-        name: `您有物资待领取：${content}`,
-        asks: false,
-        linkId,
-        organizationId,
-        params: { createTime: Date.now() },
-      })
-      return linkId
+      return give(boss, organizationId, { ownerId, materialDistributeDetails: details })
     })
-  const collected = give(`${workday(-5)} 09:18`, planner, [
+  const collected = given(`${workday(-5)} 09:18`, planner, [
     [0, 2],
     [4, 2],
   ])
-  const batteries = give(`${workday(-5)} 09:25`, boss, [[2, 1]])
-  for (const [at, given] of [collected, batteries].entries())
-    step(`${workday(-5)} 13:${45 + at * 3}`, () => collect(boss, distributions.get(given())!))
-  give(`${workday(-2)} 10:24`, brand, [
+  const batteries = given(`${workday(-5)} 09:25`, boss, [[2, 1]])
+  for (const [at, goods] of [collected, batteries].entries())
+    step(`${workday(-5)} 13:${45 + at * 3}`, () => collect(boss, distributions.get(goods())!))
+  given(`${workday(-2)} 10:24`, brand, [
     [0, 1],
     [1, 2],
   ])
-  give(`${workday(-2)} 10:31`, boss, [
+  given(`${workday(-2)} 10:31`, boss, [
     [0, 2],
     [1, 1],
   ])
-  give(`${workday(-1)} 11:12`, tech, [
+  given(`${workday(-1)} 11:12`, tech, [
     [0, 1],
     [2, 1],
   ])

@@ -13,7 +13,7 @@ import { type Distribution, type Wanted, manager, type Warehouse } from './store
 /** Things that people are given or have applied for, each collected once by its code. */
 export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Warehouse) => {
   const { staff, applicationEffects, notices, store } = office
-  const { distributions, material, reserve, handOut, takeBack, collect } = warehouse
+  const { distributions, material, reserve, handOut, give, takeBack, collect } = warehouse
   const { nameOf } = staff
   const shown = (record: Stored<Distribution>, reader: UserId): MaterialDistribution => {
     const { ownerId, userId, organizationId, words: _, together: __, ...more } = record
@@ -57,23 +57,8 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
         if (gone) refuse(staff.goneText([gone], organizationId))
         const details = reserve(merged(distributeDetails), employees.length, organizationId)
         const together = nextId(store)
-        for (const id of employees) {
-          const { id: linkId, content } = handOut(asked.user.id, organizationId, {
-            together,
-            ownerId: id,
-            distributeType: 1,
-            materialDistributeDetails: details,
-          })
-          notices.send([id], {
-            typeCode: 'NOTICE',
-            approvalType: noticeTypes.goods,
-            name: `您有物资待领取：${content}`,
-            asks: false,
-            linkId,
-            organizationId,
-            params: { createTime: Date.now() },
-          })
-        }
+        for (const ownerId of employees)
+          give(asked.user.id, organizationId, { together, ownerId, materialDistributeDetails: details })
         return done('分发成功')
       },
     },

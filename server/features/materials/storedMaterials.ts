@@ -3,6 +3,7 @@ import type { Taken } from '~/model/records/files'
 import type { GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
 import { nowText } from '~/model/rules/dates'
+import { noticeTypes } from '~/model/rules/noticeTypes'
 import { kind, type Stored } from '../../core/data/records'
 import type { Office } from '../../core/office'
 import { codes, refuse } from '../../core/refusal'
@@ -99,6 +100,24 @@ export const openWarehouse = ({ staff, store, notices, files }: Office) => {
       createTime: nowText(),
     })
   }
+  /** What nobody has applied for: its receiver reads that it waits. */
+  const give = (
+    userId: UserId,
+    organizationId: OrganizationId,
+    given: Pick<Distribution, 'ownerId' | 'materialDistributeDetails' | 'together'>,
+  ) => {
+    const { id, content } = handOut(userId, organizationId, { ...given, distributeType: 1 })
+    notices.send([given.ownerId], {
+      typeCode: 'NOTICE',
+      approvalType: noticeTypes.goods,
+      name: `您有物资待领取：${content}`,
+      asks: false,
+      linkId: id,
+      organizationId,
+      params: { createTime: Date.now() },
+    })
+    return id
+  }
   /** What wasn't collected goes back into the stock. */
   const takeBack = (found: Stored<Distribution>) => {
     for (const { materialId, quantity } of found.materialDistributeDetails) {
@@ -149,6 +168,6 @@ export const openWarehouse = ({ staff, store, notices, files }: Office) => {
   )
   store.steps([{ name: 'what leavers never collected', run: () => takeBackOf() }])
 
-  return { materials, distributions, movements, material, reserve, handOut, takeBack, collect, move }
+  return { materials, distributions, movements, material, reserve, handOut, give, takeBack, collect, move }
 }
 export type Warehouse = ReturnType<typeof openWarehouse>
