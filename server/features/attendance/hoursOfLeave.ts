@@ -343,6 +343,8 @@ export const openLeaveHours = (
           )
       for (const leave of allSince(sql, momentAt(unpaid, 0))) {
         const { userId, organizationId, applicationId, from, to } = leave
+        // Still earlier versions wrote none for days that nobody had planned yet, and counted them all the same.
+        if (!leave.hours) continue
         const dates = datesOf(leave, { from: unpaid, to: '9999' })
         const asked = days.asked(userId, organizationId, { from: dates[0], to: dates.at(-1)! })
         /** The one of which the paper tells. */

@@ -6,15 +6,18 @@ import { openRules } from './storedRules'
 import { openDays } from './workedDays'
 
 const { office, boss, at, id, member, apply, sheet } = clockingOffice('2026-09-21T08:00:00')
-const shift = (name: string, from: string, to: string) => ({
+const shift = (name: string, from: string, to: string, nextDay = 0) => ({
   name,
-  clockShiftTimeIntervals: [interval(from, to, [from, from], [to, to])],
+  clockShiftTimeIntervals: [interval(from, to, [from, from], [to, to], nextDay)],
 })
-const [paid, before, swapped, guessed] = ['13900000012', '13900000013', '13900000014', '13900000015']
+const people = ['13900000012', '13900000013', '13900000014', '13900000015', '13900000016']
+const [paid, before, swapped, guessed, untold] = people
 
 test('leave that an earlier version lost with its shift comes back, unless it was paid or only guessed', async () => {
-  const clockShifts = [shift('长白班', '08:00', '20:00'), shift('早班', '08:00', '16:00')]
-  const people = [paid, before, swapped, guessed]
+  const clockShifts = [
+    ...[shift('长白班', '08:00', '20:00'), shift('早班', '08:00', '16:00')],
+    shift('长夜班', '20:00', '08:00', 1),
+  ]
   const rule = clockRule('门卫', people.map(member), { clockType: 3, clockShifts })
   const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
   const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
@@ -36,6 +39,8 @@ test('leave that an earlier version lost with its shift comes back, unless it wa
   await plan(before, ['2026-10-14', '2026-10-15'])
   await leaveOn(before, '2026-10-14')
   await plan(before, ['2026-10-14', '2026-10-15'], true)
+  await plan(untold, ['2026-10-13'])
+  await leaveOn(untold, '2026-10-14')
   // The version that lost it.
   await at('2026-10-09T08:00:00')
   store.sql.prepare(`UPDATE step SET done = ? WHERE name = 'agreed leave by usual weeks'`).run(Date.now())
@@ -52,8 +57,13 @@ test('leave that an earlier version lost with its shift comes back, unless it wa
     const all = await Promise.all(people.map(who => sheet(who, '2026-09-21', '2026-10-31')))
     return all.map(lines => lines.reduce((sum, line) => sum + Number(line['请假（小时）'] ?? 0), 0))
   }
-  expect(await taken()).toEqual([0, 0, 0, 0])
+  expect(await taken()).toEqual([0, 0, 0, 0, 0])
+  // A still earlier one wrote no hours on papers of days that nobody had planned, but counted them.
+  store.sql
+    .prepare(`UPDATE excuse SET hours = 0, taken = ? WHERE userId = ?`)
+    .run('{"2026-10-14":[480,480,1]}', id(untold))
   openDays({ ...office().office, scheduledJobs: { at() {} } } as never, openRules({ store, staff }))
-  expect(await taken()).toEqual([0, 12, 12, 0])
-  expect(store.sql.prepare('SELECT hours FROM excuse ORDER BY applicationId').pluck().all()).toEqual([12, 12, 12, 8])
+  expect(await taken()).toEqual([0, 12, 12, 0, 8])
+  const papers = store.sql.prepare('SELECT hours FROM excuse ORDER BY userId')
+  expect(papers.pluck().all()).toEqual([12, 12, 12, 8, 0])
 })
