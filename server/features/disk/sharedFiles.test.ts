@@ -72,3 +72,20 @@ test('what somebody has forwarded out of a space closes while they are out of it
   await members(owner, member)
   expect(await seen()).toEqual(before)
 })
+
+test('a super administrator reads who has opened their file, also for a company in which they have no place', async () => {
+  const [admin, reader] = ['13800000007', '13900000001']
+  const company = office().office.staff.organizationsOf(idOf(member))[0].id
+  const own = (
+    await office().ask(admin, () => cloudDiskApi.getSpaceListMe({ diskType: 1, spaceType: 1, partyBuildingType: -1 }))
+  ).data.records[0].id
+  const file = await put(admin, own, '章程.pdf')
+  const share = { cloudDiskFileId: file.id, members: [{ memberId: idOf(reader) }] }
+  expect((await office().ask(admin, () => cloudDiskApi.fileShare(share), company)).code).toBe(0)
+  const [{ id }] = (await office().ask(admin, () => cloudDiskApi.getfileShareListMe({ isCancel: 0 }))).data.records
+  await office().ask(reader, () => cloudDiskApi.readfileShare(id))
+  expect((await office().ask(admin, () => cloudDiskApi.getfileShareMeDateil(id))).data).toMatchObject({
+    readQuantity: 1,
+    memberDetails: [{ memberId: idOf(reader) }],
+  })
+})

@@ -63,7 +63,7 @@ export const serveShares = (
         readQuantity: readers.length,
         noReadQuantity: members.length - readers.length,
         // Whoever has left may still close it, but reads nothing of their former colleagues.
-        memberDetails: membersOf(staff.membership(user.id, organizationId) ? members : [], organizationId).map(
+        memberDetails: membersOf(staff.isOpenTo(user.id, organizationId) ? members : [], organizationId).map(
           member => ({
             ...member,
             updateTime: readTimes[member.memberId] ?? '',

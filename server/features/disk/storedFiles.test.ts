@@ -166,3 +166,23 @@ test('a dissolved space comes back without those who have left since, and a leav
   expect([await opens(early, file.url), await opens(other, file.url)]).toEqual([false, true])
   expect(await readers()).toEqual([])
 })
+
+test('a guest who was let into the company by a slip stays one: what they have removed stays away', async () => {
+  const { staff } = office().office
+  const ask = office().ask
+  const { id: _, ...place } = staff.memberships.first({ userId: idOf(other) })!
+  const [host, guest] = ['15200000031', '15200000032']
+  const elsewhere = staff.organizations.add({ name: '邻居', parentId: null }).id
+  for (const mobile of [host, guest]) {
+    const { id: userId } = staff.addAccount({ mobile, name: `邹${mobile.slice(-2)}` })
+    staff.memberships.add({ ...place, userId, organizationId: elsewhere })
+  }
+  staff.memberships.add({ ...place, userId: idOf(host) })
+  const space = await spaceOf(host, '联合演出', guest, other)
+  openDisk(office().office).spaces.change(space, { organizationId: place.organizationId })
+  const draft = await put(guest, space, '草稿.pdf')
+  await ask(guest, () => cloudDiskApi.delSpaceFile(draft.id))
+  staff.endPlace(staff.memberships.add({ ...place, userId: idOf(guest) }), { neverCame: true })
+  expect((await ask(guest, () => cloudDiskApi.getSpaceDetail(space))).code).toBe(0)
+  expect(await inFolder(other, space)).toEqual([])
+})

@@ -365,16 +365,15 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
       const isOpen = (here: OrganizationId, hostId: UserId) =>
         staff.isOpenTo(userId, here, hostId) ||
         (here !== organizationId && staff.coming(here).some(it => it.userId === userId))
-      const back = bringBack(
-        place,
-        space => space.organizationId === organizationId || !isOpen(space.organizationId, space.ownerId),
-      )
+      const staysGuest = ({ ownerId, members }: Space) => ownerId !== userId && isGuest(members)
+      const isLeft = (space: Space) =>
+        !staysGuest(space) && (space.organizationId === organizationId || !isOpen(space.organizationId, space.ownerId))
+      const back = bringBack(place, isLeft)
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared })) {
         // What is dissolved may come back, with those who are still there.
         if (space.removed && space.ownerId === userId) continue
-        if (isOpen(space.organizationId, space.ownerId)) continue
-        if (space.ownerId !== userId && isGuest(space.members)) continue
+        if (isOpen(space.organizationId, space.ownerId) || staysGuest(space)) continue
         const heir = space.ownerId === userId ? heirOf(space) : space.ownerId
         if (heir !== space.ownerId) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
         passShares(userId, space, heir)
