@@ -44,7 +44,9 @@ export interface Audience {
   showTotal: number
   peopleTotal: number
 }
-const clock = /[\d零一二两三四五六七八九十]+(?::[0-5]\d|[点时])半?/g
+/** 19:30, 19点半, 19点30分; "14点2场" is two of them. */
+const clock =
+  /[\d零一二两三四五六七八九十]+(?::[0-5]\d|[点时](?:半|[\d零一二三四五六七八九十]+(?![\d一二三四五六七八九十场])分?)?)/g
 const fullHouse = /^(满座|满员|满场|爆满|客满)$/
 const plain = (text: string) =>
   text
