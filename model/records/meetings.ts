@@ -81,7 +81,8 @@ export interface InvitationRecord {
 export interface InvitationDetail extends InvitationRecord {
   meetingAbstract: string
   reason: string
-  isInviter: boolean
+  /** Other offices don't say. */
+  isInviter?: boolean
   userBaseVos: {
     id: number
     name: string

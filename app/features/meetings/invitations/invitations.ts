@@ -1,4 +1,4 @@
-import type { InvitationRecord } from '~/model/records/meetings'
+import type { InvitationDetail, InvitationRecord } from '~/model/records/meetings'
 import { readMoment } from '~/model/rules/dates'
 import { invitationStates } from '~/model/rules/meetingStates'
 import { officeTime } from '~/app/common/officeTime'
@@ -7,6 +7,15 @@ export const page = '/subpkgRoomClient/pages/invitmeet/invitmeet'
 
 /** Whose list it is; the detail offers what fits. */
 export const [joined, sent, all] = [1, 2, 3]
+/** Whoever copied an address may have had another part in the meeting than who opens it. */
+export const listFor = (
+  asked: number,
+  { invitationUserStatus, isInviter }: Pick<InvitationDetail, 'invitationUserStatus' | 'isInviter'>,
+) => {
+  const isInvited = invitationUserStatus !== undefined
+  if (asked === joined && !isInvited) return isInviter ? sent : all
+  return asked === sent && isInviter === false ? (isInvited ? joined : all) : asked
+}
 /** What a new invitation tells the list behind it. */
 export const invited = 'invited'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { actionsOf } from './projectRowActions'
+import { actionsOf, mayDo } from './projectRowActions'
 
 test('what a row offers: by role, state and project', () => {
   const applicant = { isApplicationUser: true, isAuditUser: false }
@@ -31,4 +31,14 @@ test('what a row offers: by role, state and project', () => {
     ['daily', neither, 0, 1, ''],
   ] as const)
     expect(offers(kind, who, result, status), `${kind} ${JSON.stringify(who)} ${result} ${status}`).toBe(labels)
+})
+
+test('who comes to decide or to change only reads where the office says that it isn’t theirs', () => {
+  const [own, others] = [true, false].map(is => ({ isAuditUser: is, isApplicationUser: is }))
+  for (const purpose of ['audit', 'change'] as const)
+    expect(
+      [own, others, {}].map(record => mayDo(purpose, record)),
+      purpose,
+    ).toEqual([true, false, true])
+  expect(mayDo('view', others)).toBe(true)
 })

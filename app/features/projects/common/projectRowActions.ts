@@ -13,6 +13,10 @@ export interface RowFacts {
 }
 
 type Action = 'view' | 'change' | 'audit'
+/** On a record's own page other offices don't say whose it is: they refuse instead. */
+export const mayDo = (purpose: Action | 'new', { isApplicationUser, isAuditUser }: Partial<RowFacts>) =>
+  (purpose !== 'audit' || isAuditUser !== false) && (purpose !== 'change' || isApplicationUser !== false)
+
 interface Kind {
   change?: string
   audit: string

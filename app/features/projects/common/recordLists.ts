@@ -19,8 +19,6 @@ export type Decided = Pick<Audited, 'id' | 'auditResult' | 'isAuditUser' | 'orga
 }
 /** What a record's page is opened for. */
 export type Purpose = Action | 'new'
-export const mayDo = (purpose: Purpose, { isAuditUser, isApplicationUser }: Partial<Decided>) =>
-  purpose === 'audit' ? isAuditUser : purpose !== 'change' || isApplicationUser
 
 /** By the code in the page's query; whoever comes without one reads. */
 export const purposeOf = (codes: Partial<Record<Purpose, number>>, code: unknown) =>
