@@ -324,13 +324,11 @@ export const openDayBook = (store: Store) => {
 
   return {
     punchesOf,
-    /** Who was there, if only elsewhere. */
-    clockedOn: (organizationId: OrganizationId, date: string) =>
-      new Set(
-        query<{ userId: UserId }>('SELECT DISTINCT userId FROM punch WHERE organizationId = ? AND date = ?')
-          .all(organizationId, date)
-          .map(({ userId }) => userId),
-      ),
+    /** The companies for which somebody clocked: asked of thousands, and answered by the index alone. */
+    clockedFor: (userId: UserId, { from, to }: { from: string; to: string }) =>
+      query<OrganizationId>('SELECT DISTINCT organizationId FROM punch WHERE userId = ? AND date >= ? AND date <= ?')
+        .pluck()
+        .all(userId, from, to) as OrganizationId[],
     excusesOf,
     termsId: (rule: RuleTerms) => idOf('terms', textOf(rule)),
     termsOf,

@@ -43,18 +43,11 @@ export const openWholeLeave =
         const worksHere = organizationId === here || !!staff.membership(userId, here)
         return worksHere && isLong(all) && all.reduce((sum, part) => sum + hoursIn(part), 0) >= hoursIn({ from, to })
       })
-    /** Few work for another company, too: their days alone are looked at. */
-    let elsewhere: Set<UserId> | undefined
-    const clockedElsewhere = () => {
-      const others = staff.organizations.find().filter(({ id }) => id !== here)
-      return new Set(others.flatMap(({ id }) => dates.flatMap(date => [...days.clockedOn(id, date)])))
-    }
     /** Their days here asked nothing, and they worked for another company. */
     const isElsewhere = (userId: UserId) => {
-      if (!only && !(elsewhere ??= clockedElsewhere()).has(userId)) return false
       const range = { from: dates[0], to: dates.at(-1)! }
-      const presses = days.pressesOf(userId, range)
-      if (!presses.length || presses.some(({ organizationId }) => organizationId === here)) return false
+      const companies = days.clockedFor(userId, range)
+      if (!companies.length || companies.includes(here)) return false
       const asked = days.asked(userId, here, range)
       return dates.every(date => {
         const { duty, terms } = asked(date)
