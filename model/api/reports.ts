@@ -60,7 +60,7 @@ export const materialApi = service<MaterialReplies, typeof materialBodies>()({
   delMaterial: remove('material/stock/{id}'),
   addDistribute: post('material/distribute', 'body'),
   delDistribute: remove('material/distribute/{id}'),
-  delDistributeTogether: remove('material/distribute/together/{id}'),
+  delDistributeTogether: remove('material/distribute/together/{together}'),
   getDistributeList: get('material/distribute/list', 'query'),
   getDistributeOwnerList: get('material/distribute/list/owner', 'query'),
   getDistributeWriteOff: post('material/distribute/writeOff', 'query'),

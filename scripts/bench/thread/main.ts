@@ -88,7 +88,7 @@ const companyIn = (data: string) => {
 const complete = (data: string) => {
   const office = openFor(data)
   const plans = kind<{ pmProjectId: number }>(office.store, 'pm financial')
-  const { pmProjectId } = plans.first({})!
+  const { pmProjectId } = plans.first({}, '-pmProjectId')!
   for (const { id } of plans.find({ pmProjectId })) plans.remove(id)
   const applications = kind<{ steps: { proof?: number }[] }>(office.store, 'application')
   const { id, steps } = applications.first({}, '-id')!

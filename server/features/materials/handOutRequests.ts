@@ -79,7 +79,11 @@ export const serveHandOut = ({ office, serve }: FeatureContext, warehouse: Wareh
     delDistributeTogether: {
       role: manager,
       run(asked) {
-        const found = distributions.find({ together: Number(asked.params.id), organizationId: asked.here(), status: 0 })
+        const found = distributions.find({
+          together: Number(asked.params.together),
+          organizationId: asked.here(),
+          status: 0,
+        })
         if (!found.length) return refuse('该物资已领取或取消')
         cancel(found)
         return done(`已取消${found.length}份分发`)
