@@ -15,9 +15,12 @@ const codes = Object.keys(noticeCategories) as Category[]
 /** From the evening until then nobody is woken by what can wait. */
 export const morning = '07:00'
 const evening = '22:00'
-export const isNight = () => {
-  const time = nowText().slice(11)
-  return time < morning || time >= evening
+/** Unless it is over by then. */
+export const waitsForMorning = ({ canWait, until = Infinity }: Pick<Said, 'canWait' | 'until'>) => {
+  const [today, time] = nowText().split(' ')
+  const isNight = time < morning || time >= evening
+  const next = time < morning ? today : dayAfter(today)
+  return !!canWait && isNight && until > readMoment(`${next} ${morning}`).getTime()
 }
 
 type Params = Record<string, unknown>

@@ -232,6 +232,8 @@ test('who has closed the app hears what the office wants of them, with details o
   vi.useFakeTimers({ toFake: ['Date'] })
   vi.setSystemTime(new Date().setHours(22, 5))
   send({ name: '转交', asks: true, canWait: true })
+  send({ name: '今晚的会取消', asks: true, canWait: true, until: new Date().setHours(23, 30) })
+  expect((await arrived(1))[0].notice.text, 'in the morning it would be too late').toBe('今晚的会取消')
   vi.setSystemTime(new Date().setHours(24, 5))
   send({ name: '夜里递交', asks: true })
   send({ name: '转交，已处理', asks: true, canWait: true, linkId: 7 })

@@ -6,7 +6,7 @@ import type { ConversationKey, Say } from '~/model/im/wire'
 import type { UserId } from '~/model/records/ids'
 import { inTurns } from '../../core/jobs/inTurns'
 import type { Store } from '../../core/data/database'
-import { isNight, type Said, type Told } from '../../core/notices/notices'
+import { type Said, type Told, waitsForMorning } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/pushDelivery'
 import type { Notice } from '../../core/notices/pushLine'
 import type { Staff } from '../../core/people/staff'
@@ -135,7 +135,7 @@ export const openPushes = ({ store, push, staff, messageStore, names, groupStore
     /** A notice of the office, to the same people; an alarm to every device. Who works for several companies reads which one it is. */
     notice(receivers: Iterable<UserId>, said: Said, { id, about, isOpen }: Told & { isOpen(userId: UserId): boolean }) {
       // It is told in the morning.
-      if (said.canWait && isNight()) return
+      if (waitsForMorning(said)) return
       const { alarm, asks, until, typeCode, organizationId } = said
       const where = new URLSearchParams({ typeCode })
       if (organizationId) where.set('organizationId', String(organizationId))
