@@ -105,7 +105,7 @@ const settle = (book: Book) => {
         (!town.placeOf(person, other) &&
           host !== person &&
           !town.companiesOf(host).some(tie => town.placeOf(person, tie))))
-    bringBack(book, person, { time, isOut: space => space.company === company || isOut(space.company, space.owner) })
+    bringBack(book, person, { time, isOut: space => isOut(space.company, space.owner) })
     for (const space of spaces) {
       if (space.isOwn || !space.members.includes(person) || !isOut(space.company, space.owner)) continue
       const given = shares.filter(({ by, entry }) => by === person && entry.space === space && reads(person, entry))

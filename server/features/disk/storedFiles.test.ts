@@ -167,22 +167,32 @@ test('a dissolved space comes back without those who have left since, and a leav
   expect(await readers()).toEqual([])
 })
 
-test('a guest who was let into the company by a slip stays one: what they have removed stays away', async () => {
+test('who stays in a space takes nothing along, so what they have removed stays away', async () => {
   const { staff } = office().office
   const ask = office().ask
   const { id: _, ...place } = staff.memberships.first({ userId: idOf(other) })!
-  const [host, guest] = ['15200000031', '15200000032']
   const elsewhere = staff.organizations.add({ name: '邻居', parentId: null }).id
-  for (const mobile of [host, guest]) {
+  const [host, guest, admin] = ['15200000031', '15200000032', '15200000033']
+  for (const mobile of [host, guest, admin]) {
     const { id: userId } = staff.addAccount({ mobile, name: `邹${mobile.slice(-2)}` })
-    staff.memberships.add({ ...place, userId, organizationId: elsewhere })
+    const roles = mobile === admin ? ['ROLE_SUPPER_ADMIN'] : []
+    staff.memberships.add({ ...place, userId, organizationId: elsewhere, roles })
   }
-  staff.memberships.add({ ...place, userId: idOf(host) })
-  const space = await spaceOf(host, '联合演出', guest, other)
-  openDisk(office().office).spaces.change(space, { organizationId: place.organizationId })
-  const draft = await put(guest, space, '草稿.pdf')
-  await ask(guest, () => cloudDiskApi.delSpaceFile(draft.id))
+  for (const mobile of [host, admin]) staff.memberships.add({ ...place, userId: idOf(mobile) })
+  const spaces: [who: string, space: number][] = [
+    [guest, await spaceOf(host, '联合演出', guest, other)],
+    [admin, await spaceOf(admin, '制度', other)],
+  ]
+  for (const [who, space] of spaces) {
+    openDisk(office().office).spaces.change(space, { organizationId: place.organizationId })
+    const draft = await put(who, space, '草稿.pdf')
+    await ask(who, () => cloudDiskApi.delSpaceFile(draft.id))
+  }
+  // The guest was let in by a slip, and the administrator works elsewhere, too.
   staff.endPlace(staff.memberships.add({ ...place, userId: idOf(guest) }), { neverCame: true })
-  expect((await ask(guest, () => cloudDiskApi.getSpaceDetail(space))).code).toBe(0)
-  expect(await inFolder(other, space)).toEqual([])
+  staff.endPlace(staff.membership(idOf(admin), place.organizationId)!)
+  for (const [who, space] of spaces) {
+    expect((await ask(who, () => cloudDiskApi.getSpaceDetail(space))).code).toBe(0)
+    expect(await inFolder(other, space)).toEqual([])
+  }
 })

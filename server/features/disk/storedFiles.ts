@@ -365,15 +365,14 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
       const isOpen = (here: OrganizationId, hostId: UserId) =>
         staff.isOpenTo(userId, here, hostId) ||
         (here !== organizationId && staff.coming(here).some(it => it.userId === userId))
-      const staysGuest = ({ ownerId, members }: Space) => ownerId !== userId && isGuest(members)
       const isLeft = (space: Space) =>
-        !staysGuest(space) && (space.organizationId === organizationId || !isOpen(space.organizationId, space.ownerId))
+        !isOpen(space.organizationId, space.ownerId) && (space.ownerId === userId || !isGuest(space.members))
       const back = bringBack(place, isLeft)
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: spaceTypes.shared })) {
         // What is dissolved may come back, with those who are still there.
         if (space.removed && space.ownerId === userId) continue
-        if (isOpen(space.organizationId, space.ownerId) || staysGuest(space)) continue
+        if (!isLeft(space)) continue
         const heir = space.ownerId === userId ? heirOf(space) : space.ownerId
         if (heir !== space.ownerId) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
         passShares(userId, space, heir)
