@@ -161,3 +161,26 @@ test('who joins writes too where only some are spared; a kind can be switched of
     (await office().ask(who, () => reportApi.getReportList())).data.map(({ reportType }) => reportType)
   expect([await kinds(mobile), (await kinds(boss)).includes(8)]).toEqual([[2, 3, 4, 5, 6, 7, 8, 9], false])
 })
+
+test('takings that are due in the morning are owed by who was there in the evening', async () => {
+  at('2026-11-18T12:00')
+  const { staff, scheduledJobs } = office().office
+  const { id, ...place } = staff.memberships.first({ userId: idOf(head) })!
+  const all = staff.people(place.organizationId).map(({ userId }) => userId)
+  await members(
+    10,
+    all.filter(id => id !== idOf(boss)),
+  )
+  at('2026-11-20T00:00:30')
+  staff.memberships.remove(id)
+  await scheduledJobs.tick()
+  at('2026-11-20T09:00')
+  const { id: userId } = staff.addAccount({ mobile: '13700000098', name: '新售票员' })
+  staff.memberships.add({ ...place, userId, roles: [], joined: Date.now() })
+  at('2026-11-21T12:00')
+  const missing = (await cycles(10, '2026-11-19', '2026-11-20')).map(([, , names]) => names.split(','))
+  expect(missing.map(names => ['林晓雯', '新售票员'].filter(name => names.includes(name)))).toEqual([
+    ['林晓雯'],
+    ['新售票员'],
+  ])
+})

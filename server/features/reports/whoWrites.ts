@@ -57,9 +57,11 @@ export const openWriters = ({ staff, store, after }: Office) => {
       keepUp(organizationId)
       const all = stays.find({ organizationId, userId })
       const rules = lists.map(list => (onlyChosen && !isChoice(list) ? () => false : among(list)))
-      return ({ deadline, isReplaced }: Period) => {
+      return ({ deadline, midnight = Infinity, isReplaced }: Period) => {
         if (isReplaced) return []
         const time = Math.min(deadline, Date.now())
+        // What may still be written in the morning is of the day before: whoever begins then wasn't there.
+        const there = Math.min(time, midnight - 1)
         const isAsked =
           rules[
             Math.max(
@@ -68,7 +70,7 @@ export const openWriters = ({ staff, store, after }: Office) => {
             )
           ]
         return all.flatMap(stay =>
-          stay.from <= time && (stay.to === null || stay.to > time) && isAsked(stay.userId) ? [stay.userId] : [],
+          stay.from <= there && (stay.to === null || stay.to > there) && isAsked(stay.userId) ? [stay.userId] : [],
         )
       }
     },
