@@ -7,7 +7,7 @@ const [boss, clerk, tech, both, sister] = ['13800000001', '13800000002', '138000
 const { office, idOf, pass, formOf, running, change } = projectsOffice()
 
 test('readers of an archive stay its readers, whoever answers for it and wherever they work', async () => {
-  const home = (mobile: string) => office().office.staff.organizationsOf(idOf(mobile))[0].id
+  const home = (mobile: string, at = 0) => office().office.staff.organizationsOf(idOf(mobile))[at].id
   const reader = (mobile: string) => ({ copyRecipientId: idOf(mobile), copyRecipientOrganizationId: home(mobile) })
   const bodyOf = async (who: string, pmProjectId: number, ...readers: string[]) => {
     const { id } = await office().office.files.receive(Readable.from([Buffer.from('%PDF-1.4')]), {
@@ -59,4 +59,24 @@ test('readers of an archive stay its readers, whoever answers for it and whereve
   expect(await add(tech, boss)).toBe('审批通过')
   staff.accounts.change(idOf(guest), { state: 'active' })
   expect(await readers()).toEqual([boss, guest].map(idOf))
+
+  // Who has just left one of their companies still stands on the form of the other one, and can be taken off it.
+  const joint = await running(both, formOf('双岗', [boss], { 1: both }))
+  const named = await bodyOf(both, joint)
+  const elsewhere = home(both, 1)
+  const asGuest = { copyRecipientId: idOf(both), copyRecipientOrganizationId: elsewhere }
+  await office().ask(both, () => pmArchivesApi.addArchives({ ...named, projectCopyRecipients: [asGuest] }))
+  await pass(boss, pmArchivesApi.getArchivesList, pmArchivesApi.archivesPass)
+  const { id: own } = (await office().ask(boss, () => pmArchivesApi.getArchivesList({ pmProjectName: '双岗' }))).data
+    .records[0]
+  const namedNow = async () =>
+    (await office().ask(boss, () => pmArchivesApi.getArchivesListDetail(own))).data.projectCopyRecipients.map(
+      it => it.copyRecipientId,
+    )
+  staff.endPlace(staff.membership(idOf(both), elsewhere)!, { heldUntil: '2999-12-31' })
+  expect(await namedNow()).toEqual([idOf(both)])
+  const without = await bodyOf(both, joint, boss)
+  await office().ask(both, () => pmArchivesApi.ChangeArchives(own, without))
+  await pass(boss, pmArchivesApi.getArchivesChangeList, pmArchivesApi.archivesChangePass)
+  expect(await namedNow()).toEqual([idOf(boss)])
 })

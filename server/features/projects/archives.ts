@@ -183,7 +183,9 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
         })),
       }
       // Whoever is away for a while stood on no form.
-      const away = record.readers.filter(({ id, organizationId }) => organizationId && staff.isAway(id, organizationId))
+      const away = record.readers.filter(
+        reader => !placeOf(reader, project) && reader.organizationId && staff.isAway(reader.id, reader.organizationId),
+      )
       const proposed = { ...archive, readers: [...archive.readers, ...away] }
       archives.propose(asked, record.id, { content, proposed, copies: archive.readers })
       return done('提交成功')
