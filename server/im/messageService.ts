@@ -27,7 +27,7 @@ import { openPeople } from './people/people'
 import { openPeopleRequests } from './people/peopleRequests'
 import { openUserSettings } from './people/userSettings'
 import { openPushes } from './phones/whoIsPushed'
-import { type Device, openConnectedPhones, pushOwnerOf } from './phones/connectedPhones'
+import { type Device, openConnectedPhones } from './phones/connectedPhones'
 import { openConnections } from './phones/connections'
 import { refuse } from './phones/refusedRequest'
 import { type LateHandlers, openAnswers, type Reply, type RequestHandlers } from './phones/answerRequests'
@@ -183,7 +183,7 @@ export const openService = ({
         devices.woke(device, since)
         readMarks.tellMissed(device, since)
       }
-      if (deviceToken) push.put(pushOwnerOf(device), deviceToken)
+      if (deviceToken) push.put(device, deviceToken)
       return {}
     },
   }

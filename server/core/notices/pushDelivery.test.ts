@@ -17,7 +17,7 @@ test('a phone rings at once while a service that says nothing holds the notices 
   const subscribe = (userId: number, port?: number) => {
     const subscription = JSON.parse(service.subscribe(`${userId}`))
     const endpoint = port ? `https://127.0.0.1:${port}/${userId}` : subscription.endpoint
-    push.put({ clientId: `${userId}`, userId, kind: 'phone' }, JSON.stringify({ ...subscription, endpoint }))
+    push.put({ clientId: `${userId}`, userId, kind: 'phone', inTab: 0 }, JSON.stringify({ ...subscription, endpoint }))
   }
   const { port } = silent.address() as AddressInfo
   for (let userId = 1; userId <= 200; userId++) subscribe(userId, port)

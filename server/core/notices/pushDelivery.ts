@@ -6,6 +6,7 @@ import type { UserId } from '~/model/records/ids'
 import { readJson } from '~/model/records/json'
 import type { Store } from '../data/database'
 import { type Notice, openPushLine, type Waiting } from './pushLine'
+import { type Login, replaces } from './replacedLogins'
 
 export interface PushSettings {
   /** Pair of keys under which the push services know this office. */
@@ -17,12 +18,8 @@ export interface PushSettings {
   agent?: Agent
 }
 
-interface Owner {
-  clientId: string
+interface Owner extends Login {
   userId: UserId
-  kind: string
-  /** 1 for a tab, whose phone may have the app, too. */
-  inTab?: number
 }
 interface Phone extends Pick<Owner, 'clientId' | 'userId'> {
   subscription: string
@@ -65,6 +62,9 @@ export const openPush = (
   const change = (text: string, ...values: unknown[]) => {
     if (query(text).run(...values).changes) reached = undefined
   }
+  /** On one device, or on all. */
+  const forget = (userId: UserId, clientId: string | null = null) =>
+    change('DELETE FROM push WHERE userId = ? AND (? IS NULL OR clientId = ?)', userId, clientId, clientId)
   const isService = (host: string) =>
     [...services, ...settings.hosts].some(known => host === known || host.endsWith(`.${known}`))
 
@@ -155,20 +155,16 @@ export const openPush = (
       const to = text && read(text.subscription)
       return to && lines.get(new URL(to.endpoint).origin)?.isSilent() ? '' : publicKey
     },
-    put({ clientId, userId, kind, inTab = 0 }: Owner, text: string) {
+    put({ clientId, userId, kind, inTab }: Omit<Owner, 'since'>, text: string) {
       const row = [clientId, userId, kind, text, inTab, Date.now()]
       if (read(text)) change('INSERT OR REPLACE INTO push VALUES (?, ?, ?, ?, ?, ?)', ...row)
     },
-    /** A login ends the one before on this device, and on the user's other one of the same kind; a tab ends no app's. */
-    came({ clientId, userId, kind, inTab = 0 }: Owner) {
+    /** A login ends that of anybody else on this device, and those of the user that it replaces. */
+    came(login: Owner) {
+      const { clientId, userId } = login
       change('DELETE FROM push WHERE clientId = ? AND userId <> ?', clientId, userId)
-      change(
-        'DELETE FROM push WHERE userId = ? AND kind = ? AND clientId <> ? AND inTab >= ?',
-        userId,
-        kind,
-        clientId,
-        inTab,
-      )
+      for (const other of query<Login>('SELECT clientId, kind, inTab, since FROM push WHERE userId = ?').all(userId))
+        if (replaces(login, other)) forget(userId, other.clientId)
     },
     reaches: (userId: UserId) =>
       (reached ??= new Set(
@@ -176,14 +172,7 @@ export const openPush = (
           .all()
           .map(it => it.userId),
       )).has(userId),
-    /** On one device, or on all. */
-    forget: (userId: UserId, clientId?: string) =>
-      change(
-        'DELETE FROM push WHERE userId = ? AND (? IS NULL OR clientId = ?)',
-        userId,
-        clientId ?? null,
-        clientId ?? null,
-      ),
+    forget,
     /** Tells the devices that are wanted, and answers which. Of an app and a tab, which may be on one phone, the one that was open last. */
     tell(userId: UserId, notice: Notice, isWanted: (clientId: string) => boolean = () => true): string[] {
       const phones = query<{ clientId: string; subscription: string }>(

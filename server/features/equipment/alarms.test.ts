@@ -238,7 +238,7 @@ test('alarms of earlier versions go on', () => {
 })
 
 test('a fire wakes a closed phone, and stays there beside the bulletin that follows', async () => {
-  office.push.put({ clientId: 'guard', userId: guard, kind: 'phone' }, service.subscribe('guard'))
+  office.push.put({ clientId: 'guard', userId: guard, kind: 'phone', inTab: 0 }, service.subscribe('guard'))
   alarms.hear(add(2, '机房'), { address: '东墙', command: '火警' })
   office.notices.send([guard], { typeCode: 'BULLETIN', name: '周五停水', asks: false })
   await vi.waitFor(() => expect(service.pushed).toHaveLength(2))

@@ -7,7 +7,7 @@ import { openPresence } from './presence'
 import type { ImToken } from './tokens'
 
 /** One connected device. */
-export interface Device extends Pick<ImToken, 'userId' | 'clientId' | 'platform' | 'since' | 'inTab'> {
+export interface Device extends Omit<ImToken, 'until'> {
   socket: WebSocket
   /** What the socket writes to. */
   line: Duplex
@@ -22,14 +22,6 @@ export interface Device extends Pick<ImToken, 'userId' | 'clientId' | 'platform'
   hidden?: number
   unpacks: boolean
 }
-
-const kindOf = ({ platform }: Pick<Device, 'platform'>) => (platform > 2 ? 'pad' : 'phone')
-type Login = Pick<Device, 'platform' | 'since' | 'inTab'>
-/** Whoever comes back to the app keeps a tab that they opened since. */
-export const replaces = (one: Login, other: Login) =>
-  kindOf(one) === kindOf(other) && (one.inTab === other.inTab || (!one.inTab && one.since > other.since))
-/** As the push service knows it. */
-export const pushOwnerOf = (device: Device) => ({ ...device, kind: kindOf(device) })
 
 /** Packing costs time: small frames travel as they are. */
 const large = 4000

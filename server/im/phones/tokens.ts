@@ -3,20 +3,16 @@ import { handhelds } from '~/model/im/people'
 import type { UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Push } from '../../core/notices/pushDelivery'
+import { type Login, replaces } from '../../core/notices/replacedLogins'
 import { laterOf } from '../../core/time'
 
-export interface ImToken {
+export interface ImToken extends Login {
   userId: UserId
-  clientId: string
   platform: number
   until: number
-  /** When its device logged in. */
-  since: number
-  /** 1 for a tab in the browser of a phone or pad, which knows nothing of the app on the home screen. */
-  inTab: number
 }
 
-interface Login {
+interface Begun {
   since?: number
   inTab?: boolean
 }
@@ -25,14 +21,14 @@ const day = 86_400_000
 const lasts = 7 * day
 /** More windows than anybody opens on one device. */
 const mostOfDevice = 50
-const isTab = (platform: number, { inTab }: Login) => Number(!!inTab && handhelds.includes(platform))
+const isTab = (platform: number, { inTab }: Begun) => Number(!!inTab && handhelds.includes(platform))
 const hash = (token: string) => createHash('sha256').update(token).digest('base64')
 
-/**
- * Tokens of the message service: one user on one device. Several of a device stay good side by side. A login in the app
- * ends those before it on other phones, tabs too; one in a tab ends only other tabs, for the app may be on the same phone.
- * `time` is the clock's own, as for logins.
- */
+type Row = Omit<ImToken, 'kind'>
+const select = 'SELECT userId, clientId, platform, until, since, inTab FROM im_token'
+const read = (row: Row): ImToken => ({ ...row, kind: row.platform > 2 ? 'pad' : 'phone' })
+
+/** Tokens of the message service: one user on one device. Several of a device stay good side by side. `time` is the clock's own, as for logins. */
 export const openTokens = (store: Store, push: Push, time: () => number) => {
   store.steps([
     {
@@ -45,15 +41,19 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
     { name: 'im tokens of tabs', run: 'ALTER TABLE im_token ADD COLUMN inTab INTEGER NOT NULL DEFAULT 0' },
   ])
   /** Of logins that a full disk couldn't take. */
-  const unwritten = new Map<string, ImToken>()
+  const unwritten = new Map<string, Row>()
   /** Most browsers share a login with the app on the home screen: wherever that was open, it is the app. */
   const isApp = (userId: UserId, clientId: string, since: number) =>
     !!store
       .query('SELECT 1 FROM im_token WHERE userId = ? AND clientId = ? AND since = ? AND inTab = 0')
       .get(userId, clientId, since)
+  const loginsOf = (userId: UserId) => store.query<Row>(`${select} WHERE userId = ?`).all(userId).map(read)
+  /** Since then the user has logged in on another device. */
+  const isReplaced = (own: ImToken, all: ImToken[]) =>
+    all.some(other => other.clientId && other.since > own.since && replaces(other, own))
   return {
     /** Where it can't be written down: good until the office is closed. */
-    issueUnwritten(userId: UserId, clientId: string, platform: number, login: Login): string {
+    issueUnwritten(userId: UserId, clientId: string, platform: number, login: Begun): string {
       const token = randomBytes(24).toString('base64url')
       const now = time()
       for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
@@ -63,7 +63,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
       return token
     },
     /** Another one for a device that has logged in before takes no other's place. */
-    issue(userId: UserId, clientId: string, platform: number, login: Login = {}): string {
+    issue(userId: UserId, clientId: string, platform: number, login: Begun = {}): string {
       const token = randomBytes(24).toString('base64url')
       store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, time())
       store
@@ -85,12 +85,8 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
       return token
     },
     find(token: string): ImToken | undefined {
-      const found =
-        unwritten.get(hash(token)) ??
-        store
-          .query<ImToken>('SELECT userId, clientId, platform, until, since, inTab FROM im_token WHERE hash = ?')
-          .get(hash(token))
-      return found && found.until > time() ? found : undefined
+      const found = unwritten.get(hash(token)) ?? store.query<Row>(`${select} WHERE hash = ?`).get(hash(token))
+      return found && found.until > time() ? read(found) : undefined
     },
     /** It ends for nobody who is still connected with it: their pictures and uploads need it, too. */
     keep(token: string) {
@@ -114,23 +110,13 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
       }
       return { ...token, inTab: 0 }
     },
-    /** Since then the user has logged in on another device of the same kind. */
-    isReplaced: ({ userId, clientId, platform, since, inTab }: ImToken): boolean =>
-      !!store
-        .query(
-          `SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform > 2) = ? AND inTab <= ? AND since > ?`,
-        )
-        .get(userId, clientId, Number(platform > 2), inTab, since),
+    isReplaced: (token: ImToken): boolean => isReplaced(token, loginsOf(token.userId)),
     dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(time()),
-    /** Neither logged out nor replaced by another device of the same kind. */
-    isGood: (userId: UserId, clientId: string): boolean =>
-      !!store
-        .query(
-          `SELECT 1 FROM im_token own WHERE userId = ? AND clientId = ? AND NOT EXISTS (SELECT 1 FROM im_token other WHERE other.userId = own.userId
-             AND other.clientId NOT IN (own.clientId, '') AND (other.platform > 2) = (own.platform > 2)
-             AND other.inTab <= own.inTab AND other.since > own.since)`,
-        )
-        .get(userId, clientId),
+    /** Neither logged out nor replaced by another device. */
+    isGood(userId: UserId, clientId: string): boolean {
+      const all = loginsOf(userId)
+      return all.some(own => own.clientId === clientId && !isReplaced(own, all))
+    },
     /** Ends those of one device, or all of the user's. */
     end(userId: UserId, clientId?: string) {
       store

@@ -2,6 +2,7 @@ import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import type { Question, Say, Welcome } from '~/model/im/wire'
 import type { Push } from '../../core/notices/pushDelivery'
+import { replaces } from '../../core/notices/replacedLogins'
 import type { Staff } from '../../core/people/staff'
 import type { OfficeCalls } from '../calls/calls'
 import type { GroupStore } from '../groups/groupStore'
@@ -10,7 +11,7 @@ import type { Messages } from '../messages/messages'
 import type { MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
 import type { UserSettings } from '../people/userSettings'
-import { type ConnectedPhones, type Device, pushOwnerOf, replaces, type Written } from './connectedPhones'
+import type { ConnectedPhones, Device, Written } from './connectedPhones'
 import type { ImToken, Tokens } from './tokens'
 
 interface Parts {
@@ -145,8 +146,8 @@ export const openWelcomes = ({
         unpacks: !!asked.unpacks,
       }
       devices.add(device)
-      push.came(pushOwnerOf(device))
-      if (asked.deviceToken) push.put(pushOwnerOf(device), asked.deviceToken)
+      push.came(device)
+      if (asked.deviceToken) push.put(device, asked.deviceToken)
       return { device, welcome: device.isStranger ? nothingFor(device, asked) : welcomeOf(device, asked) }
     },
 

@@ -17,9 +17,9 @@ afterAll(() => {
   return office.close()
 })
 
-const device = async (mobile: string, clientId = mobile, platform = 2) => {
+const device = async (mobile: string, clientId = mobile, platform = 2, login = {}) => {
   const { id, imId } = office.account(mobile)
-  const token = office.office.im.tokens.issue(id, clientId, platform)
+  const token = office.office.im.tokens.issue(id, clientId, platform, login)
   const line = await openLine(office.address)
   await line.ask('hello', { token, clientId, platform, position: 0, records: 0 })
   return { ...line, id: imId, subscribe: () => line.ask('device', { deviceToken: service.subscribe(clientId) }) }
@@ -162,7 +162,7 @@ test('where tabs hear of notices, too, one phone tells each once, and still does
   const reached = () =>
     push.tell(userId, { title: '-', text: '', tag: '-', opens: '/' }, clientId => told.push(clientId) < 0)
   const told: string[] = []
-  const owners = ['app', 'tab'].map((clientId, inTab) => ({ clientId, userId, kind: 'phone', inTab }))
+  const owners = ['app', 'tab'].map((clientId, inTab) => ({ clientId, userId, kind: 'phone', inTab, since: 0 }))
   vi.useFakeTimers({ toFake: ['Date'] })
   for (const owner of owners) {
     push.came(owner)
@@ -191,6 +191,24 @@ test('a login that was begun in a tab goes on in the app, where both share it', 
   expect(tokens.isGood(id, 'shared')).toBe(true)
   const computer = tokens.find(tokens.issue(id, 'computer', 3, { inTab: true }))!
   expect(computer.inTab, 'it has no home screen').toBe(0)
+})
+
+test('whoever goes on in a browser on another phone hears of messages there, also once the app on the old one was opened', async () => {
+  const since = Date.now()
+  const [one, tab] = [
+    await device('13800000002'),
+    await device('13800000005', 'browser', 2, { since: since + 1, inTab: true }),
+  ]
+  await tab.subscribe()
+  const app = await device('13800000005', 'old phone', 2, { since })
+  for (const { close, closed } of [tab, app]) {
+    close()
+    await closed
+  }
+  const conversation = { type: 0, target: tab.id, line: 0 }
+  await one.ask('send', { key: 'to the browser', conversation, content: words('在吗') })
+  expect((await arrived(1)).map(({ to }) => to)).toEqual(['browser'])
+  office.office.im.end(office.account('13800000005').id)
 })
 
 test('only push services are written to, and only as long as they know the phone', async () => {
@@ -280,7 +298,7 @@ test('an alarm shows where the app is open, and rings on the owner’s other dev
   const hello = { token: office.office.im.tokens.issue(id, guard, 2), clientId: guard, platform: 2 }
   await line.ask('hello', { ...hello, position: 0, records: 0 })
   for (const clientId of [guard, 'pad'])
-    office.office.push.put({ clientId, userId: id, kind: clientId }, service.subscribe(clientId))
+    office.office.push.put({ clientId, userId: id, kind: clientId, inTab: 0 }, service.subscribe(clientId))
   const timers = vi.spyOn(globalThis, 'setTimeout')
   /** Half a minute later. */
   const look = () => {
@@ -310,7 +328,7 @@ test('an alarm shows where the app is open, and rings on the owner’s other dev
 test('a push that fails for one keeps nobody else from theirs', async () => {
   const people = ['13800000001', '13900000022'].map(mobile => {
     const { id: userId } = office.account(mobile)
-    office.office.push.put({ clientId: mobile, userId, kind: 'phone' }, service.subscribe(mobile))
+    office.office.push.put({ clientId: mobile, userId, kind: 'phone', inTab: 0 }, service.subscribe(mobile))
     return userId
   })
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -353,7 +371,7 @@ test('an office that reaches no push service leaves notices to the devices', asy
     [lost, false],
     [subscription, true],
   ] as const) {
-    office.office.push.put({ clientId, userId, kind: 'phone' }, now)
+    office.office.push.put({ clientId, userId, kind: 'phone', inTab: 0 }, now)
     await vi.waitFor(async () => expect(await isPushed()).toBe(reached))
   }
 })
