@@ -22,7 +22,11 @@ import { isCall, type LocalRecords, type OwnSetting, settingId, type KeptChat } 
 type Frame = Exclude<Say, { say: 'bye' }>
 
 /** Takes what the office says into the records of this device, and then tells the app what is new. */
-export const createInbox = (local: LocalRecords, emit: (name: string, ...values: unknown[]) => void) => {
+export const createInbox = (
+  local: LocalRecords,
+  emit: (name: string, ...values: unknown[]) => void,
+  recall = (_uid: string) => {},
+) => {
   const json = JSON.stringify
   /** Keys of what this device sends begin with it. */
   const run = crypto.getRandomValues(new Uint32Array(2)).join('')
@@ -50,6 +54,8 @@ export const createInbox = (local: LocalRecords, emit: (name: string, ...values:
     }
     const kept = local.keptOf(message)
     local.addMessage(kept)
+    // Too late to hold it back: nobody is to read it all the same.
+    if (local.withdrawn.delete(key)) recall(uid)
     return local.messageOf(kept)
   }
 

@@ -1,5 +1,6 @@
 import { type Answer, type AskName, type Question, refusal, type Welcome } from '~/model/im/wire'
 import { pickFiles } from '~/app/frame/device'
+import { toast } from '~/app/frame/dialogs'
 import { keepFile } from '~/app/frame/files'
 import { otherWindow } from './activeWindow'
 import { createCalls } from './calls/callPlugin'
@@ -66,7 +67,7 @@ export const createPlugin = (
   }
 
   const local = createLocalRecords()
-  const inbox = createInbox(local, emit)
+  const inbox = createInbox(local, emit, uid => ask('recall', { uid }, undefined, () => toast('撤回失败，请重试')))
   const localDatabase = createLocalDatabase(local, () => outbox.resume())
   const connection = createConnection({
     local,

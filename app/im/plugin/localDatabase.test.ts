@@ -91,12 +91,14 @@ test('what was read and deleted beside the window that has the messages stays so
     )
   const removed = { type: 0, target: 'removed', line: 0 }
   local.updateChat(local.chat(removed), { timestamp: 9 })
+  before.write('发错了')
   await before.database.write()
 
   otherWindow.isActive = true
   local.updateChat(local.chat(removed), { timestamp: 0, hidden: 1, untold: true })
   const chat = local.chat(conversation)
   local.deleteHere(chat.list[1])
+  local.deleteHere(local.findChat(key)!.list[0])
   local.updateChat(chat, { readTime: 3, untold: true })
   otherWindow.isActive = false
   await before.database.reopen()
@@ -104,6 +106,11 @@ test('what was read and deleted beside the window that has the messages stays so
   expect(now.list.map(({ uid }) => uid)).toEqual(['1', '3'])
   expect(now).toMatchObject({ readTime: 3, untold: true })
   expect(local.isListed(local.chat(removed))).toBe(false)
+  expect(before.waiting()).toEqual([])
+  await before.database.write()
+  const after = openWindow('d')
+  await after.opened
+  expect(after.waiting()).toEqual([])
 })
 
 test('what was deleted just before a logout stays away after the next login', async () => {

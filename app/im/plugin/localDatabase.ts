@@ -118,6 +118,8 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
         local.addMessage({ ...kept, id: local.messages.has(kept.id) ? local.newId() : kept.id })
       }
       notes.write(() => true)
+      // What was deleted here while another window had it mustn't leave.
+      for (const kept of local.unsent.values()) if (local.withdrawn.has(kept.key!)) local.takeOut(kept)
     }
     filled()
   }

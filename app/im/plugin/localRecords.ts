@@ -40,8 +40,6 @@ export interface KeptMessage {
   key?: string
   /** Fetched by itself, no part of the conversation's unbroken run; gone after a reload. */
   fetchedAlone?: boolean
-  /** Deleted before the office had it. */
-  isWithdrawn?: boolean
 }
 
 /** A chat as this device keeps it. */
@@ -113,6 +111,9 @@ export const createLocalRecords = () => {
       uids = undefined
       Object.assign(local, empty(), { userId })
     },
+
+    /** Keys of what was deleted while nobody knew here whether the office has it. */
+    withdrawn: new Set<string>(),
 
     /** The database gives other ones while another window has the messages. */
     newId: () => local.place.nextId++,
@@ -218,7 +219,7 @@ export const createLocalRecords = () => {
     /** Takes messages off this device for good, though the office still has them. */
     deleteHere(kept: KeptMessage) {
       local.takeOut(kept)
-      if (!kept.uid) return void (kept.isWithdrawn = true)
+      if (!kept.uid) return void (kept.key && local.withdrawn.add(kept.key))
       local.gone.uids.add(kept.uid)
       local.markChanged('state', 'gone')
     },

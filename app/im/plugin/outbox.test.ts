@@ -166,17 +166,36 @@ test('what is answered without a network is quoted after a reload', async () => 
   await vi.waitFor(() => expect(messages(b, toC).map(quoteIn)).toEqual([undefined, '六点装台']), 10_000)
 })
 
-test('what is deleted while it is on its way to the office is taken back there', async () => {
+test('what is deleted while it is on its way to the office is taken back there, also where the answer was lost', async () => {
+  const isTakenBack = () =>
+    vi.waitFor(() => {
+      for (const last of [messages(a, toB), messages(b, toA)].map(all => all.at(-1)!.content))
+        expect(last).toMatchObject({ type: 80, content: a.getUserId() })
+    }, 10_000)
+  const deleteLast = () => a.deleteMessage(messages(a, toB).at(-1)!.messageId)
   const { send: write } = WebSocket.prototype
   const line = vi.spyOn(WebSocket.prototype, 'send').mockImplementation(function (this: WebSocket, data) {
-    if (String(data).includes('发错人了')) a.deleteMessage(messages(a, toB).at(-1)!.messageId)
+    if (String(data).includes('发错人了')) deleteLast()
     write.call(this, data)
   })
   void send(a, toB, '发错人了')
-  const last = (by: MessagingPlugin, chat: string) => messages(by, chat).at(-1)!.content
-  await vi.waitFor(() => expect(last(b, toA)).toMatchObject({ type: 80, content: a.getUserId() }))
-  await vi.waitFor(() => expect(last(a, toB)).toMatchObject({ type: 80, content: a.getUserId() }))
+  await isTakenBack()
   line.mockRestore()
+
+  await send(a, toB, '好')
+  await vi.waitFor(() => expect(words(messages(b, toA)).at(-1)).toBe('好'))
+  network.isDeaf = true
+  void send(a, toB, '又发错了').catch(() => {})
+  await pause()
+  deleteLast()
+  breakAll()
+  network.isDeaf = false
+  for (const [phone, mobile] of [
+    [a, '13800000001'],
+    [b, '13800000002'],
+  ] as const)
+    devices.connect(phone, mobile)
+  await isTakenBack()
 })
 
 test('a message that failed because its answer was lost, sent again, is the same message', async () => {

@@ -170,8 +170,6 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
       const sent = await insist(() =>
         connection.line.ask('send', { key: key!, conversation, content: kept.content, to }),
       )
-      // Too late to hold it back: nobody is to read it all the same.
-      if (kept.isWithdrawn) void connection.line.ask('recall', { uid: sent.uid }).catch(reportFault)
       // What it quotes may read otherwise by now.
       if (sent.content) change(kept, sent.content)
       local.confirmSent(kept, sent)
