@@ -259,6 +259,8 @@ export const createConnection = ({
     clientId,
     token,
     status: () => status.value,
+    /** Somebody is logged in. */
+    hasSession: () => !!session,
     /** The office's clock. */
     now: () => Date.now() + serverDelta(),
     serverDelta,

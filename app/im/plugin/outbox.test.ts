@@ -228,6 +228,7 @@ test('a photo that is made ready while the messages come to this window stays wi
   const connection = {
     opened: () => opened,
     connected: () => new Promise(() => {}),
+    hasSession: () => true,
     status: () => -1,
     serverDelta: () => 0,
     now: Date.now,
@@ -255,6 +256,7 @@ test('whoever writes into a group that the office doesn’t know is out of it', 
   const connection = {
     opened: () => Promise.resolve(),
     connected: () => Promise.resolve(),
+    hasSession: () => true,
     status: () => 1,
     serverDelta: () => 0,
     now: Date.now,
@@ -271,16 +273,19 @@ test('whoever writes into a group that the office doesn’t know is out of it', 
 })
 
 test.each([
-  { it: 'ten minutes ago, the app closed since', written: 10, asleep: 0, inPocket: 0, hasLeft: true },
-  { it: 'just now, the phone asleep since', written: 0, asleep: 10, inPocket: 0, hasLeft: true },
-  { it: 'just now, the phone in a pocket since', written: 0, asleep: 0, inPocket: 2, hasLeft: true },
-  { it: 'two hours ago', written: 120, asleep: 0, inPocket: 0, hasLeft: false },
-])('written $it: it leaves with the next connection: $hasLeft', async ({ written, asleep, inPocket, hasLeft }) => {
+  { it: 'ten minutes ago, the app closed since', written: 10, hasLeft: true },
+  { it: 'just now, the phone asleep since', asleep: 10, hasLeft: true },
+  { it: 'just now, the phone in a pocket since', inPocket: 2, hasLeft: true },
+  { it: 'as the session ended, two minutes before the next login', onForm: 2, hasLeft: true },
+  { it: 'two hours ago', written: 120, hasLeft: false },
+])('written $it: it leaves with the next connection: $hasLeft', async row => {
+  const { written = 0, asleep = 0, inPocket = 0, onForm = 0, hasLeft } = row
   vi.useFakeTimers()
   const local = createLocalRecords()
   local.clear('me')
-  let isUp = false
+  let [isUp, hasSession] = [false, true]
   const connection = {
+    hasSession: () => hasSession,
     connected: (isOver: () => boolean) =>
       new Promise<void>((resolve, reject) => {
         const looking = setInterval(() => {
@@ -311,6 +316,9 @@ test.each([
   vi.stubGlobal('document', { hidden: true, images: [], querySelectorAll: () => [] })
   await vi.advanceTimersByTimeAsync(inPocket * 60_000)
   vi.unstubAllGlobals()
+  hasSession = false
+  await vi.advanceTimersByTimeAsync(onForm * 60_000)
+  hasSession = true
   await vi.advanceTimersByTimeAsync(3000)
   isUp = true
   await vi.advanceTimersByTimeAsync(3000)

@@ -120,11 +120,10 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
     const isStored = local.isStored(kept.content.type)
     const isHere = () => local.messages.get(kept.id) === kept
     const { before, leave } = queueUp(kept)
-    const waiting = createPatience(
-      patience,
-      writtenAt(kept) - connection.serverDelta(),
-      isStored && !isCall(kept.content.type),
-    )
+    const isCalling = !isStored || isCall(kept.content.type)
+    /** In a pocket nobody would read that it has failed, and whoever logs in anew needs their time for that. */
+    const mayWait = () => !isCalling && (!!globalThis.document?.hidden || !connection.hasSession())
+    const waiting = createPatience(patience, writtenAt(kept) - connection.serverDelta(), mayWait)
     /** With a connection the time behind others doesn't count. */
     const begin = () => {
       if (connection.status() === 1) waiting.renew()

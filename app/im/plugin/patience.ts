@@ -2,11 +2,11 @@ const tick = 1000
 /** What was written so long ago nobody expects to leave any more. */
 const longest = 3_600_000
 
-/** Runs out only while the app is awake: asleep it can try nothing. What `waits` has time also in a pocket, where nobody would read that it has failed. */
-export const createPatience = (ms: number, since: number, waits = false) => {
+/** Runs out only while the app is awake: asleep it can try nothing. Nor does it where somebody `mayWait`. */
+export const createPatience = (ms: number, since: number, mayWait = () => false) => {
   let left = ms
   const ticking = setInterval(() => {
-    if (!waits || !globalThis.document?.hidden) left -= tick
+    if (!mayWait()) left -= tick
   }, tick)
   return {
     renew() {
