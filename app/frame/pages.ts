@@ -446,12 +446,13 @@ export const startPages = (entry: Address, home: Address, { maySkip, ...how }: {
   return openLinked(route.path, links.read(location.search))
 }
 
-/** After a login. */
+/** After a login. A link to the last page of that has led where it should. */
 export const enterAt = async (home: Address) => {
   const { pathname, search } = new URL(tabStorage.get('link') ?? home, location.origin)
+  const isDone = [home, topPage()?.route.path].includes(pathname)
   tabStorage.remove('link')
   await relaunch(home)
-  if (pathname !== home && routes[pathname]) await openLinked(pathname, links.read(search))
+  if (!isDone && routes[pathname]) await openLinked(pathname, links.read(search))
 }
 
 let bare: Page | undefined

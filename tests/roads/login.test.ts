@@ -69,8 +69,11 @@ test('the form says what is missing, the office what is wrong', async () => {
   await says(page, '账号已被禁用')
 })
 
-test('a new colleague is led to the real-name check first', async () => {
-  const page = await as('13800000006')
+test('a new colleague is led to the real-name check first, also by a link that somebody has sent them', async () => {
+  const page = await phone()
+  await page.goto('/subpkg/pages/notice/notice')
+  await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  await logIn(page, '13800000006')
   await says(page, '当前账号还未实名')
   await page.getByText('暂未加入任何组织机构').waitFor()
   await page.getByText('未实名', { exact: true }).waitFor()

@@ -43,4 +43,11 @@ test('a link opened before the login opens once a company is chosen, and never a
   expect(open()).toEqual([home, '/patrols'])
   await switched({ roles: [], userId: 1 }, 2)
   expect(open()).toEqual([home])
+
+  // Bookmarked while they chose.
+  vi.stubGlobal('location', new URL(choice, 'https://office.example'))
+  await startPages(login, home, { maySkip: false, read: () => ({}), write: () => '' })
+  await relaunch(choice)
+  await choose({ id: 1 } as OrganizationRecord)
+  expect(open()).toEqual([home])
 })
