@@ -4,8 +4,10 @@ export interface Past {
   now: number
   /** So many days before or after today. */
   day(days: number): string
-  /** The same in working days: -1 is the last one that is over. */
+  /** The same in working days: -1 is the last one that is over, 0 today or, on a day off, the next one. */
   workday(days: number): string
+  /** Offices are closed then. */
+  isFree(date: string): boolean
   /** A while ago, or before the last evening: nobody writes at night. */
   lately(minutes: number): number
   /** Something happens at its moment. What it answers, such as an id, steps of later moments read by asking for it. */

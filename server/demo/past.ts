@@ -40,6 +40,7 @@ export const playScenes = async (office: Office, names = Object.keys(office.demo
     const step = Math.sign(days)
     // In the evening the day is over.
     let date = step < 0 && at(today, asleep) <= now ? dayAfter(today) : today
+    if (step >= 0) while (isFree(date)) date = dayAfter(date)
     for (let left = Math.abs(days); left; left -= Number(!isFree(date))) date = dayAfter(date, step)
     return date
   }
@@ -56,6 +57,7 @@ export const playScenes = async (office: Office, names = Object.keys(office.demo
       now,
       day: days => dayAfter(today, days),
       workday,
+      isFree,
       lately,
       step(when, play) {
         const key = `${name} ${++number}`

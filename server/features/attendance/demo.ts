@@ -24,12 +24,12 @@ const interval = (clockInTime: string, clockOutTime: string, inWindow: string[],
 })
 
 /** Rules of each sort, and two months of coming and going. */
-export const furnishAttendance = (office: Office, { step, day, now }: Past, rules: Rules, days: Days) => {
+export const furnishAttendance = (office: Office, { step, day, workday, now }: Past, rules: Rules, days: Days) => {
   const { staff } = office
   const [stage, park] = ['海澜演艺有限公司', '海澜文旅有限公司'].map(name => staff.organizations.first({ name })!.id)
   const [start, today] = [day(-7 * weeks), day(0)]
   step(momentAt(start, 0), () => {
-    makeRules(office, rules, { stage, park, start, today })
+    makeRules(office, rules, { stage, park, start, outingOn: workday(70) })
     days.beganAt(momentAt(start, 0))
   })
   step(now, () => {
@@ -47,7 +47,7 @@ interface Span {
 const makeRules = (
   { staff }: Office,
   rules: Rules,
-  { stage, park, start, today }: Span & Record<'stage' | 'park', OrganizationId>,
+  { stage, park, start, outingOn }: Record<'stage' | 'park', OrganizationId> & Record<'start' | 'outingOn', string>,
 ) => {
   /** As the picker gives a department: itself with everybody below it. */
   const listed = (
@@ -67,7 +67,7 @@ const makeRules = (
   const outing = {
     isNeedClock: 0,
     isTimeInterval: 0,
-    specialDate: dayAfter(today, 100),
+    specialDate: outingOn,
     specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '18:00' }],
     isRepeat: 0,
     reason: '部门团建',

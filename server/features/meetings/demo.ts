@@ -70,13 +70,14 @@ export const furnishMeetings = (
     ['宋嘉宁', accepted],
     ['陈立远', accepted],
   ])
-  take(large, day(0), '09:00-10:30', '林晓雯', '人力资源周例会', [
+  // Offices meet again after the holidays; the stage and the guards are there every day.
+  take(large, workday(0), '09:00-10:30', '林晓雯', '人力资源周例会', [
     ['唐一鸣', accepted],
     ['叶思琪', undecided],
   ])
   take(
     large,
-    day(0),
+    workday(0),
     '14:00-16:00',
     '彭思远',
     '校园巡演宣传方案',
@@ -94,7 +95,7 @@ export const furnishMeetings = (
     ['宋嘉宁', undecided],
   ])
   take(rehearsal, day(0), '16:30-18:00', '宋嘉宁')
-  take(script, day(0), '13:30-15:00', '何雨桐')
+  take(script, workday(0), '13:30-15:00', '何雨桐')
   take(
     large,
     workday(1),
@@ -114,8 +115,8 @@ export const furnishMeetings = (
     ['何雨桐', undecided],
     ['陈立远', accepted],
   ])
-  take(lake, day(0), '13:30-15:00', '梁宏伟', '灯光节开幕准备会', [['宋嘉宁', accepted]], {}, park)
-  take(lake, day(0), '16:00-17:00', '段誉铭', undefined, [], {}, park)
+  take(lake, workday(0), '13:30-15:00', '梁宏伟', '灯光节开幕准备会', [['宋嘉宁', accepted]], {}, park)
+  take(lake, day(0), '16:00-17:00', '石磊', undefined, [], {}, park)
 
   const invite = (
     when: string,
@@ -159,6 +160,7 @@ export const furnishMeetings = (
   )
   says(`${workday(-5)} 13:08`, welcome, '陈立远', 1)
   says(`${workday(-5)} 14:31`, welcome, '唐一鸣', 1)
+  says(`${workday(-5)} 15:06`, welcome, '周子昂', 1)
   const tour = invite(
     `${workday(-2)} 09:15`,
     '陈立远',

@@ -87,12 +87,14 @@ const remarks = [
   '团体票到账两笔，散客与昨天持平。',
   '下雨，窗口人少，线上补回来一些。',
 ]
-const [ofDay, ofWeek, ofShows, ofSales] = [1, 2, 9, 10]
+const [ofDay, ofWeek, ofMonth, ofShows, ofSales] = [1, 2, 3, 9, 10]
+/** So many days statistics look back: at months, and at days and weeks. */
+const [year, season] = [366, 66]
 
-/** Some weeks of reports, so that lists and statistics show something. */
+/** Reports for as long as statistics look back, so that nobody seems to have owed them until the demo began. */
 export const furnishReports = (
   { staff }: Office,
-  { step, day, workday }: Past,
+  { step, day, workday, isFree }: Past,
   templates: Templates,
   reports: Kind<Report>,
 ) => {
@@ -110,6 +112,10 @@ export const furnishReports = (
     return work[name] ?? workOf(work, parentId)
   }
 
+  const nextWorkday = (date: string): string => (isFree(dayAfter(date)) ? nextWorkday(dayAfter(date)) : dayAfter(date))
+  const mondayOf = (date: string) => dayAfter(date, -((readMoment(date).getDay() + 6) % 7))
+  const lastWorkday = workday(-1)
+
   const write = (
     type: number,
     userId: UserId,
@@ -125,11 +131,11 @@ export const furnishReports = (
       const readers = receivers.filter(id => id !== userId)
       const period = templates.periodAt(template)
       // The last ones are still coming in; the boss reads the others with the first coffee.
-      const isNew = date >= workday(-1) && userId % 3 === 0
+      const isNew = date >= lastWorkday && userId % 3 === 0
       const read = timestampToDateTimeString(
-        readMoment(`${dayAfter(date)} 08:35:00`).getTime() + (userId % 25) * 47_000,
+        readMoment(`${nextWorkday(date)} 08:35:00`).getTime() + (userId % 25) * 47_000,
       )
-      const isRead = date < workday(-1)
+      const isRead = date < lastWorkday
       reports.add({
         organizationId,
         reportTemplateId: template.id,
@@ -151,30 +157,33 @@ export const furnishReports = (
     })
   }
 
-  const workdays = new Set(Array.from({ length: 28 }, (_, at) => workday(-at - 1)))
   const seller = idOf('曹雪晴')
   // Whoever tries the demo writes of today themselves.
-  for (let back = 28; back > 0; back--) {
+  for (let back = year; back > 0; back--) {
     const date = day(-back)
-    const weekday = readMoment(date).getDay()
-    for (const company of workdays.has(date) ? [theatre, park] : [])
-      staff.people(company.organizationId).forEach(({ userId, departmentId }, at) => {
+    const next = nextWorkday(date)
+    const [endsWeek, endsMonth] = [mondayOf(next) > date, next.slice(0, 7) > date.slice(0, 7)]
+    const isLong = back > season
+    for (const company of isFree(date) || (isLong && !endsMonth) ? [] : [theatre, park])
+      staff.people(company.organizationId).forEach(({ userId, departmentId, joined }, at) => {
+        if (joined > readMoment(date).getTime()) return
         const texts = workOf(company.work, departmentId)
-        const [done, next] = texts[(at + back) % texts.length]
+        const [done, plan] = texts[(at + back) % texts.length]
         const minute = 17 * 60 + 20 + ((at * 23 + back * 7) % 61) + (at % 10) / 10
-        if ((at + back) % 5) write(ofDay, userId, [date, minute], [done, next], [], company)
-        if (weekday === 5 && (at + back) % 3) {
-          const all = texts.slice(0, 3).map(([text]) => text)
-          write(ofWeek, userId, [date, minute + 8], [all.join('；'), next, String((at % 3) + 1)], [], company)
-        }
+        if (!isLong && (at + back) % 5) write(ofDay, userId, [date, minute], [done, plan], [], company)
+        const all = texts.slice(0, 3).map(([text]) => text)
+        const summary = [all.join('；'), plan, String((at % 3) + 1)]
+        if (!isLong && endsWeek && (at + back) % 3) write(ofWeek, userId, [date, minute + 8], summary, [], company)
+        if (endsMonth && (at + back) % 7) write(ofMonth, userId, [date, minute + 15], summary, [], company)
       })
+    if (isLong) continue
     write(
       ofSales,
       seller,
       [date, 20 * 60 + ((back * 7) % 20)],
       [String(180 + ((back * 37) % 120)), String(42_000 + ((back * 1_731) % 30_000)), remarks[back % remarks.length]],
     )
-    if (weekday === 1)
+    if (mondayOf(date) === date)
       write(
         ofShows,
         seller,

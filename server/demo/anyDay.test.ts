@@ -1,0 +1,60 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { reportApi } from '~/model/api'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { formatDate } from '~/model/rules/dates'
+import { fixedHours } from '~/model/rules/attendance/clockTypes'
+import { kind } from '~/server/core/data/records'
+import { granted, openTestOffice } from '~/tests/office'
+
+afterEach(() => void vi.useRealTimers())
+
+const boss = '13800000001'
+const [ofDay, ofWeek, ofMonth] = [1, 2, 3]
+
+test.each([
+  ['a holiday that begins a month and a year', '2027-01-01T07:30'],
+  ['a Saturday after it', '2027-01-02T15:00'],
+  ['a Monday that begins a month', '2027-02-01T10:00'],
+  ['the evening of a Friday', '2026-11-06T21:30'],
+  ['a day within a week off', '2026-10-05T11:00'],
+])('the demo fits %s', async (_, moment) => {
+  vi.setSystemTime(new Date(`${moment}+08:00`))
+  const { office, ask, close } = await openTestOffice({ scenes: ['attendance', 'meetings', 'reports'] })
+  const today = formatDate(new Date())
+  const { store, calendar } = office
+  const isFree = (day: string) => !!(calendar(day)?.isHoliday ?? [0, 6].includes(new Date(`${day}T12:00`).getDay()))
+
+  const rules = kind<{ clockType: number; ruleMembers: { objectId: number }[] }>(store, 'clockRule').find()
+  const ofOffices = new Set(
+    rules.flatMap(({ clockType, ruleMembers }) =>
+      clockType === fixedHours ? ruleMembers.map(({ objectId }) => objectId) : [],
+    ),
+  )
+  const meetings = [
+    ...kind<{ userId: number; meetingStartTime: string }>(store, 'meeting room booking').find(),
+    ...kind<{ userId: number; startTime: string }>(store, 'meeting invitation').find(),
+  ].map(meeting => ({
+    userId: meeting.userId,
+    date: ('startTime' in meeting ? meeting.startTime : meeting.meetingStartTime).slice(0, 10),
+  }))
+  expect(meetings.filter(({ date }) => date === today)).not.toEqual([])
+  expect(meetings.filter(({ userId, date }) => isFree(date) && ofOffices.has(userId))).toEqual([])
+
+  // As far back as their pages look.
+  const templates = await granted(ask(boss, () => reportApi.statistics()))
+  for (const [type, days] of [
+    [ofDay, 60],
+    [ofWeek, 60],
+    [ofMonth, 364],
+  ]) {
+    const { id } = templates.find(({ reportTemplateVo }) => reportTemplateVo.reportType === type)!.reportTemplateVo
+    const [startDate, endDate] = [`${dayAfter(today, -days)} 00:00:00`, `${today} 23:59:59`]
+    const periods = await granted(
+      ask(boss, () => reportApi.statisticsList({ templateId: id, startDate, endDate, brief: 1 })),
+    )
+    expect(periods.length).toBeGreaterThan(7)
+    // The last one may just have begun.
+    expect(periods.slice(1).filter(({ haveReport, noReport }) => haveReport <= noReport)).toEqual([])
+  }
+  await close()
+})
