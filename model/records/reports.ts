@@ -34,6 +34,8 @@ export interface ReportPeriod {
   period: number
   /** The form begins with it, rather than with the one that runs. */
   isFirst?: boolean
+  /** An earlier one that isn't due yet. */
+  isInTime?: boolean
   /** The reader's last one for it: another one may take its place. */
   written?: Id
 }

@@ -74,3 +74,23 @@ test('at night people write of the evening before, if they haven’t', async () 
   await members(8, everybody, { allowRepairResult: '0' })
   expect(await both('2026-12-16T00:40'), 'too late for it').toEqual(['2026-12-16', '2026-12-15'])
 })
+
+test('on days off and the morning after people write of the last working day, which is due then', async () => {
+  const changes = { reportEndCurrent: '1', reportEndTime: '10:00', skipWeekend: '1', skipFestivalAndHoliday: '1' }
+  at('2026-12-16T12:00')
+  await members(1, [idOf(tech)], { repeatInterval: '1', ...changes })
+  const { id } = await templateOf(1)
+  const proposed = async (time: string) => {
+    at(time)
+    const periods = (await office().ask(tech, () => reportApi.getTemplate(id))).data.periods!
+    const { reportDate, isInTime } = periods.find(({ isFirst }) => isFirst) ?? periods[0]
+    return `${reportDate}${isInTime ? ' in time' : ''}`
+  }
+  // New Year's Day is a Friday.
+  expect(await proposed('2027-01-01T10:30')).toBe('2026-12-31 in time')
+  expect(await proposed('2027-01-02T19:00'), 'who worked that day').toBe('2027-01-02')
+  expect(await proposed('2027-01-04T08:50')).toBe('2026-12-31 in time')
+  expect((await writeFor(tech, 1, '2026-12-31')).msg).toBe('提交成功')
+  expect(await proposed('2027-01-04T08:55'), 'of Sunday, if at all').toBe('2027-01-03')
+  expect(await proposed('2027-01-04T10:05')).toBe('2027-01-04')
+})

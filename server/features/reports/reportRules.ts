@@ -44,9 +44,13 @@ export const serveReportRules = (
       period.to === running.from &&
       periodAt(templates.rules(template), period.from).text === period.text &&
       isJustBegun(running, now, calendar)
+    /** On a day off, and in the morning after it, people write of the last working day: only in the evening of what they did that day. */
+    const isStillDue = ({ from, deadline }: Period) =>
+      current !== running && from === running.from && !evening && now <= deadline && now < eveningOf(today)
     /** Who was on leave then has nothing to tell of it: what people write now isn't for it. */
     const isFirst = (period: Period) =>
-      (period.from === told || hasJustEnded(period)) && !onLeave(template, period, userId).has(userId)
+      (period.from === told || hasJustEnded(period) || isStillDue(period)) &&
+      !onLeave(template, period, userId).has(userId)
     const writtenOf = (period: Period) => reports.first({ ...writtenFor(template, period), userId }, '-id')
     const offered = (period: Period, last?: Stored<Report>) => ({
       reportDate: period.text,
@@ -59,7 +63,9 @@ export const serveReportRules = (
       const last = writtenOf(period)
       if (last) return isSummedUp || last.reportDate >= dayAfter(today, -1) ? offered(period, last) : []
       const isOffered = daysOff.has(period) ? period.from === told : owing(period).length
-      return isOpen && isOffered ? { ...offered(period), ...(isFirst(period) ? { isFirst: true } : {}) } : []
+      if (!isOpen || !isOffered) return []
+      const isInTime = now <= period.deadline
+      return { ...offered(period), ...(isFirst(period) && { isFirst: true }), ...(isInTime && { isInTime }) }
     })
     return [offered(current, writtenOf(current)), ...others]
   }
