@@ -37,6 +37,8 @@ export interface PersonRecord {
   isRealName: number
   /** Only where people state it themselves. */
   idNo?: string
+  /** Says when and where somebody begins who works nowhere yet. */
+  joins?: string
 }
 
 export interface AddressBookNode {

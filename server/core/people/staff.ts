@@ -357,7 +357,7 @@ export const openStaff = (store: Store) => {
     /** Only how they are shown: what they may do, and what waits for them, is as before. */
     renamed,
     /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
-    coming: (_organizationId: OrganizationId): { userId: UserId; departmentId: DepartmentId | null }[] =>
+    coming: (_organizationId: OrganizationId): { userId: UserId; departmentId: DepartmentId | null; date: string }[] =>
       untold('coming'),
     /** Who is on leave for the whole of this time, or whether one person is; told by the feature that keeps it. */
     onLeave: (

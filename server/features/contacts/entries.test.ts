@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { personnelApi } from '~/model/api'
 import { newcomer, staffOffice } from '~/tests/staffOffice'
 import { kind } from '../../core/data/records'
 
@@ -125,6 +126,18 @@ test('who works elsewhere is asked as soon as it is agreed, and comes on the day
   expect([asks.msg, place(guest.mobile)]).toEqual([`您将于${day(3)}加入${nameOf(home())}`, undefined])
   await wait(3)
   expect(place(guest.mobile)).toMatchObject({ firstDay: day(0) })
+})
+
+test('who looks in before their first day reads when it is, and isn’t sent for an ID card', async () => {
+  const mobile = newNumber()
+  const joins = async () => (await office().ask(mobile, () => personnelApi.queryperson())).data.joins
+  const paper = await pass(tech, 41, entryOf(mobile, '吴敏', { joinDate: day(2) }))
+  expect(await joins()).toBe(`您将于${day(2)}加入${nameOf(home())}`)
+  expect(await recalls(boss, paper)).toBe('撤回成功')
+  expect(await joins()).toBeUndefined()
+  await pass(tech, 41, entryOf(mobile, '吴敏', { joinDate: day(1) }))
+  await wait(1)
+  expect([await joins(), companyOf(mobile)]).toEqual([undefined, [nameOf(home())]])
 })
 
 test('who was let in by a wrong number is taken out again until they come; the number is free for its owner', async () => {

@@ -175,7 +175,7 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
 
   staff.coming = organizationId =>
     changes.find({ status: pending, type: [entry, transfer], organizationId }).flatMap(change => {
-      const { type, userId, isGranted, applicationId } = change
+      const { type, userId, isGranted, applicationId, date } = change
       if (type === transfer && !membership(userId, organizationId)) return []
       const application = applications.get(applicationId)
       const newcomer =
@@ -185,7 +185,7 @@ export const bindJobChanges = ({ app, office }: Pick<FeatureContext, 'app' | 'of
       if (newcomer && entries.isOutdated(change, newcomer)) return []
       const departmentId = application && departmentIn(application, type === entry ? 'department' : 'newDepartment')
       const who = type === entry ? newcomer : userId
-      return who && departmentId !== undefined ? [{ userId: who, departmentId }] : []
+      return who && departmentId !== undefined ? [{ userId: who, departmentId, date }] : []
     })
 
   const noteLastDay = ({ userId, organizationId }: Change, lastDay?: string) => {

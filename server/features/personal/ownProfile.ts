@@ -1,12 +1,21 @@
 import { personnelApi, userApi } from '~/model/api'
 import { userBodies } from '~/model/bodies/people'
+import type { UserId } from '~/model/records/ids'
 import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 
 /** Who somebody is at work, and their picture. */
 export const serveOwnProfile = ({ office, serve }: FeatureContext) => {
-  const { accounts, departments, membership } = office.staff
+  const { accounts, departments, membership, organizations, worksHere } = office.staff
+  /** Whoever looks in before their first day is told of it, rather than to bring an ID card and ask to join. */
+  const joinsOf = (userId: UserId) =>
+    organizations
+      .find()
+      .flatMap(({ id, name }) =>
+        office.staff.coming(id).flatMap(it => (it.userId === userId ? `您将于${it.date}加入${name}` : [])),
+      )
+      .sort()[0]
 
   serve(personnelApi, {
     queryperson: {
@@ -28,6 +37,7 @@ export const serveOwnProfile = ({ office, serve }: FeatureContext) => {
           position: place?.position ?? '',
           employeeType: place?.employeeType,
           employeeStatus: place?.status,
+          joins: worksHere(user.id) ? undefined : joinsOf(user.id),
         }
       },
     },
