@@ -94,7 +94,9 @@ const costs = {
   /** The same of who is away then, and comes by; one press alone is none too few. */
   offDuty: 40,
   /** Who has pressed nothing at all has hardly forgotten it twice: they weren't there. */
-  absent: 2500,
+  absent: 2100,
+  /** The same of a later period: who had come that day may have stayed. */
+  notBack: 2600,
   /** For each minute beyond a `longDay`: few stay longer, least of all where no times are set. */
   overlong: { set: 1, loose: 3 },
   /** For each minute that lacks of a `rest`: who has been home isn't back sooner. */
@@ -123,6 +125,7 @@ const costsOf = (period: Period, { times, elsewhere }: Pressed) => {
   const [start, end] = [opens, latest + 1].map(moment => countBefore(times, moment))
   // Nobody comes once work has ended, nor at night unless it begins then.
   const comes = isSet ? -Infinity : momentAt(date, nightEnds)
+  const absent = period.isLater ? costs.notBack : costs.absent
   // Who pressed the clock of another company then has forgotten nothing.
   const missed = (isMust: boolean, since: number, until: number) =>
     countBefore(elsewhere, since + 1) < countBefore(elsewhere, until) ? 0 : isMust ? costs.missing : costs.unasked
@@ -133,17 +136,20 @@ const costsOf = (period: Period, { times, elsewhere }: Pressed) => {
     const [before = -Infinity, after = Infinity] = [times[from - 1], times[to]]
     const noIn = isOff ? (before < opens ? 0 : costs.offDuty) : missed(period.mustIn, Math.max(before, opens), first)
     const noOut = isOff ? (after > latest ? 0 : costs.offDuty) : missed(period.mustOut, last, Math.min(after, latest))
-    if (isEmpty) return isSet && !isOff ? Math.min(costs.absent, noIn + noOut) : 0
+    if (isEmpty) return isSet && !isOff ? Math.min(absent, noIn + noOut) : 0
 
     const [late, early] = isSet ? [Math.abs(first - period.in) / minute, Math.abs(last - out) / minute] : [0, 0]
-    const came = comes <= first && first < out ? late : noIn
     // A single press is the one that was due about then.
     const isOne = last - first <= twice * minute
-    const ends = !isOne ? came + early : late <= early ? came + noOut : noIn + early
-    const beyond = Math.max(0, last - first - longDay) / minute
+    const began = comes <= first && first < out && (!isOne || late <= early)
+    const ended = !isOne || late > early
+    // Who only pressed it as they went had come by then all the same.
+    const since = isSet && isOne && !began ? period.in : first
+    const beyond = Math.max(0, last - since - longDay) / minute
     // At noon they may be back at once.
     const lacking = period.isLater ? 0 : Math.max(0, before + rest - first) / minute
-    return ends + beyond * costs.overlong[isSet ? 'set' : 'loose'] + lacking * costs.tired
+    const pressed = (began ? late : noIn) + (ended ? early : noOut)
+    return pressed + beyond * costs.overlong[isSet ? 'set' : 'loose'] + lacking * costs.tired
   }
 }
 
