@@ -179,7 +179,7 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
       department: lights,
       directSuperior: [{ id: tech.id, name: tech.name }],
       position: '灯光师',
-      joinDate: day(14),
+      joinDate: workday(10),
     },
     [head],
   )
@@ -190,7 +190,7 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     {
       department: singing,
       joinDate: day(-84),
-      toRegularWorker: day(8),
+      toRegularWorker: workday(6),
       summary: '带完两期声乐班，学员汇报演出顺利；中文备课还在进步，谢谢大家的耐心。',
     },
     [head],
@@ -201,7 +201,7 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     types.departure,
     {
       department: channels,
-      leaveOfficeDate: day(30),
+      leaveOfficeDate: workday(21),
       leaveOfficeReason: '1',
       handover: '渠道名单和报价表已整理给吕志远，手上三家旅行社这周一起拜访一遍。',
     },
@@ -225,7 +225,7 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     `${workday(-1)} 14:16`,
     planner,
     types.purchase,
-    { applicationReason: '排练厅地胶更换', hopeReciveDate: day(20) },
+    { applicationReason: '排练厅地胶更换', hopeReciveDate: workday(14) },
     [boss],
     {
       purchaseDetails: [
@@ -244,7 +244,7 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     organizationId: staff.organizations.first({ name })!.id,
   }))
   const [chairman, assistant, finances] = ['顾怀瑾', '沈佩兰', '罗振华'].map(person)
-  const [parkHead, builder] = ['梁宏伟', '段誉铭'].map(person)
+  const [parkBoss, parkHead, builder] = ['邓丽华', '梁宏伟', '段誉铭'].map(person)
   const dinner = file(
     `${workday(-4)} 10:52`,
     finances,
@@ -261,6 +261,19 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     { reason: '董事会决议归档', fileName: '季度董事会决议', SealType: '1', FileCount: '2' },
     [chairman],
     holding,
+  )
+  file(
+    `${workday(-1)} 15:20`,
+    person('江映月'),
+    types.purchase,
+    { applicationReason: '灯光节补充雨具', hopeReciveDate: workday(5) },
+    [parkBoss],
+    {
+      ...park,
+      purchaseDetails: [
+        { itemName: '一次性雨衣', modeSpecification: '成人款，加厚', quantity: '500', amount: '2450.00', remark: '' },
+      ],
+    },
   )
   const rails = file(
     `${workday(-3)} 14:25`,

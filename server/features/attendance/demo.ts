@@ -26,16 +26,19 @@ const interval = (clockInTime: string, clockOutTime: string, inWindow: string[],
 /** Rules of each sort, and two months of coming and going. */
 export const furnishAttendance = (office: Office, { step, day, workday, now }: Past, rules: Rules, days: Days) => {
   const { staff } = office
-  const [stage, park] = ['海澜演艺有限公司', '海澜文旅有限公司'].map(name => staff.organizations.first({ name })!.id)
+  const [stage, park, holding] = ['海澜演艺有限公司', '海澜文旅有限公司', '海澜文化集团'].map(
+    name => staff.organizations.first({ name })!.id,
+  )
   const [start, today] = [day(-7 * weeks), day(0)]
   step(momentAt(start, 0), () => {
-    makeRules(office, rules, { stage, park, start, outingOn: workday(70) })
+    makeRules(office, rules, { stage, park, holding, start, outingOn: workday(70) })
     days.beganAt(momentAt(start, 0))
   })
   step(now, () => {
     // Midnights are yet to be made up for.
     days.beganAt(momentAt(start, 0))
-    for (const organizationId of [stage, park]) comeAndGo(office, rules, days, { organizationId, start, today })
+    for (const organizationId of [stage, park, holding])
+      comeAndGo(office, rules, days, { organizationId, start, today })
   })
 }
 
@@ -47,7 +50,13 @@ interface Span {
 const makeRules = (
   { staff }: Office,
   rules: Rules,
-  { stage, park, start, outingOn }: Record<'stage' | 'park', OrganizationId> & Record<'start' | 'outingOn', string>,
+  {
+    stage,
+    park,
+    holding,
+    start,
+    outingOn,
+  }: Record<'stage' | 'park' | 'holding', OrganizationId> & Record<'start' | 'outingOn', string>,
 ) => {
   /** As the picker gives a department: itself with everybody below it. */
   const listed = (
@@ -91,7 +100,7 @@ const makeRules = (
       ruleCommutingParams: ruleCommutingParams.map(param => ({ ...param, value: params[param.code] ?? param.value })),
       clockPositions: [
         {
-          name: organizationId === stage ? '海澜大剧院' : '海澜湖景区',
+          name: organizationId === park ? '海澜湖景区' : '海澜大剧院',
           address: '上海市黄浦区人民大道300号',
           lat: 31.2345,
           lon: 121.4823,
@@ -138,6 +147,7 @@ const makeRules = (
     { ...mending, OUT_CIRCLE_AREA_CLOCK_RESULT: '2' },
   )
   make(park, '景区办公考勤', fixedHours, ['总经理办公室', '游客服务组', '后勤保障部', '项目管理部'], [office], mending)
+  make(holding, '集团总部考勤', fixedHours, ['总裁办', '财务管理部', '审计部'], [office], mending)
   const guards = make(
     park,
     '安全巡查排班',
@@ -168,7 +178,7 @@ const makeRules = (
     })
   }
 
-  for (const organizationId of [stage, park]) {
+  for (const organizationId of [stage, park, holding]) {
     const elsewhere = rules.outsideRule(organizationId)
     const departments = staff.departments.find({ organizationId, parentId: organizationId })
     rules.rules.change(elsewhere.id, {

@@ -33,6 +33,8 @@ export const furnishMeetings = (
   const script = room('剧本讨论室', 6, '办公楼四层', '4')
   room('贵宾接待室', 8, '剧院一层西门', '1,2')
   room('录音棚会谈间', 4, '剧院地下一层', '', 1)
+  const holding = staff.organizations.first({ name: '海澜文化集团' })!.id
+  const board = room('董事会会议室', 16, '集团总部九层', '3,4,5', 0, holding)
   const lake = room('湖畔会议室', 14, '游客中心二层', '3,4', 0, park)
   room('码头接待室', 6, '东码头旁', '1', 0, park)
 
@@ -95,7 +97,7 @@ export const furnishMeetings = (
     ['宋嘉宁', undecided],
   ])
   take(rehearsal, day(0), '16:30-18:00', '宋嘉宁')
-  take(script, workday(0), '13:30-15:00', '何雨桐')
+  take(script, workday(0), '10:30-12:00', '何雨桐')
   take(
     large,
     workday(1),
@@ -110,12 +112,38 @@ export const furnishMeetings = (
     ],
     { location: '办公楼二层东侧', description: '各部门汇报上月经营情况，每人十分钟。' },
   )
-  take(rehearsal, workday(1), '14:00-17:00', '周子昂')
+  take(rehearsal, workday(1), '16:30-18:00', '周子昂')
   take(script, workday(2), '10:00-11:30', '宋嘉宁', '新剧本围读', [
     ['何雨桐', undecided],
     ['陈立远', accepted],
   ])
-  take(lake, workday(0), '13:30-15:00', '梁宏伟', '灯光节开幕准备会', [['宋嘉宁', accepted]], {}, park)
+  take(
+    board,
+    workday(0),
+    '15:00-17:00',
+    '沈佩兰',
+    '季度经营会',
+    [
+      ['顾怀瑾', undecided],
+      ['罗振华', accepted],
+      ['蒋文静', accepted],
+    ],
+    { location: '集团总部九层', description: '两家公司的经营数据已发给各位，请会前看完。' },
+    holding,
+  )
+  take(
+    lake,
+    workday(0),
+    '13:30-15:00',
+    '梁宏伟',
+    '灯光节开幕准备会',
+    [
+      ['宋嘉宁', accepted],
+      ['邓丽华', undecided],
+    ],
+    {},
+    park,
+  )
   take(lake, day(0), '16:00-17:00', '石磊', undefined, [], {}, park)
 
   const invite = (

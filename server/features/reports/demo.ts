@@ -73,6 +73,23 @@ const ofPark: Work = {
   ],
 }
 
+const ofHolding: Work = {
+  总裁办: [
+    ['汇总两家公司的经营周报，标出三处要追问的数字', '准备季度经营会议程'],
+    ['陪同来访的文旅投资方参观剧院和湖区', '整理会谈纪要，发给与会各方'],
+    ['审阅校园巡演和灯光节的合作协议', '与法务核对违约条款'],
+  ],
+  财务管理部: [
+    ['核对两家公司的资金日报，余额相符', '测算下季度资金安排'],
+    ['完成审计所需的银行函证', '补齐两份合同的付款凭证'],
+    ['和票务组对账，差额为两笔在途退款', '更新预算执行表'],
+  ],
+  审计部: [
+    ['抽查物资采购三笔，手续齐全', '继续抽查差旅报销'],
+    ['整理灯光节工程的签证单，列出两处疑问', '约项目管理部当面核对'],
+  ],
+}
+
 /** Each week's, by days after Monday. */
 const shows = [
   ['冬日序曲', '周二场', 1, '19:30'],
@@ -81,11 +98,16 @@ const shows = [
   ['江南夜话', '周末场', 5, '19:30'],
   ['小号与星空', '加演场', 6, '10:30'],
 ] as const
-const remarks = [
+const remarksOfTheatre = [
   '周末场次余票不多，建议加开线上直播票。',
   '亲子场咨询较多，家庭套票卖得最好。',
   '团体票到账两笔，散客与昨天持平。',
   '下雨，窗口人少，线上补回来一些。',
+]
+const remarksOfPark = [
+  '游船票上午售完，下午加了两班。',
+  '灯光节夜场票占四成，扫码入园顺畅。',
+  '两个学校团队入园，讲解设备全部租出。',
 ]
 const [ofDay, ofWeek, ofMonth, ofShows, ofSales] = [1, 2, 3, 9, 10]
 /** So many days statistics look back: at months, and at days and weeks. */
@@ -98,14 +120,15 @@ export const furnishReports = (
   templates: Templates,
   reports: Kind<Report>,
 ) => {
-  const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const idOf = (name: string) => staff.accounts.first({ name })!.id
-  const theatre = { organizationId, work: ofTheatre, receivers: [idOf('陈立远'), idOf('林晓雯')] }
-  const park = {
-    organizationId: staff.organizations.first({ name: '海澜文旅有限公司' })!.id,
-    work: ofPark,
-    receivers: [idOf('邓丽华'), idOf('宋嘉宁')],
-  }
+  const company = (name: string, work: Work, ...receivers: string[]) => ({
+    organizationId: staff.organizations.first({ name })!.id,
+    work,
+    receivers: receivers.map(idOf),
+  })
+  const theatre = company('海澜演艺有限公司', ofTheatre, '陈立远', '林晓雯')
+  const park = company('海澜文旅有限公司', ofPark, '邓丽华', '宋嘉宁')
+  const companies = [theatre, park, company('海澜文化集团', ofHolding, '顾怀瑾', '沈佩兰')]
   /** Of the department at the top, whose name each of these has. */
   const workOf = (work: Work, departmentId: number | null): Work[string] => {
     const { name, parentId } = staff.departments.get(departmentId)!
@@ -157,16 +180,19 @@ export const furnishReports = (
     })
   }
 
-  const seller = idOf('曹雪晴')
+  const sales = [
+    { company: theatre, seller: idOf('曹雪晴'), remarks: remarksOfTheatre },
+    { company: park, seller: idOf('苏小曼'), remarks: remarksOfPark },
+  ]
   // Whoever tries the demo writes of today themselves.
   for (let back = year; back > 0; back--) {
     const date = day(-back)
     const next = nextWorkday(date)
     const [endsWeek, endsMonth] = [mondayOf(next) > date, next.slice(0, 7) > date.slice(0, 7)]
     const isLong = back > season
-    for (const company of isFree(date) || (isLong && !endsMonth) ? [] : [theatre, park])
+    for (const company of isFree(date) || (isLong && !endsMonth) ? [] : companies)
       staff.people(company.organizationId).forEach(({ userId, departmentId, joined }, at) => {
-        if (joined > readMoment(date).getTime()) return
+        if (!departmentId || joined > readMoment(date).getTime()) return
         const texts = workOf(company.work, departmentId)
         const [done, plan] = texts[(at + back) % texts.length]
         const minute = 17 * 60 + 20 + ((at * 23 + back * 7) % 61) + (at % 10) / 10
@@ -177,16 +203,15 @@ export const furnishReports = (
         if (endsMonth && (at + back) % 7) write(ofMonth, userId, [date, minute + 15], summary, [], company)
       })
     if (isLong) continue
-    write(
-      ofSales,
-      seller,
-      [date, 20 * 60 + ((back * 7) % 20)],
-      [String(180 + ((back * 37) % 120)), String(42_000 + ((back * 1_731) % 30_000)), remarks[back % remarks.length]],
-    )
+    for (const { company, seller, remarks } of sales) {
+      const [orders, income] = [180 + ((back * 37 + seller) % 120), 42_000 + ((back * 1_731 + seller * 97) % 30_000)]
+      const values = [String(orders), String(income), remarks[back % remarks.length]]
+      write(ofSales, seller, [date, 20 * 60 + ((back * 7) % 20)], values, [], company)
+    }
     if (mondayOf(date) === date)
       write(
         ofShows,
-        seller,
+        sales[0].seller,
         [date, 10 * 60 + 12],
         [],
         shows.map(([performName, rondaName, after, hour]) => ({

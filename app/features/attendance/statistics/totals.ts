@@ -41,7 +41,7 @@ export const monthRange = (month: string): Range => {
 export const isEmptyMonth = (month: string) => officeTime.today() === `${month}-01`
 /** The lists behind the figures have today, too. */
 export const monthCaption = (caption: string, month: string) =>
-  officeTime.today().startsWith(month) && !isEmptyMonth(month) ? `${caption} · 截至昨天` : caption
+  officeTime.today().startsWith(month) ? `${caption} · ${isEmptyMonth(month) ? '明天起统计' : '截至昨天'}` : caption
 
 /** Four figures of a day or a month: one's own with `person`, else those of one's people. A later question wins. */
 export const useTotals = (isTeam: boolean) => {
