@@ -154,7 +154,9 @@ const dayOf = (at: number) => Date.parse('2025-11-01') + at * 86_400_000
 
 // ——— Who has a part in it
 
-const isThere = ({ town }: Book, { person, company }: Part) => town.members(company).includes(person)
+/** Whose last day was over before that was agreed to is gone at once. */
+const isThere = ({ town }: Book, { person, company }: Part) =>
+  town.members(company).includes(person) && !!town.placeOf(person, company)
 const present = (book: Book, parts: Part[]) => parts.filter(part => isThere(book, part))
 /** Whoever goes on with what its filer has left. */
 const heirs = (book: Book, { managers, leaders, company }: Project) =>
@@ -163,11 +165,13 @@ const heirs = (book: Book, { managers, leaders, company }: Project) =>
   ]
 const teamOf = (book: Book, { leaders, managers, groups, by }: Project) =>
   present(book, [...leaders, ...managers, ...groups, by])
-/** Whose last day was over before that was agreed to is asked nothing more, though others find them until midnight. */
-const deciders = (book: Book, { leaders }: Project) =>
-  present(book, leaders).filter(({ person, company }) => book.town.placeOf(person, company))
+/** What they hold waits until midnight: a slip may give it back to them. */
+const holdsIt = ({ town }: Book, next?: Part) => !!next && town.members(next.company).includes(next.person)
 const deciderFor = (book: Book, { company }: Project, next?: Part) =>
-  next && isThere(book, next) ? next.person : company.boss
+  holdsIt(book, next) ? next!.person : company.boss
+/** Whoever manages the company stands in for who has gone, also for their own turn. */
+const answersFor = (book: Book, { company }: Project, who: Person, next?: Part) =>
+  holdsIt(book, next) ? next!.person === who : book.town.manages(who, company)
 const deciderOf = (book: Book, { asked: [next], project }: Paper) => deciderFor(book, project, next)
 
 /** Where somebody reads of it: in its company, or else in one for which they have a part in it. */
@@ -175,8 +179,13 @@ const placeOf = (book: Book, who: Person, project: Project) =>
   book.town.placeOf(who, project.company)
     ? project.company
     : teamOf(book, project).find(({ person }) => person === who)?.company
-const colleaguesOf = ({ town }: Book, who: Person): Part[] =>
-  town.companiesOf(who).flatMap(company => town.members(company).map(person => ({ person, company })))
+const colleaguesOf = (book: Book, who: Person): Part[] =>
+  book.town.companiesOf(who).flatMap(company =>
+    present(
+      book,
+      book.town.members(company).map(person => ({ person, company })),
+    ),
+  )
 const some = (book: Book, who: Person, dice: Dice, most: number) => {
   const chosen = Array.from({ length: 1 + dice.below(most) }, () => dice.pick(colleaguesOf(book, who)))
   return chosen.filter(({ person }, at) => chosen.findIndex(other => other.person === person) === at)
@@ -202,7 +211,7 @@ const file = async (
   const id = how.id ?? Number(records[0]?.id)
   if (!how.id) expect(book.known, `the newest of ${kind}`).not.toContain(id)
   book.known.add(id)
-  const asked = deciders(book, project)
+  const asked = present(book, project.leaders)
   const paper: Paper = {
     id,
     kind,
@@ -238,11 +247,8 @@ const deed = (
   does: (it: Scene) => unknown,
   often = 3,
 ): Life<Book>['acts'][string] => {
-  // Whose last day there is over opens none of it any more.
   const those = (book: Book, project: Project) =>
-    fits(project, book)
-      ? present(book, parts(book, project)).flatMap(it => (book.town.placeOf(it.person, it.company) ? it.person : []))
-      : []
+    fits(project, book) ? present(book, parts(book, project)).map(({ person }) => person) : []
   return {
     often,
     by: book => book.projects.flatMap(project => those(book, project)),
@@ -401,8 +407,8 @@ const contractBody = async (book: Book, who: Person, project: Project, amount: s
   endDate: dayOf(9),
   attachmentDtos: [await upload(book, who, '合同.pdf')],
 })
-const reads = ({ town }: Book, project: Project, { person, company }: Part) =>
-  [company, project.company].some(it => town.members(it).includes(person))
+const reads = (book: Book, project: Project, { person, company }: Part) =>
+  [company, project.company].some(company => isThere(book, { person, company }))
 const archiveBody = async (book: Book, who: Person, project: Project, name: string, readers: Part[]) => ({
   pmProjectId: project.id,
   projectId: 1,
@@ -534,7 +540,7 @@ export const projects: Life<Book> = {
             if (isSame) return
             // New leaders find what the old ones haven't decided.
             for (const paper of book.papers.filter(paper => paper.project === project)) {
-              const people = deciders(book, project)
+              const people = present(book, project.leaders)
               const open = people.filter(({ person }) => !paper.agreed.includes(person))
               paper.asked = open.length ? open : [people[0]]
             }
@@ -735,8 +741,7 @@ export const projects: Life<Book> = {
       const { book, town, who, project, dice } = it
       const evening = town.today()
       const does = async () => {
-        const isOwn = ({ person, company }: Part) => person === who && !!town.placeOf(who, company)
-        if (!runs(project) || !teamOf(book, project).some(isOwn)) return
+        if (!runs(project) || !teamOf(book, project).some(({ person }) => person === who)) return
         // Both wheels stand on this day when they are opened.
         await logShow(it, Date.parse(evening), Date.parse(dayToTell()))
       }
@@ -818,8 +823,7 @@ export const projects: Life<Book> = {
         ).toMatchObject({ auditResult: 0, isAuditUser: true })
 
         const decision = { pmAuditObjectId: paper.id, auditOpinion: '意见', pmProjectId: project.id, projectId: 1 }
-        // Who stands in for somebody agrees once, also for their own turn.
-        const others = paper.asked.findIndex(part => deciderFor(book, project, part) !== who)
+        const others = paper.asked.findIndex(part => !answersFor(book, project, who, part))
         const isLast = others < 0
         const obstacle = isLast ? paper.obstacle?.() : undefined
         if (obstacle) expect((await town.ask(who, () => pass(decision as never), at)).msg).toContain(obstacle)
@@ -837,7 +841,8 @@ export const projects: Life<Book> = {
         // Whoever filed it hears of it, or those who go on with it.
         const by = paper.by.person
         const hears =
-          town.members(project.company).includes(by) || teamOf(book, project).some(({ person }) => person === by)
+          isThere(book, { person: by, company: project.company }) ||
+          teamOf(book, project).some(({ person }) => person === by)
         const [reader] = hears ? [paper.by] : heirs(book, project)
         const typeCode = codes[kind.slice(0, 2)]
         const company = placeOf(book, reader.person, project) ?? reader.company

@@ -126,6 +126,12 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
     const last = Math.max(...stores.map(({ sql }) => sql.prepare<[], number>('SELECT id FROM last_id').pluck().get()!))
     for (const { sql } of stores) sql.prepare('UPDATE last_id SET id = ?').run(last)
   }
+  /** Between two things that people do there is time for what the first one has ordered. */
+  const finish = async () => {
+    const isBusy = ({ office: { store } }: Opened) => !!store.query('SELECT 1 FROM portion').get()
+    while (all.some(isBusy) && !complaints.mock.calls.length) await new Promise(setImmediate)
+    alignIds()
+  }
   const shut = async () => {
     for (const { office, app } of all) {
       office.scheduledJobs.stop()
@@ -292,6 +298,7 @@ export const openWorld = async (begin = '2025-10-13', settings: Partial<Settings
 
     /** Lets time go by; the office does what is due, and `midnight` is called at each new day. */
     async wait(minutes: number, midnight: () => Promise<void> = async () => {}) {
+      await finish()
       const [until, zone] = [Date.now() + minutes * 60_000, new Date().getTimezoneOffset() * 60_000]
       // Midnight in the office is a beat.
       const first = (Math.floor((Date.now() - zone) / hour) + 1) * hour + zone
