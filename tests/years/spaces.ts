@@ -99,10 +99,12 @@ const settle = (book: Book) => {
   for (const { person, company, time } of town.ended(ended)) {
     // Who still is a super administrator acts for every company, also for those that they have left.
     const isEverywhere = town.world.office.staff.rolesOf(person.id).includes('ROLE_SUPPER_ADMIN')
+    const begins = (there: Company) => town.coming.some(it => it.person === person && it.company === there)
     const isOut = (other: Company, host: Person) =>
       !isEverywhere &&
       (other === company ||
         (!town.placeOf(person, other) &&
+          !begins(other) &&
           host !== person &&
           !town.companiesOf(host).some(tie => town.placeOf(person, tie))))
     bringBack(book, person, { time, isOut: space => isOut(space.company, space.owner) })
@@ -133,6 +135,9 @@ const settle = (book: Book) => {
 /** Nobody hands on what they may not read themselves. */
 const givenTo = ({ shares, entries }: Book, who: Person) =>
   shares.filter(({ by, entry, to }) => entries.includes(entry) && to.includes(who) && reads(by, entry))
+/** As their list shows it: what is removed isn't there. */
+const givenBy = ({ shares, entries }: Book, who: Person) =>
+  shares.filter(({ by, entry }) => by === who && entries.includes(entry) && reads(who, entry))
 
 /** What somebody leaves at midnight may be closed to them already: until then they do nothing here. */
 const isActive =
@@ -417,9 +422,10 @@ export const spaces: Life<Book> = {
       },
     },
     'ends what they have forwarded': {
-      by: book => able(book, who => book.shares.some(({ by }) => by === who)),
-      async does(who, { town, shares }, dice) {
-        const share = dice.pick(shares.filter(({ by }) => by === who))
+      by: book => able(book, who => givenBy(book, who).length > 0),
+      async does(who, book, dice) {
+        const { town, shares } = book
+        const share = dice.pick(givenBy(book, who))
         await town.need(who, () => cloudDiskApi.cancelfileShare(share.id))
         without(shares, other => other === share)
       },
@@ -440,7 +446,7 @@ export const spaces: Life<Book> = {
   },
 
   async holds(book) {
-    const { town, spaces, entries, shares } = settle(book)
+    const { town, spaces, entries } = settle(book)
     const day = Math.floor(Date.now() / 86_400_000)
     const some = town.people.filter(who => town.isHere(who) && town.companiesOf(who).length)
     for (const who of [0, 1, 2, 3].map(at => some[(day * 4 + at) % some.length])) {
@@ -472,9 +478,7 @@ export const spaces: Life<Book> = {
       const open = givenTo(book, who)
       expect(ids(given.records), `shared with ${who.name}`).toEqual(ids(open))
 
-      for (const { id, to, read } of shares
-        .filter(({ by, entry }) => by === who && entries.includes(entry) && reads(who, entry))
-        .slice(-3)) {
+      for (const { id, to, read } of givenBy(book, who).slice(-3)) {
         const { readQuantity, noReadQuantity } = await town.need(who, () => cloudDiskApi.getfileShareMeDateil(id))
         const opened = to.filter(person => read.has(person)).length
         expect([readQuantity, noReadQuantity], `who has opened what ${who.name} forwarded`).toEqual([
