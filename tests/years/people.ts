@@ -212,7 +212,9 @@ export const people: Life<Town> = {
             moved = town.move(place, from < town.today() ? town.today() : from, department)
         }
         // Some are at work for another company when they are asked.
-        const others = town.members(place.company).filter(it => it !== who && town.companiesOf(it).length > 1)
+        const others = town
+          .members(place.company)
+          .filter(it => it !== who && town.placeOf(it, place.company) && town.companiesOf(it).length > 1)
         const approvers = others.length && dice.chance(50) ? [dice.pick(others), place.company.boss] : undefined
         const filed = await town.apply(who, place.company, 43, values, agreed, approvers)
         Object.assign(filed as Application, {
