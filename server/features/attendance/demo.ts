@@ -3,6 +3,7 @@ import type { DepartmentId, OrganizationId } from '~/model/records/ids'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { byApproval, byPunches, byShifts, fixedHours, outOfOffice, workday } from '~/model/rules/attendance/clockTypes'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
+import { dutyOf } from '~/model/rules/attendance/requiredWork'
 import { scopes } from '~/model/rules/attendance/attendanceCodes'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
@@ -205,7 +206,7 @@ const habit = (person: number, step: number) => {
 }
 
 const comeAndGo = (
-  { staff }: Office,
+  { staff, calendar }: Office,
   rules: Rules,
   days: Days,
   { organizationId, start, today }: Span & { organizationId: OrganizationId },
@@ -213,12 +214,14 @@ const comeAndGo = (
   for (const [at, { userId, account }] of staff.people(organizationId).entries()) {
     const own = rules.forPerson(userId, organizationId)
     if (!own.commute) continue
-    const asked = days.asked(userId, organizationId, { from: start, to: today })
+    const { id, clockShifts } = own.commute
+    const planned = rules.schedule.planOf(userId, id, { from: start, to: today })
     // Whoever tries the demo clocks in today themselves.
     const isTried = fixed.some(({ mobile }) => mobile === account.mobile)
     for (let step = 0; step <= 7 * weeks - Number(isTried); step++) {
       const date = dayAfter(start, step)
-      const [span] = asked(date).duty?.spans ?? []
+      const schedule = clockShifts.find(({ id }) => Number(id) === planned(date).shiftId)
+      const [span] = dutyOf(date, own.commute, { calendar, schedule })?.spans ?? []
       if (!span || Number(span.id) < 0) continue
       const { late, early, comes, leaves } = habit(at, step)
       const away = days
