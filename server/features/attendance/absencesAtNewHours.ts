@@ -16,8 +16,8 @@ interface Period {
 }
 interface Change {
   organizationId: OrganizationId
-  /** What its rule had said. */
-  before: number
+  /** What its rule had said; nothing where people have come to another one. */
+  before?: number
   /** The first day for which it holds. */
   first: string
 }
@@ -46,14 +46,21 @@ export const followHours = (
     return { from: momentAt(date, duty.spans[0].in), to: momentAt(date, duty.spans.at(-1)!.out) }
   }
 
+  /** By which they came until now, also where it was deleted to be made anew. */
+  const formerOf = (userId: UserId, organizationId: OrganizationId, { id }: { id: number }) => {
+    const former = whose.boundOf(userId, organizationId).findLast(({ ruleId }) => ruleId && ruleId !== id)
+    return former?.ruleId ? whose.termsIdOf(former.ruleId) : undefined
+  }
+
   const follow = resumableWork(
     'absences at new hours',
     20,
     (userIds: UserId[], { organizationId, before, first }: Change) => {
       for (const userId of userIds) {
         const { commute } = rules.forPerson(userId, organizationId)
-        if (!commute) continue
-        const terms = [before, whose.termsIdOf(commute.id)].map(termsOf)
+        const was = before ?? (commute && formerOf(userId, organizationId, commute))
+        if (!commute || !was) continue
+        const terms = [termsOf(was), commute]
         move({ userId, organizationId }, readMoment(first).getTime(), period => {
           const now = { ...period }
           const [begins, ends] = [period.from, period.to - 1].map(moment => formatDate(new Date(moment)))
@@ -71,8 +78,8 @@ export const followHours = (
     },
   )
   whose.onChange(({ organizationId, userIds, version }) => {
-    if (!version || !changesDays(termsOf(version.termsId), termsOf(whose.termsIdOf(version.ruleId)))) return
-    follow(nextId(store), userIds, { organizationId, before: version.termsId, first: getFormattedDate() })
+    if (version && !changesDays(termsOf(version.termsId), termsOf(whose.termsIdOf(version.ruleId)))) return
+    follow(nextId(store), userIds, { organizationId, before: version?.termsId, first: getFormattedDate() })
   })
   days.onMend((rule, { first, before }) => {
     const userIds = rules.covered(rules.rule(rule.organizationId, rule.id)).map(({ userId }) => userId)
