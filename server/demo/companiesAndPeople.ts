@@ -154,3 +154,7 @@ export const people: DemoPerson[] = rest.map(([name, ...place], at) => ({
   manages: managing.includes(name),
   isNew: at === rest.length - 1,
 }))
+
+/** Visitors log in as these: what people do themselves is left to them. */
+const tried = new Set([...fixed, ...people.filter(({ manages }) => manages)].map(({ mobile }) => mobile))
+export const isTried = ({ mobile }: { mobile: string }) => tried.has(mobile)

@@ -7,7 +7,7 @@ import { dutyOf } from '~/model/rules/attendance/requiredWork'
 import { scopes } from '~/model/rules/attendance/attendanceCodes'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
-import { fixed } from '~/server/demo/companiesAndPeople'
+import { isTried } from '~/server/demo/companiesAndPeople'
 import type { Past } from '~/server/core/demoPast'
 import type { Days } from './workedDays'
 import type { Rules } from './storedRules'
@@ -217,8 +217,8 @@ const comeAndGo = (
     const { id, clockShifts } = own.commute
     const planned = rules.schedule.planOf(userId, id, { from: start, to: today })
     // Whoever tries the demo clocks in today themselves.
-    const isTried = fixed.some(({ mobile }) => mobile === account.mobile)
-    for (let step = 0; step <= 7 * weeks - Number(isTried); step++) {
+    const last = 7 * weeks - Number(isTried(account))
+    for (let step = 0; step <= last; step++) {
       const date = dayAfter(start, step)
       const schedule = clockShifts.find(({ id }) => Number(id) === planned(date).shiftId)
       const [span] = dutyOf(date, own.commute, { calendar, schedule })?.spans ?? []

@@ -23,6 +23,10 @@ const own: Record<string, Row[]> = {
     ['顾先生', '0571871234', undefined, '', ''],
   ],
   陈立远: [['高明远', '13805710019', 1, '省演出行业协会', '秘书长', '校园巡演的剧场由协会牵线。']],
+  邓丽华: [
+    ['方若琳', '13958120364', 0, '青山国际旅行社', '总经理', '灯光节期间每天两个团，票款月结。'],
+    ['韩志国', '13606718825', 1, '湖滨酒店集团', '销售总监', '住店客人凭房卡入园。'],
+  ],
 }
 /** Whose owner has left: some are handed over, the others wait. */
 const left: Row[] = [
@@ -41,7 +45,11 @@ export const furnishCustomers = ({ staff }: Office, { step, workday }: Past, { a
     when: string,
     userId: () => UserId,
     [name, phone, gender, belongCompany, position, comment = '']: Row,
-  ) => step(when, () => add(userId(), organizationId, { name, phone, gender, belongCompany, position, comment }).id)
+  ) =>
+    step(when, () => {
+      const company = staff.organizationsOf(userId())[0]?.id ?? organizationId
+      return add(userId(), company, { name, phone, gender, belongCompany, position, comment }).id
+    })
 
   const former = step(
     `${workday(-62)} 09:00`,

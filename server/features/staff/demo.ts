@@ -1,7 +1,7 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { nowText } from '~/model/rules/dates'
 import type { SectionName } from '~/model/rules/personnelFileFields'
-import { fixed } from '~/server/demo/companiesAndPeople'
+import { isTried } from '~/server/demo/companiesAndPeople'
 import { signature } from '~/server/demo/drawings'
 import type { Past } from '~/server/core/demoPast'
 import type { Office } from '../../core/office'
@@ -192,9 +192,10 @@ export const furnishStaff = (
   { bulletins, readings }: ReturnType<typeof import('./bulletins').serveBulletins>,
 ) => {
   const { staff, store, notices, files } = office
-  const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
+  const [organizationId, park] = ['海澜演艺有限公司', '海澜文旅有限公司'].map(
+    name => staff.organizations.first({ name })!.id,
+  )
   const [boss, head] = ['陈立远', '林晓雯'].map(name => staff.accounts.first({ name })!)
-  const people = staff.people(organizationId)
 
   const publish = (
     organizationId: OrganizationId,
@@ -235,60 +236,64 @@ export const furnishStaff = (
 
   const drafts = kind<object>(store, 'wages draft', ['organizationId userId'])
   const slips = kind<Record<string, unknown>>(store, 'payslip', ['userId', 'organizationId title'])
-  // Of two the figures are still to come.
-  const paid = people.filter((_, at) => at !== 8 && at !== 9)
   const payday = workday(-8)
   const title = `${Number(payday.slice(5, 7)) - 1 || 12}月工资条`
-  const written = step(`${workday(-9)} 15:20`, () =>
-    paid.map(({ userId, position = '' }) => {
-      const amounts = payOf(position, userId)
-      return drafts.add({ userId, organizationId, amounts, by: head.id }).id
-    }),
-  )
-  step(`${payday} 10:02`, () => {
-    for (const [at, { userId, account, departmentId, position = '' }] of paid.entries()) {
-      const slip = slips.add({
-        userId,
-        organizationId,
-        amounts: payOf(position, userId),
-        by: head.id,
-        title,
-        releaseTime: nowText(),
-        userName: account.name,
-        departmentName: staff.departments.get(departmentId)?.name ?? '',
-      })
-      drafts.change(written()[at], { released: { slip: slip.id } })
-      notices.send([userId], {
-        typeCode: 'STAFFASSISTANT',
-        name: title,
-        asks: true,
-        linkId: slip.id,
-        organizationId,
-        params: { title, name: account.name, status: 0, createTime: Date.now() },
-      })
-    }
-  })
-  // Whoever tries the demo signs their own.
-  for (const [at, { userId, account }] of paid.entries())
-    if (!fixed.some(({ mobile }) => mobile === account.mobile))
-      step(`${workday(-7)} ${9 + (at % 8)}:${12 + at}`, async () => {
-        const about = { fileName: 'sign.jpg', bizCode: 'sign', bizId: '', organizationId, userId, secret: true }
-        const { id } = await files.bring(await signature(userId), about)
-        const slip = slips.first({ userId })!
-        slips.change(slip.id, { signature: id })
-        notices.settle(slip.id)
-      })
+  const pay = (organizationId: OrganizationId, by: UserId) => {
+    // Of two the figures are still to come.
+    const paid = staff.people(organizationId).filter((_, at) => at !== 8 && at !== 9)
+    const written = step(`${workday(-9)} 15:20`, () =>
+      paid.map(({ userId, position = '' }) => {
+        const amounts = payOf(position, userId)
+        return drafts.add({ userId, organizationId, amounts, by }).id
+      }),
+    )
+    const sent = step(`${payday} 10:02`, () =>
+      paid.map(({ userId, account, departmentId, position = '' }, at) => {
+        const { id } = slips.add({
+          userId,
+          organizationId,
+          amounts: payOf(position, userId),
+          by,
+          title,
+          releaseTime: nowText(),
+          userName: account.name,
+          departmentName: staff.departments.get(departmentId)?.name ?? '',
+        })
+        drafts.change(written()[at], { released: { slip: id } })
+        notices.send([userId], {
+          typeCode: 'STAFFASSISTANT',
+          name: title,
+          asks: true,
+          linkId: id,
+          organizationId,
+          params: { title, name: account.name, status: 0, createTime: Date.now() },
+        })
+        return id
+      }),
+    )
+    for (const [at, { userId, account }] of paid.entries())
+      if (!isTried(account))
+        step(`${workday(-7)} ${9 + (at % 8)}:${12 + at}`, async () => {
+          const about = { fileName: 'sign.jpg', bizCode: 'sign', bizId: '', organizationId, userId, secret: true }
+          const { id } = await files.bring(await signature(userId), about)
+          slips.change(sent()[at], { signature: id })
+          notices.settle(sent()[at])
+        })
+  }
+  pay(organizationId, head.id)
+  pay(park, staff.accounts.first({ name: '邓丽华' })!.id)
 
   const quotas = kind<object>(store, 'leave quota', ['organizationId year', 'userId organizationId year'])
   const [annual, inLieu] = [0, 3]
   step(`${workday(-40)} 14:12`, () => {
     const year = Number(workday(-40).slice(0, 4))
-    for (const [at, { userId }] of people.entries())
-      for (const [leaveType, duration] of [
-        [annual, at % 4 ? 5 : 10],
-        [inLieu, 2 + (at % 3)],
-      ])
-        quotas.add({ userId, organizationId, year, leaveType, isLimit: 1, leaveUnit: 1, duration })
+    for (const { id: organizationId } of staff.organizations.find())
+      for (const [at, { userId }] of staff.people(organizationId).entries())
+        for (const [leaveType, duration] of [
+          [annual, at % 4 ? 5 : 10],
+          [inLieu, 2 + (at % 3)],
+        ])
+          quotas.add({ userId, organizationId, year, leaveType, isLimit: 1, leaveUnit: 1, duration })
   })
 
   const employments = kind<object>(store, 'employment', ['userId organizationId'])
