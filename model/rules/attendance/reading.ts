@@ -29,6 +29,8 @@ interface Period {
   /** No clock-in before, no clock-out after. */
   opens: number
   latest: number
+  /** Whoever presses the clock from then on has come for these free hours. */
+  begins?: number
   /** Whether a press is missed where it begins and ends: not of who is on leave then. */
   mustIn: boolean
   mustOut: boolean
@@ -72,7 +74,9 @@ const periodsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Peri
   if (!duty || !first) return [looseDay(date)]
   const kind = kindOf(duty, first)
   // Called off, a day is a single period, whatever it had asked.
-  if (kind !== 'set') return [looseDay(date, first, kind === 'free' ? [first.in, freeNight(first)] : undefined)]
+  if (kind === 'loose') return [looseDay(date, first)]
+  const night = freeNight(first)
+  if (kind === 'free') return [{ ...looseDay(date, first, [first.in, night]), begins: momentAt(date, night) }]
   return duty.spans.map((span, at) => {
     const expected = expectedIn(duty, span, papers)
     return {
@@ -191,10 +195,11 @@ export const readPresses = (
   } = {},
 ): Map<string, Punch[]> => {
   const periods = [...dates, dayAfter(dates.at(-1)!)].flatMap(date => periodsOn(date, dutyOn(date), papers))
-  // Back from a morning of leave they may come while the clock is still open for its end.
   for (const [at, period] of periods.entries()) {
     const before = periods[at - 1]
+    // Back from a morning of leave they may come while the clock is still open for its end.
     if (before?.isOff && before.date === period.date) period.opens = before.opens
+    if (before && !before.isSet && period.begins) before.latest = Math.min(before.latest, period.begins - minute)
   }
   const times = presses.map(({ time }) => Math.floor(time / minute) * minute)
   const ends = split(periods, { times, elsewhere })

@@ -970,6 +970,12 @@ test('who begins free hours before five has come on each of them', () => {
   }
 })
 
+test('who has free hours has come when they press the clock in the morning, whatever they left open the night before', () => {
+  const rule = terms([shift(1, [], { workDuration: 480, startNewDayClockTime: '05:00' })], { clockType: freeHours })
+  for (const presses of ['2026-11-15 20:10,2026-11-16 08:30', '2026-11-15 14:45,2026-11-16 04:31,2026-11-16 08:36'])
+    expect(said([{ versions: [always(rule)], presses }], '2026-11-16'), presses).toEqual(['1/7'])
+})
+
 test('overtime is what they were there for: each stay from coming to going, public holidays from midnight to midnight', () => {
   const paid = { overtimes: terms([]).overtimes.map(it => ({ ...it, calculationType: byPunches })) }
   const byPlan = { ...paid, clockType: byShifts }
