@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { reportApi } from '~/model/api'
+import { attendanceApi, reportApi } from '~/model/api'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
 import { fixedHours } from '~/model/rules/attendance/clockTypes'
@@ -56,5 +56,20 @@ test.each([
     // The last one may just have begun.
     expect(periods.slice(1).filter(({ haveReport, noReport }) => haveReport <= noReport)).toEqual([])
   }
+  await close()
+})
+
+test.each([
+  ['17:10', false],
+  ['21:30', true],
+])('a demo that starts at %s leaves those punches to its visitors that can still be made', async (time, hasCome) => {
+  vi.setSystemTime(new Date(`2026-11-06T${time}+08:00`))
+  const { ask, close } = await openTestOffice({ scenes: ['attendance'] })
+  const [startDate, endDate] = ['2026-11-06 00:00:00', '2026-11-06 23:59:59']
+  const days = await granted(
+    ask(boss, () => attendanceApi.getAttendanceRecordMe({ startDate, endDate, clockType: fixedHours })),
+  )
+  const [{ clockInTime, clockOutTime }] = days.records[0].attendanceDetails
+  expect([!!clockInTime, !!clockOutTime]).toEqual([hasCome, false])
   await close()
 })

@@ -216,9 +216,10 @@ const comeAndGo = (
     if (!own.commute) continue
     const { id, clockShifts } = own.commute
     const planned = rules.schedule.planOf(userId, id, { from: start, to: today })
-    // Whoever tries the demo clocks in today themselves.
-    const last = 7 * weeks - Number(isTried(account))
-    for (let step = 0; step <= last; step++) {
+    // Whoever tries the demo presses the clock themselves, for as long as it takes that.
+    const isLeft = (date: string, [, until]: readonly number[]) =>
+      isTried(account) && date === today && momentAt(date, until + 1) > Date.now()
+    for (let step = 0; step <= 7 * weeks; step++) {
       const date = dayAfter(start, step)
       const schedule = clockShifts.find(({ id }) => Number(id) === planned(date).shiftId)
       const [span] = dutyOf(date, own.commute, { calendar, schedule })?.spans ?? []
@@ -245,8 +246,8 @@ const comeAndGo = (
             address: '上海市黄浦区人民大道300号',
           })
       }
-      if (comes) punch(1, span.in + late)
-      if (leaves) punch(0, span.out - early)
+      if (comes && !isLeft(date, span.inWindow)) punch(1, span.in + late)
+      if (leaves && !isLeft(date, span.outWindow)) punch(0, span.out - early)
       if (own.outside && (userId + step) % 41 === 0 && date < today)
         days.add({
           organizationId,
