@@ -72,6 +72,8 @@ const managerOf = ({ people, world }: Town, { id }: Company) => {
 }
 
 const month = 30 * 86_400_000
+/** Earlier offices don't write down who removes something. */
+const removedNow = ({ world }: Town) => (world.isEarlier ? 0 : Date.now())
 /** What others had written, or could read, is there again, and with it the folders around it. */
 const bringBack = (book: Book, who: Person, { time, isOut }: { time: number; isOut: (space: Space) => boolean }) => {
   for (const gone of book.removed.filter(({ by, at }) => by === who && at >= time - month)) {
@@ -270,11 +272,11 @@ const remove = async (who: Person, { town, entries, removed }: Book, entry: Entr
   expect([code === 0, msg]).toEqual(isForeign ? [false, '文件夹内有他人的文件，无法移除'] : [true, '移除成功'])
   if (isForeign) return
   without(entries, other => below.includes(other))
-  removed.push(...below.map(entry => ({ entry, by: who, at: Date.now() })))
+  removed.push(...below.map(entry => ({ entry, by: who, at: removedNow(town) })))
 }
 const dissolve = async (who: Person, { town, spaces, entries, removed }: Book, space: Space) => {
   await town.need(who, () => cloudDiskApi.delShareSpace(space.id))
-  space.gone = { by: who, at: Date.now() }
+  space.gone = { by: who, at: removedNow(town) }
   removed.push(...entries.flatMap(entry => (entry.space === space ? { entry, ...space.gone! } : [])))
   without(entries, entry => entry.space === space)
   without(spaces, other => other === space)
