@@ -78,55 +78,59 @@ const things: Thing[] = [
   ],
 ]
 
-/** A stocked warehouse, and something to collect. */
+/** Stocked warehouses, and something to collect. */
 export const furnishMaterials = (
   office: Office,
   { step, workday }: Past,
   { materials, distributions, move, give, reserve, collect }: Warehouse,
 ) => {
   const { staff, files } = office
-  const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
-  const [boss, tech, brand, planner] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁'].map(
+  const [boss, tech, brand, planner, parkBoss, guard] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁', '邓丽华', '石磊'].map(
     name => staff.accounts.first({ name })!.id,
   )
-  const made = things.map(([name, unit, specification, brandName, price, shelves, quantity, shape], at) => {
-    const id = step(`${workday(-28)} 1${at % 2}:${10 + at * 7}`, async () => {
-      const upload = uploads(office, organizationId, '10401')
-      const picture = await upload(boss, `${name}.jpg`, thingPhoto(30 + at * 55, shape))
-      const attachments = files.taken([picture], boss)
-      return materials.add({
-        organizationId,
-        code: newCode('WP'),
-        name,
-        unit,
-        specification,
-        brand: brandName,
-        price,
-        startDate: '',
-        endDate: '',
-        shelves,
-        url: attachments[0].url,
-        attachments,
-        stockQuantity: 0,
-        waitOutQuantity: 0,
-      }).id
-    })
-    if (quantity)
-      step(`${workday(-6)} 1${3 + (at % 4)}:${16 + at * 8}`, () => {
-        move(boss, organizationId, materials.change(id(), { stockQuantity: quantity }), { quantity, stockType: 1 })
+  /** Answers how something is handed out there. */
+  const stock = (company: string, keeper: UserId, stocked: Thing[]) => {
+    const organizationId = staff.organizations.first({ name: company })!.id
+    const made = stocked.map(([name, unit, specification, brandName, price, shelves, quantity, shape], at) => {
+      const id = step(`${workday(-28)} 1${at % 2}:${10 + at * 7}`, async () => {
+        const upload = uploads(office, organizationId, '10401')
+        const picture = await upload(keeper, `${name}.jpg`, thingPhoto(30 + at * 55, shape))
+        const attachments = files.taken([picture], keeper)
+        return materials.add({
+          organizationId,
+          code: newCode('WP'),
+          name,
+          unit,
+          specification,
+          brand: brandName,
+          price,
+          startDate: '',
+          endDate: '',
+          shelves,
+          url: attachments[0].url,
+          attachments,
+          stockQuantity: 0,
+          waitOutQuantity: 0,
+        }).id
       })
-    return id
-  })
-
-  const given = (when: string, ownerId: UserId, wanted: [thing: number, quantity: number][]) =>
-    step(when, () => {
-      const details = reserve(
-        wanted.map(([thing, quantity]) => ({ materialId: made[thing](), quantity })),
-        1,
-        organizationId,
-      )
-      return give(boss, organizationId, { ownerId, materialDistributeDetails: details })
+      if (quantity)
+        step(`${workday(-6)} 1${3 + (at % 4)}:${16 + at * 8}`, () => {
+          move(keeper, organizationId, materials.change(id(), { stockQuantity: quantity }), { quantity, stockType: 1 })
+        })
+      return id
     })
+    return (when: string, ownerId: UserId, wanted: [thing: number, quantity: number][]) =>
+      step(when, () => {
+        const details = reserve(
+          wanted.map(([thing, quantity]) => ({ materialId: made[thing](), quantity })),
+          1,
+          organizationId,
+        )
+        return give(keeper, organizationId, { ownerId, materialDistributeDetails: details })
+      })
+  }
+
+  const given = stock('海澜演艺有限公司', boss, things)
   const collected = given(`${workday(-5)} 09:18`, planner, [
     [0, 2],
     [4, 2],
@@ -144,6 +148,13 @@ export const furnishMaterials = (
   ])
   given(`${workday(-1)} 11:12`, tech, [
     [0, 1],
+    [2, 1],
+  ])
+
+  const givenAtLake = stock('海澜文旅有限公司', parkBoss, things.slice(0, 3))
+  givenAtLake(`${workday(-2)} 10:40`, parkBoss, [[0, 1]])
+  givenAtLake(`${workday(-1)} 10:52`, guard, [
+    [0, 2],
     [2, 1],
   ])
 }
