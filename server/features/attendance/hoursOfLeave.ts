@@ -135,6 +135,12 @@ export const openLeaveHours = (
     const written = leave.applicationId ? days.takenOf(leave.applicationId) : undefined
     const taken = written ?? {}
     const isPlanned = ({ duty }: Told) => isWork(duty) && !duty.isUntold
+    /** Another leave has taken the shift that stood there: nobody misses a second one. */
+    const isTakenByOther = (date: string) =>
+      days.excusesOf(userId, organizationId, date).some(({ type, applicationId }) => {
+        const other = type === leaveType && applicationId !== leave.applicationId && days.takenOf(applicationId)
+        return other && other[date]?.taken && !other[date].isOpen
+      })
     const clearedIn = (week: string[], told: (date: string) => Told) => {
       const isCleared = (date: string) => taken[date]?.taken && !taken[date].isOpen && isBlank(userId, date, told(date))
       const isNew = (date: string) =>
@@ -153,7 +159,7 @@ export const openLeaveHours = (
         if (!terms || calendar(date)?.isHoliday || rules.isDayOff(organizationId, date)) return []
         const usual = known ? known.asked[at] : isWorkday(date, calendar(date)) ? officeDay : undefined
         const isUsual = isWork(usual)
-        const isCleared = cleared.includes(date)
+        const isCleared = cleared.includes(date) || (isBlank(userId, date, asked) && isTakenByOther(date))
         // An office asks for no weekend instead of another day.
         const mayBeAsked = isUsual || !!known
         const isAway = hasPartIn(leave, date) || isOnLeave(userId, organizationId, date)

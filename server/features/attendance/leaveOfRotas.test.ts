@@ -19,7 +19,7 @@ const ahead = rota.slice(42) + rota.slice(0, 7)
 const inTurn = 'eeeee--lllll--'.repeat(4)
 
 /** Who has lived six weeks of a rota, what is planned from the seventh on before they file their leave and after it, and what that takes. */
-const cases: [about: string, usual: string, first: string, leave: [string, string], then: string[], taken: number][] = [
+const cases: [about: string, usual: string, first: string, leave: string[], then: string[], taken: number][] = [
   ['the shift goes to somebody else', rota, rota.slice(42), ['2 08:00', '2 20:00'], ['-'.repeat(4)], 12],
   ['filed before it was planned', rota, '', ['2 08:00', '2 20:00'], [rota.slice(42), '-'.repeat(4)], 12],
   ['by night', rota, '', ['15 20:00', '16 08:00'], [ahead, `${ahead.slice(0, 15)}-${ahead.slice(16)}`], 12],
@@ -28,6 +28,10 @@ const cases: [about: string, usual: string, first: string, leave: [string, strin
   ['two weeks', rota, rota.slice(42), ['0 00:00', '13 23:59'], ['-'.repeat(14)], 80],
   ['the rota begins a day earlier', rota, rota.slice(42), ['0 00:00', '13 23:59'], [`${rota.slice(43)}D`], 92],
   ['whole days of who works by day', 'DDDDD--'.repeat(8), '', ['2 00:00', '2 23:59'], [], 12],
+  [
+    ...['a night, and hours of the day before it', 'eeeee--'.repeat(8), 'eeNee--'],
+    ...[['2 08:00', '2 16:00', '2 20:00', '3 08:00'], ['ee-ee--'], 12],
+  ] as never,
   ['never planned, early and late weeks in turn', inTurn, '', ['2 08:00', '2 16:00'], ['ee-ee--'], 8],
 ]
 
@@ -66,11 +70,14 @@ test('what was agreed to for a shift stays when the plan leaves that out, and go
   }
   for (const [at, [, , first, leave, then]] of cases.entries()) {
     await plan(people[at], 42, first)
-    const [startDate, endDate] = leave.map(text => {
+    const times = leave.map(text => {
       const [day, time] = text.split(' ')
       return `${dayAfter(begins, 42 + Number(day))} ${time}:00`
     })
-    expect(await apply(people[at], 11, { startDate, endDate, leaveType: '1' })).toBe('审批通过')
+    for (let part = 0; part < times.length; part += 2)
+      expect(await apply(people[at], 11, { startDate: times[part], endDate: times[part + 1], leaveType: '1' })).toBe(
+        '审批通过',
+      )
     for (const text of then) await plan(people[at], 42, text)
   }
   const expected = Object.fromEntries(cases.map(([about, , , , , hours]) => [about, hours]))
