@@ -94,7 +94,9 @@ test('a second entry puts right what the first one said, and can be taken back o
   const wrong = entryOf(mobile, '骆宾', { employeeType: '2', joinDate: day(-3) })
   await pass(tech, 41, wrong)
   expect((await file(tech, 41, wrong, boss)).msg).toBe('骆宾已在职')
-  expect((await file(tech, 41, entryOf(mobile, '别人'), boss)).msg).toBe('骆宾已在职')
+  expect((await file(tech, 41, entryOf(mobile, '别人'), boss)).msg).toBe(
+    '该手机号属于在职的骆宾；如需更正姓名，请本人提交实名认证',
+  )
   const before = place(mobile)
   const second = await pass(tech, 41, entryOf(mobile, '骆宾', { position: '灯光' }))
   expect(place(mobile)).toMatchObject({ id: before!.id, employeeType: 1, firstDay: day(0), position: '灯光' })

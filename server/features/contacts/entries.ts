@@ -257,7 +257,7 @@ export const openEntries = (office: Office, people: JoinRequests, agreed: Agreed
     if (isThemselves && !isToCome && staff.held(known.id, application.organizationId ?? 0).some(it => it.heldUntil))
       refuse(`${known.name}今日离职，请撤回其离职申请，或明天再提交`)
     if (place && (place.departmentId || place.firstDay) && !(isThemselves && isCorrected(application, place)))
-      refuse(`${known.name}已在职`)
+      refuse(isThemselves ? `${known.name}已在职` : `该手机号属于在职的${known.name}；如需更正姓名，请本人提交实名认证`)
     if (known && !place && !isThemselves) {
       const userId = known.id
       if (staff.left.first({ userId, organizationId: application.organizationId ?? 0 }))
