@@ -46,6 +46,8 @@ export interface Company {
   isGone(ruleId: number): boolean
   /** Whoever leaves after a night is still there the next morning. */
   lastDay?: string
+  /** Of who was let in for too early a day, and came on none before this one. */
+  firstDay?: string
 }
 export interface ClockPress extends Press {
   organizationId: OrganizationId

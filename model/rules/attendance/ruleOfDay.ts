@@ -86,7 +86,8 @@ export const heldAt = (
   until = Infinity,
   bound = boundAt(company, date, until),
 ): Held => {
-  if (!bound?.ruleId || date > (company.lastDay ?? date)) return { bound }
+  const { firstDay = date, lastDay = date } = company
+  if (!bound?.ruleId || date < firstDay || date > lastDay) return { bound }
   const { shiftId, was, isOutside } = company.planOf(bound.ruleId, date)
   return {
     bound,

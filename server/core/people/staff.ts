@@ -135,7 +135,7 @@ export const openStaff = (store: Store) => {
     store,
     (userId, organizationId) => !!membership(userId, organizationId),
   )
-  /** Whose place in a company has changed; nobody's means that of all its people. Of a slip it says since when they seemed to be gone. */
+  /** Whose place in a company has changed; nobody's means that of all its people. Of a slip it says since when they seemed to be gone, or to have begun. */
   const followers: ((organizationId: OrganizationId, userId?: UserId, slip?: { since: number }) => void)[] = []
   const followed = <T extends { organizationId: OrganizationId; userId?: UserId }>(
     place: T,
@@ -148,9 +148,10 @@ export const openStaff = (store: Store) => {
     ...places,
     add: (record: Membership) => followed(places.add(record)),
     change(id: GivenId, fields: Partial<Membership>) {
-      const departmentId = places.get(id)?.departmentId ?? null
+      const { departmentId = null, firstDay } = places.get(id) ?? {}
       const hasMoved = fields.departmentId !== undefined && fields.departmentId !== departmentId
-      return followed(places.change(id, hasMoved ? { ...fields, before: { departmentId, until: Date.now() } } : fields))
+      const place = places.change(id, hasMoved ? { ...fields, before: { departmentId, until: Date.now() } } : fields)
+      return followed(place, place.firstDay === firstDay ? undefined : { since: place.joined })
     },
     remove(id: GivenId) {
       const place = places.get(id)

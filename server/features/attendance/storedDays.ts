@@ -340,6 +340,10 @@ export const openDayBook = (store: Store) => {
         from,
         to,
       ),
+    hasCome: (userId: UserId, organizationId: OrganizationId, { from, before }: { from: string; before: string }) =>
+      !!query('SELECT 1 FROM punch WHERE userId = ? AND date >= ? AND date < ? AND +organizationId = ? LIMIT 1').get(
+        ...[userId, from, before, organizationId],
+      ),
     /** Where they clocked last before this day. */
     lastPlace: (userId: UserId, date: string) =>
       query<OrganizationId>('SELECT organizationId FROM punch WHERE userId = ? AND date < ? ORDER BY date DESC LIMIT 1')

@@ -2,13 +2,17 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Company, Facts, Planned } from '~/model/rules/attendance/facts'
 import type { Version } from '~/model/rules/attendance/termsOfDay'
 import { dayAfter } from '~/model/rules/dayMinutes'
+import { formatDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
+import type { Membership } from '../../core/people/membership'
 import type { DayBook } from './storedDays'
 import type { Rules } from './storedRules'
 import type { WhoseRule } from './whoseRule'
 
 /** Whoever works night after night without a plan: where that began lies so many days back at most. */
 const longestRow = 12
+/** In days: who has been here for longer did work, though they needn't clock. */
+const longestSlip = 62
 
 /** All that is known of somebody around some days, from which these are worked out. */
 export const openFacts =
@@ -26,14 +30,20 @@ export const openFacts =
     }
     const versionsOf = known((ruleId: number): Version[] => whose.versionsOf(ruleId))
     const planOf = known((ruleId: number) => rules.schedule.planOf(userId, ruleId, range))
-    const companyOf = (id: OrganizationId): Company => ({
+    const firstDayIn = ({ organizationId, joined, firstDay = '' }: Membership) => {
+      const joinedOn = formatDate(new Date(joined))
+      if (joinedOn >= firstDay || joinedOn < dayAfter(firstDay, -longestSlip)) return
+      return book.hasCome(userId, organizationId, { from: joinedOn, before: firstDay }) ? undefined : firstDay
+    }
+    const companyOf = (id: OrganizationId, place = staff.membership(userId, id)): Company => ({
       id,
       bound: whose.boundOf(userId, id),
       versionsOf,
       planOf: (ruleId, date): Planned => planOf(ruleId)(date),
       isGone: ruleId => !rules.rules.get(ruleId),
       given: date => given.get(`${id} ${date}`),
-      lastDay: staff.membership(userId, id)?.lastDay,
+      lastDay: place?.lastDay,
+      firstDay: place && firstDayIn(place),
     })
     const ids = new Set([
       ...book.lastPlace(userId, range.from),
@@ -47,6 +57,6 @@ export const openFacts =
       papers,
       closures: book.closuresIn(range),
       calendar,
-      companies: [...ids].map(companyOf),
+      companies: [...ids].map(id => companyOf(id)),
     }
   }

@@ -2,7 +2,7 @@ import type { OrganizationId, UserId } from '~/model/records/ids'
 import { outOfOffice } from '~/model/rules/attendance/clockTypes'
 import type { Bound } from '~/model/rules/attendance/facts'
 import { changesDays, heldSince, type Version } from '~/model/rules/attendance/termsOfDay'
-import { dayOf, formatDate, getFormattedDate } from '~/model/rules/dates'
+import { dayOf, firstOfLastMonth, formatDate, getFormattedDate } from '~/model/rules/dates'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
 import type { DayBook } from './storedDays'
@@ -182,6 +182,8 @@ export const openWhoseRule = (
         .pluck()
         .all(userId, organizationId, slip.since) as string[])
         book.touch([userId], { from: holdsFrom, to: dayAfter(getFormattedDate()) })
+    const [since, today] = [formatDate(new Date(slip?.since ?? 0)), getFormattedDate()]
+    if (userId && firstOfLastMonth(today) <= since && since < today) book.touch([userId], { from: since, to: today })
     if (userId) changed.people.add(`${organizationId} ${userId}`)
     else changed.companies.add(organizationId)
     soon()
