@@ -4,14 +4,14 @@ import type { Line } from '~/model/api/service'
 import { nowText } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
-const boss = '13800000001'
+const [boss, sister] = ['13800000001', '13900000022']
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
 
 type Row = Record<string, unknown>
-const rowsOf = async (address: string): Promise<Row[]> => {
-  const { data } = await office.as(boss)('GET', address)
+const rowsOf = async (address: string, who = boss): Promise<Row[]> => {
+  const { data } = await office.as(who)('GET', address)
   return [data, data?.records].find(Array.isArray) ?? []
 }
 
@@ -73,6 +73,18 @@ test.each([
   'py/inspect-tasks/user/my-tasks',
   'release/bulletin/list',
 ])('the boss finds something at %s', async address => expect(await rowsOf(address)).not.toEqual([]))
+
+test.each([
+  'application/audit/list/me?status=0&result=0,3',
+  'custom/own/list',
+  'meeting/room/schedule/list',
+  'person/wages/own/list',
+  'py/inspect-faults',
+  'release/bulletin/list',
+  'report/list/me',
+])('so does the manager of the second company at %s', async address =>
+  expect(await rowsOf(address, sister)).not.toEqual([]),
+)
 
 test('everybody who tries the demo has chats, some of them still to be read', () => {
   const { staff, store } = office.office

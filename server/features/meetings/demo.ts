@@ -136,7 +136,7 @@ export const furnishMeetings = (
     workday(0),
     '13:30-15:00',
     '梁宏伟',
-    '灯光节开幕准备会',
+    '灯光节保障碰头会',
     [
       ['宋嘉宁', accepted],
       ['邓丽华', undecided],

@@ -106,7 +106,7 @@ const remarksOfTheatre = [
 ]
 const remarksOfPark = [
   '游船票上午售完，下午加了两班。',
-  '灯光节夜场票占四成，扫码入园顺畅。',
+  '夜游船票占四成，扫码入园顺畅。',
   '两个学校团队入园，讲解设备全部租出。',
 ]
 const [ofDay, ofWeek, ofMonth, ofShows, ofSales] = [1, 2, 3, 9, 10]
