@@ -1,4 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest'
+import { noticeApi } from '~/model/api'
 import { kind } from '~/server/core/data/records'
 import { boss, brand, reportOffice, tech } from '~/tests/reportOffice'
 
@@ -60,10 +61,22 @@ test('who has time until the next evening is reminded of the day that is due', a
     reminderTime: '17:00',
   })
   const { scheduledJobs } = office().office
-  for (const time of ['04T16:59:30', '04T17:00:30', '04T18:00:30']) {
-    at(`2026-11-${time}`)
+  const waiting = async () =>
+    (await office().ask(tech, () => noticeApi.getUnreadMessage({ organizationId: '' } as never))).data.unreadCount
+  const tick = async (time: string) => {
+    at(`2026-11-04T${time}`)
     await scheduledJobs.tick()
+    return waiting()
   }
+  await tick('16:59:30')
+  const reminded = await tick('17:00:30')
+  const sell = async (more = {}) => {
+    expect((await write(tech, 5, { dayVolume: '3', daySales: '12.5' }, more)).msg).toBe('提交成功')
+    return waiting()
+  }
+  expect(await sell(), 'today’s is written, yesterday’s still due').toBe(reminded)
+  expect(await sell({ period: new Date('2026-11-03T00:00:00+08:00').getTime() })).toBe(reminded - 1)
+  await tick('18:00:30')
   const { records } = (await office().as(tech)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data
   const names = records.map(({ name }: { name: string }) => name).filter((name: string) => name.includes('营业报告'))
   expect(names).toEqual(['请填写营业报告（2026-11-03）'])

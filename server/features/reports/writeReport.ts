@@ -105,7 +105,10 @@ export const serveWriting = (
         unread: others,
         readTimes: receivers.includes(user.id) ? { [user.id]: nowText() } : {},
       })
-      notices.settle(template.id, [userId])
+      // Where there is time until the next evening, a reminder may be of the day before.
+      const [, last] = templates.latest(template, now)
+      const isOwed = now < last.deadline && templates.owing(template, userId)(last).length > 0
+      if (!isOwed || reports.count({ ...writtenFor(template, last), userId })) notices.settle(template.id, [userId])
       if (isOn(template, 'ReceiveReportNotifyRecipientimmediately'))
         notices.send(others, {
           typeCode: 'NOTICE',
