@@ -24,7 +24,6 @@ import { type Filed, paramOf, type Sent } from '../../core/decisions/application
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { followHours } from './absencesAtNewHours'
 import type { Days } from './workedDays'
 import type { ExcuseRow, PunchRow } from './storedDays'
 import type { Rules } from './storedRules'
@@ -66,11 +65,7 @@ const excuseOf = (record: Stored<Filed>): Omit<ExcuseRow, 'hours'> => ({
 })
 
 /** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
-export const bindApplications = (
-  { applicationEffects, store, staff, calendar, resumableWork }: Office,
-  rules: Rules,
-  days: Days,
-) => {
+export const bindApplications = ({ applicationEffects, store, staff }: Office, rules: Rules, days: Days) => {
   const applications = kind<Filed>(store, 'application')
 
   /** By the office's own count: nobody takes a day as an hour. */
@@ -145,24 +140,17 @@ export const bindApplications = (
     const isOther = by !== record.userId || personnel.every(userId => userId === by)
     return from < Date.now() && personnel.includes(by) && isOther
   }
-  /** It is for another period, and so are its days once it has passed. */
-  const movedTo = (record: Stored<Filed>, { from, to }: { from?: number; to: number }) => {
-    const said: Record<string, number | undefined> = { startDate: from, endDate: to }
+  const endAt = (record: Stored<Filed>, moment: number) => {
+    const value = String(Math.floor(moment / 60_000) * 60_000)
     const left = {
       ...record,
-      params: record.params.map(param => ({ ...param, value: said[param.code]?.toString() ?? param.value })),
+      params: record.params.map(param => (param.code === 'endDate' ? { ...param, value } : param)),
     }
     const { params } = { ...left, ...fill(left) }
-    if (record.status === passed) {
-      days.touchPaper(excuseOf(record))
-      days.excuse({ ...excuseOf(left), hours: Number(hoursOf(left)) || 0 })
-    }
-    return { params }
+    days.touchPaper(excuseOf(record))
+    days.excuse({ ...excuseOf(left), hours: Number(hoursOf(left)) || 0 })
+    return { params, endedAt: record.endedAt ?? Date.now() }
   }
-  const endAt = (record: Stored<Filed>, moment: number) => ({
-    ...movedTo(record, { to: Math.floor(moment / 60_000) * 60_000 }),
-    endedAt: record.endedAt ?? Date.now(),
-  })
   /** None where they needn't clock: no press tells when they came. */
   const clockedOn = ({ userId, organizationId }: Filed, date: string) =>
     days.asked(userId, organizationId!, { from: date, to: date })(date).duty?.spans ?? []
@@ -212,17 +200,6 @@ export const bindApplications = (
     countedHours: record => (record.organizationId ? days.leaveHours(excuseOf(record)) : undefined),
   })
   days.onPress(endAnew)
-  followHours({ store, calendar, resumableWork }, rules, days, (whose, since, periodNow) => {
-    const all = applications.find({ ...whose, status: [pending, passed], applicationType: absences })
-    for (const record of all) {
-      const period = periodOf(record)
-      if (record.endedAt || period.to < since) continue
-      const { from, to } = periodNow(period)
-      const meetsAnother = all.some(it => it !== record && periodOf(it).from < to && from < periodOf(it).to)
-      if ((from !== period.from || to !== period.to) && !meetsAnother)
-        applications.change(record.id, movedTo(record, { from, to }))
-    }
-  })
 
   const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
   /** What may be mended: 1 missing or absent, 2 late, 3 early, 4 else. */

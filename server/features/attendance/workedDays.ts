@@ -261,7 +261,6 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
   })
 
   const pressed: ((press: PunchRow) => void)[] = []
-  const mended: ((rule: Owned, change: { first: string; before: number }) => void)[] = []
   const it = {
     ...book,
     touch,
@@ -274,8 +273,6 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
       return made
     },
     onPress: (told: (press: PunchRow) => void) => void pressed.push(told),
-    /** The last change of a rule holds for days gone by, too. */
-    onMend: (told: (typeof mended)[number]) => void mended.push(told),
     /** Of one person at once. */
     settle,
     /** Of everybody, with the others' turns in between. */
@@ -433,15 +430,11 @@ export const openDays = (office: Pick<Office, 'store' | 'staff' | 'calendar' | '
     },
     /** It holds for them from now on; by all other days people were paid. */
     holdFrom(rule: Owned, first: string) {
-      const change = whose.lastChange(rule.id, first)
-      const reworded = rewordedBy(rule, change)
+      const reworded = rewordedBy(rule, whose.lastChange(rule.id, first))
       const concerned = whose.holdFrom(rule.id, first)
       const ofAll = reworded.flatMap(({ date, userIds }) => (userIds ? [] : { from: date, to: date }))
       for (const days of inRows(ofAll)) touchAround(concerned, days)
       for (const { date, userIds } of reworded) if (userIds) touchAround(userIds, { from: date })
-      if (!reworded.length) return
-      const before = book.termsId(termsOn(change!.words!.versions, reworded.at(-1)!.date)!)
-      for (const told of mended) told(rule, { first: reworded[0].date, before })
     },
     whose,
     beganAt: whose.beganAt,
